@@ -24,7 +24,7 @@ const APART = 64
 const SONG_BARS = (CLIPS + 4) * CLIP_BARS
 
 const midi = ({ kind }: Record<string, unknown>): boolean => kind === 'midi'
-const audio = ({ kind }: Record<string, unknown>): boolean => kind === 'audio'
+const isVoice = ({ name }: Record<string, unknown>): boolean => name === 'Voice'
 /** Of a clip that was there from the start, which gave all of its notes their pitch. */
 const pitchOf = ({ name }: Record<string, unknown>): number | undefined =>
   typeof name === 'string' && name.startsWith('Part ') ? Number(name.slice(5)) : undefined
@@ -68,8 +68,7 @@ const ARRANGING: Record<string, Action> = {
     }),
   locator: ({ hand, beat }) => hand.add({ type: 'locator', props: { time: beat } }),
   freeze: ({ hand, any, random }) => hand.freeze({ id: any('track'), on: random.chance(0.5) }),
-  flatten: ({ musician, hand, any }) =>
-    musician.inSession &&
+  flatten: ({ hand, any }) =>
     hand.flatten({ id: any('track', ({ kind, frozen }) => kind === 'midi' && frozen === true) }),
   volume: ({ hand, any, random }) => hand.set({ id: any('track'), props: { volume: random() } }),
 }
@@ -126,15 +125,19 @@ async function workAtHome({ random, clock }: Band, musician: Musician, act: () =
   await musician.join()
 }
 
-/** A track may have got another kind in one Live, which told its person to take out what keeps it so. */
-async function followKinds({ musicians, settle }: Band): Promise<void> {
-  for (const { live, session, do: hand } of musicians) {
-    const { doc } = session.client
-    const { ids } = session.sync
-    for (const track of live.set.tree.order('tracks')) {
-      if (doc.get(ids.toDoc(track))?.props.kind === live.set.get(track).props.kind) continue
-      for (const { id } of live.set.tree.children(track))
-        if (!doc.has(ids.toDoc(id))) await unlessRefused(() => hand.erase({ id }))
+/** What was flattened while others worked in its track may stay in one Live alone. Its person was told so. */
+async function removeUnsharedAudio({ musicians, settle }: Band): Promise<void> {
+  for (const { live, session, problems, do: hand } of musicians) {
+    const { client, sync } = session
+    const told = new Set(
+      problems.flatMap(({ code, nodeId }) => (code === 'kind_mismatch' && nodeId) || []),
+    )
+    const kindHere = (track: string | null): unknown => live.set.tree.get(track ?? '')?.props.kind
+    for (const { id, type, parent } of Array.from(live.set.tree.all())) {
+      const track = client.doc.get(sync.ids.toDoc(parent ?? ''))
+      const isTold = told.has(sync.ids.toDoc(id)) || track?.props.kind !== kindHere(parent)
+      if (type === 'clip' && isTold && !client.doc.has(sync.ids.toDoc(id)))
+        await unlessRefused(() => hand.erase({ id }))
     }
   }
   await settle()
@@ -171,7 +174,7 @@ export async function runRandomArranging(seed: number, actions = 25): Promise<vo
       const beat = BAR * random.int(SONG_BARS)
       const turn = { musician, hand: musician.live.do, random, any, beat, later: () => {} }
       await unlessRefused(() =>
-        isTake ? takes.record(musician, any('track', audio), place) : action(turn),
+        isTake ? takes.record(musician, any('track', isVoice), place) : action(turn),
       )
     }
     for (let count = 0; count < actions; count++) {
@@ -191,6 +194,7 @@ export async function runRandomArranging(seed: number, actions = 25): Promise<vo
       await hand.save({ path: join(computer.homeDir, 'Song.als') })
     const tracks = [...ann!.live.set.tree.order('tracks')]
     await ann!.do.addTracks({ kind: 'audio', name: 'Voice' })
+    for (const track of tracks) await ann!.do.load({ track, device: 'Operator' })
     for (const [line, track] of tracks.entries())
       for (let part = 0; part < CLIPS; part++) {
         const pitch = 40 + line * CLIPS + part
@@ -209,7 +213,7 @@ export async function runRandomArranging(seed: number, actions = 25): Promise<vo
     await settle(60)
     await decideConflicts(group)
     await waitOutThawLimit(group)
-    await followKinds(group)
+    await removeUnsharedAudio(group)
     assertSameSets(musicians[0]!, ...musicians.slice(1))
     for (const musician of musicians) {
       assertNotesInPlace(musician)

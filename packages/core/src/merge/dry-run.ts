@@ -1,6 +1,6 @@
 // The accepted operations, tried on a copy of the session: what it would refuse becomes a conflict that
 // the person decides.
-import { claimedKeys, lastOne } from '../document/index.ts'
+import { claimedKeys, lastOne, tracksKeepingKind } from '../document/index.ts'
 import type { DeleteOp, Doc, DocOp } from '../document/index.ts'
 import type { NodeType } from '../schema/index.ts'
 import { deleteClash } from './conflict-drafts.ts'
@@ -40,10 +40,16 @@ class DryRun {
   private readonly merge: MergeState
   /** New nodes that the session doesn't take, with the one whose conflict they belong to. */
   private readonly refused = new Map<string, string>()
+  /** Tracks that the person flattened and that got others' clips meanwhile: all of that is one decision. */
+  private readonly flattened: ReadonlySet<string>
+  /** What the person deleted in them. */
+  private readonly keptInside: DeleteOp[]
 
   constructor(merge: MergeState) {
     this.merge = merge
     this.trial = merge.current.clone()
+    this.flattened = tracksKeepingKind(this.trial, [...merge.deletes, ...merge.updates])
+    this.keptInside = merge.deletes.filter((op) => this.isInFlattened(op))
   }
 
   tryAll(): void {
@@ -52,6 +58,7 @@ class DryRun {
     const isLast = (op: DeleteOp): boolean => lastOne(this.trial, [op], 0) !== null
     const last: DeleteOp[] = []
     for (const op of deletes) {
+      if (this.keptInside.includes(op)) continue
       if (isLast(op)) last.push(op)
       else this.apply(op)
     }
@@ -82,6 +89,19 @@ class DryRun {
           .flatMap(({ id }) => placeAsMine(merge, id, trial))
         draft.mine = [...leaving, ...mine]
         draft.theirs = [...recreateOps(trial, target, merge.skip), ...inverseOps(trial, leaving)]
+      } else if (kind === 'value' && this.flattened.has(target)) {
+        const clips = trial
+          .children(target, 'clip')
+          .map(({ id }): DeleteOp => ({ op: 'delete', id }))
+        const isOther = ({ id }: DeleteOp): boolean =>
+          trial.get(id)?.parent === target && trial.get(id)?.type !== 'clip'
+        const deletes = [...clips, ...this.keptInside.filter(isOther)]
+        const made = mine.filter(({ op }) => op === 'create')
+        const changes = mine.filter(({ op }) => op !== 'create')
+        draft.mine = [...deletes, ...mine]
+        // The clips go before the track changes its kind, either way.
+        draft.theirs = [made, changes, deletes].flatMap((ops) => inverseOps(trial, ops))
+        for (const { id } of clips) draft.other ??= merge.writerName(id, NODE_KEY)
       } else if (kind === 'orphan') {
         // Before the restored things go again: they would take along what was put into them.
         const changes = mine.filter(({ op }) => op === 'set' || op === 'move')
@@ -111,7 +131,7 @@ class DryRun {
     const root = this.refusedRoot(op)
     const objection = root === null ? this.objection(op) : null
     if (root === null && !objection) return
-    const isNew = root !== null || op.op === 'create'
+    const isNew = root === null ? op.op === 'create' : !this.flattened.has(root)
     if (op.op === 'create') this.refused.set(op.id, root ?? op.id)
     drafts.add({
       target: root ?? op.id,
@@ -124,8 +144,14 @@ class DryRun {
     })
   }
 
+  private isInFlattened(op: DocOp): boolean {
+    const parent = op.op === 'create' ? op.parent : this.trial.get(op.id)?.parent
+    return this.flattened.has(parent ?? '')
+  }
+
   /** The new node that the operation can't do without and that the session didn't take. */
   private refusedRoot(op: DocOp): string | null {
+    if (op.op === 'create' && op.type === 'clip' && this.isInFlattened(op)) return op.parent
     const needed =
       op.op === 'create'
         ? [op.parent, sceneOf(op), automatedBy(op)]

@@ -478,6 +478,18 @@ test('new things come with what they need', () => {
         },
       ],
     },
+    'a flattened track that got a clip meanwhile': {
+      before: [sound, create('clip', 'cl03', 'lead', inSlot('sc01'))],
+      mine: [
+        remove('cl03'),
+        remove('syn1'),
+        set('lead', { kind: 'audio' }),
+        create('clip', 'flat', 'lead', { ...inSlot('sc01'), kind: 'audio' }),
+      ],
+      theirs: [create('clip', 'cl04', 'lead', inSlot('sc02'))],
+      ops: [],
+      conflicts: [{ target: 'lead', kind: 'value', keys: ['kind'], other: 'Ben' }],
+    },
   })
 })
 
