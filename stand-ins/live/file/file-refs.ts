@@ -50,15 +50,17 @@ interface Facts {
 /** By path: what every Live on this machine noted when it last had the file. */
 const noted = new Map<string, Facts>()
 
-/** Undefined for a file that isn't there. */
+/** Undefined for a file that isn't there, or that another program held from the beginning. */
 export function factsOf(path: string): Facts | undefined {
   const stat = statSync(path, { throwIfNoEntry: false })
   if (!stat?.isFile()) return undefined
-  const facts = {
-    size: stat.size,
-    crc: crc16(headOf(path)),
-    changedAt: Math.floor(stat.mtimeMs / 1000),
+  let crc: number
+  try {
+    crc = crc16(headOf(path))
+  } catch {
+    return noted.get(path)
   }
+  const facts = { size: stat.size, crc, changedAt: Math.floor(stat.mtimeMs / 1000) }
   noted.set(path, facts)
   return facts
 }

@@ -1,6 +1,6 @@
 // Preset files made for this Live from the session's templates: filled with its paths, and without the
 // Max devices that it can't be asked to load.
-import { existsSync, mkdirSync, readFileSync } from 'node:fs'
+import { closeSync, existsSync, mkdirSync, openSync, readFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import type { FileRef } from '@vantoro/core'
 import {
@@ -22,7 +22,7 @@ import {
 } from '../../../sets/index.ts'
 import type { BeyondEdition } from '../../../sets/index.ts'
 import { devicesOffOf, maxDeviceRuns } from '../../../setup/index.ts'
-import { safeFileName } from '../../../storage/index.ts'
+import { lockedFile, safeFileName } from '../../../storage/index.ts'
 import type { ManagerContext } from '../manager-parts.ts'
 
 export interface PresetRecipe {
@@ -63,6 +63,7 @@ export class MadePresets {
     const before = this.made.get(key)
     if (before && existsSync(before.file)) return before
 
+    for (const path of recipe.local.values()) this.assertNotHeld(path)
     const { xml, cut } = this.loadableText(recipe)
     const extension = extensionOf(safeFileName(recipe.preset.name)) || '.adv'
     const file = join(this.folder, key, fileStem(recipe.name) + extension)
@@ -76,6 +77,15 @@ export class MadePresets {
     const made = { file, cut, beyond }
     this.made.set(key, structuredClone(made))
     return made
+  }
+
+  /** Live would take a sample that another program holds for a missing one. */
+  private assertNotHeld(path: string): void {
+    try {
+      closeSync(openSync(path, 'r'))
+    } catch (error) {
+      if (lockedFile(error, this.ctx.computer.platform)) throw error
+    }
   }
 
   private loadableText({ template, name, local, packFiles, withStates }: PresetRecipe): {
