@@ -70,6 +70,17 @@ test('people who delete, rename and edit their samples end with every sound of t
     everyWorker: true,
   }))
 
+// `npm run soak -- --only troubles` runs more.
+for (const [trouble, seed] of [
+  ['line', 1],
+  ['late', 2],
+  ['held', 3],
+  ['full', 4],
+] as const) {
+  test(`people end with equal Sets whatever trouble they have: ${trouble}`, () =>
+    runRandomBand({ seed, actions: 20, troubles: [trouble] }))
+}
+
 // `npm run soak -- --only turns` runs more.
 test('an edit that crosses no other stands as its maker left it, in every Set', () =>
   runRandomTurns(1))
