@@ -641,6 +641,21 @@ for (const side of ['mine', 'theirs'] as const) {
   })
 }
 
+test("while a rack is disputed, the session keeps the sounds in a collaborator's version of it", async (t) => {
+  const { ann, ben, id, settle } = await rackOnDrives(t)
+  ben.drive!.setPlugged(false)
+  await addReverb(ben, id)
+  await ann.do.eraseInner({ id, at: '0.1' })
+  await settle(5)
+  await ann.do.pickSound({ id, inner: '0.0', sound: 'bells' })
+  await settle(5)
+  ben.drive!.setPlugged(true)
+  await settle(70)
+  deepEqual(statuses(ben), ['open'])
+  const sound = nestedSoundKey(textOf(ann.live.set.get(id).props._nsig), '0.0', 's')
+  ok(isFileRef(ann.session.client.doc.get(id)!.props[sound]))
+})
+
 test("one's own version of a disputed rack, rearranged while away, is shared without sounds for former places", async (t) => {
   const { ann, ben, settle, clock, track } = await duo(t)
   const id = await addRack(ann, track)

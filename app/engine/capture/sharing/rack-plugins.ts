@@ -207,6 +207,7 @@ export class RackPlugins {
       const node = doc.get(docId)
       const isWaiting =
         this.sharingContents(ctx.ids.toLive(docId)) ||
+        ctx.contentsPreviewed(docId) ||
         ctx.folder.isUnshared(docId, 'preset') ||
         fileHash(node?.props.preset) === former ||
         (node && heldPreset(this.records, node).behind)
