@@ -1,7 +1,8 @@
 // Somebody leaves, starts Live again with their Set as it was last saved, and comes back without having worked.
 // That must change nothing for anyone.
 import { deepEqual } from 'node:assert/strict'
-import { isClipCopyKey, isObjectSettingKey, isRenderKey } from '@vantoro/core'
+import { join } from 'node:path'
+import { isClipCopyKey, isObjectSettingKey, isRenderKey, parseNestedSoundKey } from '@vantoro/core'
 import type { DocNode } from '@vantoro/core'
 import type { Band } from './band.ts'
 import type { Musician } from './musician.ts'
@@ -9,8 +10,9 @@ import type { Musician } from './musician.ts'
 /** The signature of a Max device without data. */
 const NO_DATA = '00000000:0'
 
-/** What a computer that has the plug-in says of its contents. */
-const CONTENT_KEYS = ['pcontent', 'pshare']
+/** What a computer that has the plug-in says of its contents, also inside a rack. */
+const isAboutContent = (key: string): boolean =>
+  key === 'pcontent' || key === 'pshare' || parseNestedSoundKey(key)?.what === 'c'
 
 const short = (value: unknown): string => JSON.stringify(value)?.slice(0, 1500) ?? 'nothing'
 
@@ -26,7 +28,7 @@ function workIn({ type, parent, props }: DocNode): Map<string, unknown> {
       value !== NO_DATA &&
       !(isStrip && key === 'name') &&
       !key.startsWith('preset') &&
-      !CONTENT_KEYS.includes(key) &&
+      !isAboutContent(key) &&
       !isObjectSettingKey(type, key) &&
       !isClipCopyKey(key) &&
       !isRenderKey(key),
@@ -63,6 +65,8 @@ export async function assertIdleReturn(
   one: Musician,
 ): Promise<void> {
   const other = musicians.find((musician) => musician !== one)!
+  const { path } = one.live.set.record
+  if (!path) await one.do.save({ path: join(one.computer.homeDir, 'Song.als') })
   const questions = one.asked.length
   const before = nodesOf(other)
   one.computer.log.debug('leaves, and returns without having worked')
