@@ -8,7 +8,7 @@ import type { Shell } from '../../app/main/shell/index.ts'
 import { ShellUpdates } from '../../app/main/updates/index.ts'
 import type { BuiltPages } from '../../scripts/build-pages.ts'
 import { StandInDesktop } from '../desktop/index.ts'
-import { startLive } from '../live/index.ts'
+import { PROGRAM_ENV, startLive } from '../live/index.ts'
 import type { Live } from '../live/index.ts'
 import { RENDER_STAND_IN, installPlugin } from '../render/index.ts'
 import { makeDemoSong } from './demo-set.ts'
@@ -43,6 +43,7 @@ export function environmentIn(homeDir: string): Environment {
   const inherited = Object.entries(process.env).filter(([name]) => !/^(?:KESTRIN|XDG)_/.test(name))
   return {
     ...Object.fromEntries(inherited),
+    ...PROGRAM_ENV,
     HOME: homeDir,
     USERPROFILE: homeDir,
     APPDATA: join(homeDir, 'AppData', 'Roaming'),
@@ -79,6 +80,7 @@ export async function startMusician(options: MusicianOptions): Promise<Musician>
     env,
     discoveryFile: join(dataDir, 'bridge.json'),
     installDir: join(homeDir, 'Applications'),
+    startable: true,
   })
   const desktop = await StandInDesktop.start({ homeDir, preloadScript: built.browserPreload })
   const computer = thisComputer({ env, homeDir })

@@ -1,7 +1,15 @@
 // The folder that Live is installed in, as far as others look into it: its program, the Set format that
 // it writes, and the Set that every new one is copied from. Asked to open a Set, the program hands it to
 // the Live that runs.
-import { mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs'
+import {
+  copyFileSync,
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { LiveOptions } from './options.ts'
@@ -24,6 +32,15 @@ export interface Install {
 }
 
 const PREFIX = 'virtual-live-'
+const ON_WINDOWS = process.platform === 'win32'
+
+/**
+ * What an app's environment needs to start the program. Windows starts no scripts: there the program is
+ * Node under Live's name, which this has run the script beside it.
+ */
+export const PROGRAM_ENV: Record<string, string> = ON_WINDOWS
+  ? { NODE_OPTIONS: `--import=${new URL('program.ts', import.meta.url).href}` }
+  : {}
 
 /** Leftovers of killed instances. */
 function sweep(): void {
@@ -49,7 +66,7 @@ export function install(minor: number, edition: string, folder = temporaryFolder
     mkdirSync(path, { recursive: true })
     return path
   }
-  const program = join(within('Program'), `Ableton Live 12 ${edition}`)
+  const program = join(within('Program'), `Ableton Live 12 ${edition}${ON_WINDOWS ? '.exe' : ''}`)
   writeFileSync(
     join(within('Resources', 'Schema'), `${formatOf(minor)}.txt`),
     '<AbletonSchema Version="5" ChangeCount="3">\n',
@@ -70,15 +87,18 @@ export function writeProgram(
   { port, token }: { port: number; token: string },
   options: LiveOptions,
 ): void {
-  const { installed, installDir, discoveryFile, liveVersion, edition, plugins } = options
-  const own = { installed, installDir, discoveryFile, liveVersion, edition, plugins }
+  const { installed, startable, installDir, discoveryFile, liveVersion, edition, plugins } = options
+  const own = { installed, startable, installDir, discoveryFile, liveVersion, edition, plugins }
   const start = `import(${JSON.stringify(new URL('index.ts', import.meta.url).href)})
   .then(({ startAsProgram }) => startAsProgram({ ...${JSON.stringify(own)}, setFile: path }))`
   const script = `#!${process.execPath}
-const path = process.argv[2]
+const path = process.argv[${ON_WINDOWS ? 1 : 2}]
 const socket = process.getBuiltinModule('node:net').connect(${port}, '127.0.0.1')
 socket.end(JSON.stringify({ t: 'open', token: ${JSON.stringify(token)}, path }) + '\\n')
 ${installed ? `socket.on('error', () => ${start})` : ''}
 `
-  writeFileSync(program, script, { mode: 0o755 })
+  if (!ON_WINDOWS) return writeFileSync(program, script, { mode: 0o755 })
+  writeFileSync(`${program}.mjs`, script)
+  if (!startable) writeFileSync(program, '')
+  else if (!existsSync(program)) copyFileSync(process.execPath, program)
 }

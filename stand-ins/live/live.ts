@@ -52,6 +52,8 @@ import { BEATS_MAX } from './set/keys.ts'
 import { demoSet, freshSet, fullSet } from './set/new-set.ts'
 import { OpenSet } from './set/open-set.ts'
 
+const REPLACE_TRIES = 5
+const REPLACE_PAUSE_MS = 20
 const DEFAULTS = {
   port: 0,
   tickMs: 40,
@@ -237,7 +239,7 @@ export class Live {
       packSet(this.set, path, { ...this.fileOptions, players: this.addOns.players }),
     )
     this.wrote(part)
-    renameSync(part, path)
+    replaceFile(part, path)
     return statSync(path).size
   }
 
@@ -372,5 +374,17 @@ export class Live {
       stepped: () => set === this.set && this.script.reporter.step(),
     })
     return set
+  }
+}
+
+/** Windows replaces no file that somebody looks at. Every program there tries again, but not for long. */
+function replaceFile(part: string, path: string): void {
+  for (let tries = 1; ; tries++) {
+    try {
+      return renameSync(part, path)
+    } catch (error) {
+      if (process.platform !== 'win32' || tries > REPLACE_TRIES) throw error
+    }
+    Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, REPLACE_PAUSE_MS)
   }
 }

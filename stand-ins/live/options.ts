@@ -91,6 +91,8 @@ export interface LiveOptions {
   installDir?: string
   /** `installDir` outlasts this Live, and the program in it starts a new one when none runs. */
   installed?: boolean
+  /** Windows can start its program, for which it needs a copy of Node; other systems always can. */
+  startable?: boolean
   /** Under it Live lists its packs. */
   homeDir?: string
   newId?: NewId

@@ -16,6 +16,8 @@ import type {
   MessageFromEngine,
 } from '../../app/engine/service/index.ts'
 
+import { PROGRAM_ENV } from '../../stand-ins/live/index.ts'
+
 export const ENGINE_MAIN = fileURLToPath(
   new URL('../../app/engine/service/main.ts', import.meta.url),
 )
@@ -44,6 +46,7 @@ export class ForkedEngine {
       serialization,
       env: {
         ...process.env,
+        ...PROGRAM_ENV,
         HOME: home,
         USERPROFILE: home,
         KESTRIN_HOME: join(home, '.kestrin'),

@@ -26,6 +26,7 @@ export function newHome(t: TestContext) {
         await startLive({
           discoveryFile: defaultDiscoveryFile(home),
           installDir: join(home, 'Live'),
+          startable: true,
           ...options,
         }),
       ),

@@ -1,4 +1,4 @@
-// With real processes: the engine, and on Linux the virtual Live's program.
+// With real processes: the engine, and the virtual Live's program.
 import { deepEqual, ok } from 'node:assert/strict'
 import { mkdirSync, readFileSync } from 'node:fs'
 import { dirname } from 'node:path'
@@ -8,7 +8,8 @@ import { differences } from '../world/index.ts'
 import { hostOnFreePort } from './forked-engine.ts'
 import { connected, newHome } from './forked-homes.ts'
 
-const options = { skip: process.platform !== 'linux' }
+// On macOS the engine has the system open Live as an app, which the virtual one isn't.
+const options = { skip: process.platform === 'darwin' }
 
 test(
   "a guest's new Set opens through Live's program, and the session outlives a kill",

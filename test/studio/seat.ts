@@ -64,6 +64,7 @@ export class Seat {
       habits: HABITS,
       env: { HOME: homeDir },
       installDir: join(homeDir, 'Live'),
+      startable: true,
       discoveryFile: defaultDiscoveryFile(homeDir),
     }
     this.live = new PlayedLive(this.liveOptions, studio.random.int(2 ** 31))
