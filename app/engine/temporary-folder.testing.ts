@@ -6,6 +6,14 @@ import type { TestContext } from 'node:test'
 
 export function temporaryFolder(t: TestContext): string {
   const folder = mkdtempSync(join(tmpdir(), 'vantoro-'))
-  t.after(() => rmSync(folder, { recursive: true, force: true }))
+  const remove = (): void => rmSync(folder, { recursive: true, force: true })
+  t.after(() => {
+    try {
+      remove()
+    } catch {
+      // On Windows a folder can't go before everything in it was closed, which a later cleanup may do.
+      process.once('exit', remove)
+    }
+  })
   return folder
 }

@@ -1,4 +1,5 @@
 import { deepEqual, equal, rejects } from 'node:assert/strict'
+import { resolve } from 'node:path'
 import { test } from 'node:test'
 import { synthTrack } from '../peersound/peer-sound.testing.ts'
 import { apps } from '../service/apps.ts'
@@ -30,8 +31,8 @@ test("the window is asked before a sound reads the person's folder, and shows wh
   deepEqual(statuses(), ['same', 'missing'])
 
   await rejects(
-    ben.call('content.allow', { folder: '/', anyway: true }),
-    /read \/ \(it is a whole drive\)/,
+    ben.call('content.allow', { folder: resolve('/'), anyway: true }),
+    /read \S+ \(it is a whole drive\)/,
   )
   await rejects(ben.call('content.allow', { folder: kit }), /is one of your own folders/)
   await ben.call('content.allow', { folder: kit, anyway: true })

@@ -23,4 +23,5 @@ for (;;) {
 writeFileSync(inside, '', { flag: 'wx' })
 await setTimeout(2)
 rmSync(inside)
-process.kill(process.pid, 'SIGKILL')
+process.send!('killed now')
+await once(process, 'message')

@@ -18,7 +18,10 @@ test('of many relays that find a dead one, one at a time gets its folder', async
   const contenders = Array.from({ length: 8 }, () => run(t, 'contender.ts', dir))
   await Promise.all(contenders.map((contender) => once(contender, 'message')))
   const ends = contenders.map((contender) => once(contender, 'exit'))
-  for (const contender of contenders) contender.send('go')
+  for (const contender of contenders) {
+    contender.once('message', () => contender.kill('SIGKILL'))
+    contender.send('go')
+  }
   for (const end of ends) assert.deepEqual(await end, [null, 'SIGKILL'])
 })
 

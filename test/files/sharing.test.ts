@@ -1,12 +1,12 @@
 // Two engines share files through a relay program, each in a process of its own.
 import assert from 'node:assert/strict'
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
-import { tmpdir } from 'node:os'
+import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { test } from 'node:test'
 import type { TestContext } from 'node:test'
 import type { FileRef } from '@vantoro/core'
 import { sha256File, wroteWhole } from '../../app/engine/storage/index.ts'
+import { temporaryFolder } from '../../app/engine/temporary-folder.testing.ts'
 import { RelayProgram } from '../relay/program.ts'
 import { EngineProcess } from './engine-process.ts'
 import { CountingProxy } from './counting-proxy.ts'
@@ -17,7 +17,7 @@ const TAKE = 64 * MIB
 const IN_FLIGHT = 16 * MIB
 
 async function start(t: TestContext) {
-  const folder = mkdtempSync(join(tmpdir(), 'vantoro-sharing-'))
+  const folder = temporaryFolder(t)
   const startRelay = async (): Promise<RelayProgram> => {
     const relay = await RelayProgram.start(join(folder, 'relay'))
     t.after(() => relay.process.kill('SIGKILL'))
@@ -38,7 +38,6 @@ async function start(t: TestContext) {
     t.after(() => engine.stop())
     return { engine, line }
   }
-  t.after(() => rmSync(folder, { recursive: true, force: true, maxRetries: 5 }))
   const take = join(folder, 'take.wav')
   const content = Buffer.alloc(TAKE, 'take')
   for (let at = 0; at < TAKE; at += MIB) content.writeDoubleLE(at, at)

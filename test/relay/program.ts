@@ -5,6 +5,9 @@ import { fileURLToPath } from 'node:url'
 
 const MAIN = fileURLToPath(new URL('../../packages/relay/src/main.ts', import.meta.url))
 
+/** How it ends when a signal asks it to. Windows has no such signals: there it is just ended. */
+export const ENDED = process.platform === 'win32' ? null : 0
+
 export interface Session {
   room: { id: string }
   editorKey: string

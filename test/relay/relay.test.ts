@@ -6,7 +6,7 @@ import { type TestContext, test } from 'node:test'
 import { Doc } from '@vantoro/core'
 import type { BatchRecord } from '@vantoro/core'
 import { temporaryFolder } from '../../app/engine/temporary-folder.testing.ts'
-import { RelayProgram } from './program.ts'
+import { ENDED, RelayProgram } from './program.ts'
 import { RawPeer, track } from './raw-peer.ts'
 
 async function start(t: TestContext, dir: string): Promise<RelayProgram> {
@@ -61,6 +61,7 @@ test('host, editor and viewer work in one session', async (t) => {
 
   const metrics = await (await fetch(`${relay.url}/metrics`)).text()
   assert.match(metrics, /^kestrin_batches_total 41$/m)
+  if (process.platform === 'win32') return
   // As Ctrl+C under npm: the terminal and npm both send it.
   relay.process.kill('SIGINT')
   await host.next('error')
@@ -119,7 +120,7 @@ test('a relay goes on when nobody reads its log any more', async (t) => {
   const relay = await start(t, temporaryFolder(t))
   relay.process.stdout!.destroy()
   for (let i = 0; i < 3; i++) assert.ok((await relay.createSession()).room.id)
-  assert.equal(await relay.end('SIGTERM'), 0)
+  assert.equal(await relay.end('SIGTERM'), ENDED)
 })
 
 test('a relay that can not have its data folder says why', async (t) => {
@@ -131,8 +132,8 @@ test('a relay that can not have its data folder says why', async (t) => {
     second.output,
     `Another relay (process ${first.process.pid}) is already using ${dir}. Stop it first, or give this one its own data folder.\n`,
   )
-  assert.equal(await first.end('SIGTERM'), 0)
-  assert.deepEqual(readdirSync(dir).includes('relay.lock'), false)
+  assert.equal(await first.end('SIGTERM'), ENDED)
+  assert.equal(readdirSync(dir).includes('relay.lock'), ENDED === null)
 
   const db = new DatabaseSync(join(dir, 'kestrin.sqlite'))
   db.exec("UPDATE meta SET value = '7' WHERE key = 'schema'")

@@ -142,7 +142,7 @@ test("Live restarted with the session's Set is paired again; another Set is left
   await ann.do.addTracks({ name: 'Meanwhile' })
   // Windows opens a file under any case of its name.
   const setFile = join(ben.computer.homeDir, 'SONG.als')
-  symlinkSync(setFileOf(ben), setFile)
+  if (!existsSync(setFile)) symlinkSync(setFileOf(ben), setFile)
   await ben.computer.startLive({ setFile })
   await settle()
   assertSameSets(ann, ben)

@@ -28,7 +28,10 @@ export function filesIn(dir: string): Record<string, string> {
     .filter((entry) => entry.isFile() && entry.name !== '.vantoro-files.json')
     .map((entry) => join(entry.parentPath, entry.name))
   return Object.fromEntries(
-    files.map((path) => [path.slice(dir.length + 1), readFileSync(path, 'utf8')]),
+    files.map((path) => [
+      path.slice(dir.length + 1).replaceAll('\\', '/'),
+      readFileSync(path, 'utf8'),
+    ]),
   )
 }
 

@@ -93,7 +93,7 @@ export class SimComputer implements Computer {
     this.seeds = seededRandom(seed)
     this.random = seededRandom(this.nextSeed())
     this.newId = seededIds(this.nextSeed())
-    this.platform = options.platform ?? 'linux'
+    this.platform = options.platform ?? process.platform
     this.homeDir = homeDir
     this.tempDir = join(homeDir, 'tmp')
     this.renderProgram = this.installRenderProgram(options)

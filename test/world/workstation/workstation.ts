@@ -17,7 +17,10 @@ import type { InstallOptions } from './installed-live.ts'
 import { SHELL_FOLDERS, regExe } from './registry.ts'
 import type { RegistryKeys } from './registry.ts'
 
-export const SYSTEMS = ['win32', 'darwin'] as const
+/** A Mac's paths can't be played on Windows. */
+export const SYSTEMS = (['win32', 'darwin'] as const).filter(
+  (system) => system === 'win32' || process.platform !== 'win32',
+)
 const SYSTEM32 = 'C:\\Windows\\System32\\'
 const QUIT_MS = 2000
 

@@ -13,7 +13,13 @@ const NOVA = { format: 'vst2', module: '/opt/plugins/Nova.dll', name: 'Nova' } a
 test("a policy holds the base and the states' needs; runs are shared and kept for a week", async (t) => {
   const dir = temporaryFolder(t)
   const clock = new ManualClock()
-  const computer = thisComputer({ clock, tempDir: dir, homeDir: '/home/ann', env: {} })
+  const computer = thisComputer({
+    clock,
+    platform: 'linux',
+    tempDir: dir,
+    homeDir: '/home/ann',
+    env: {},
+  })
   const runs: string[] = []
   let loaded = false
   const newSandbox = () =>

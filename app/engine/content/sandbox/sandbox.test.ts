@@ -82,7 +82,7 @@ test('a link opens nothing that its target may not', async (t) => {
   const dir = temporaryFolder(t)
   const [homeDir, link] = [join(dir, 'users', 'mia'), join(dir, 'link')]
   mkdirSync(join(homeDir, 'Documents', 'Kit'), { recursive: true })
-  symlinkSync(join(dir, 'users'), link)
+  symlinkSync(join(dir, 'users'), link, 'junction')
   const computer = { ...thisComputer(), homeDir, dataDir: join(dir, 'own') }
   const places = placesHere(computer)
   const sandbox = new ForeignSandbox({
@@ -247,9 +247,9 @@ test('a policy holds the shared roots and nothing that a path could smuggle in',
   deepEqual(readFileSync(policy.file, 'utf8').split('\n'), [
     'ktsandbox 1',
     `temp ${policy.temp}`,
-    `deny ${dir}/render`,
+    `deny ${join(dir, 'render')}`,
     `root ${HOME}\\Documents\\Kit`,
-    `root ${dir}/shared`,
+    `root ${join(dir, 'shared')}`,
     'root D:\\A',
     'root D:\\B',
     'read D:\\c.wav',

@@ -55,7 +55,7 @@ test("on Windows the four vendors' libraries are found and named, and new ones a
   })
   equal(
     book.lookup(join(home, 'Data/Arturia/Presets/Pigments/Factory/'))?.name,
-    'Arturia Presets › Pigments/Factory',
+    `Arturia Presets › ${join('Pigments', 'Factory')}`,
   )
   equal(book.lookup('C:\\Müllers Klänge\\Foo Library 2'), null)
   const files = [

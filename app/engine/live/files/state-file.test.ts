@@ -72,7 +72,7 @@ test('an index in an unreachable folder is undefined; a missing one in a reachab
 })
 
 test("a folder behind a link to a lost drive is unreachable, one that doesn't exist yet is not", async () => {
-  await symlink(join(folder, 'lost'), join(folder, 'link'))
+  await symlink(join(folder, 'lost'), join(folder, 'link'), 'junction')
   assert.equal(folderReachableSync(join(folder, 'link', 'cache')), false)
   assert.equal(folderReachableSync(join(folder, 'not', 'made')), true)
 })

@@ -2,6 +2,7 @@ import assert from 'node:assert/strict'
 import { once } from 'node:events'
 import { createServer } from 'node:net'
 import type { AddressInfo } from 'node:net'
+import { resolve } from 'node:path'
 import { test } from 'node:test'
 import { ManualClock } from '@vantoro/core/testing'
 import { thisComputer } from '../computer.ts'
@@ -31,8 +32,7 @@ test('a helper answers with its first line, and is killed when it lingers', asyn
 test('a helper without an answer fails with its reason', async () => {
   await assert.rejects(node('process.stdout.write("half a line")'), { code: 'no_answer' })
   await assert.rejects(runHelper('/no/such/program', [], 5000), { code: 'spawn' })
-  const tooLong = ['x'.repeat(5_000_000)]
-  await assert.rejects(runHelper(process.execPath, tooLong, 5000), { code: 'spawn' })
+  await assert.rejects(runHelper(process.execPath, ['\0'], 5000), { code: 'spawn' })
   const clock = new ManualClock()
   const silent = node('setInterval(() => {}, 1000)', clock)
   clock.run('5 s')
@@ -75,8 +75,9 @@ test('only Windows needs the take reader', async () => {
     ],
     [null, undefined],
   )
-  const place = { env: { KESTRIN_TAKES_EXE: '/not/checked.exe' } }
-  assert.equal(takesHelper('win32', place), '/not/checked.exe')
+  const notChecked = resolve('not checked.exe')
+  const place = { env: { KESTRIN_TAKES_EXE: notChecked } }
+  assert.equal(takesHelper('win32', place), notChecked)
   assert.equal(takesHelper('win32', { env: {} }), null)
   const reader = liveTakeReader(() => null, undefined, thisComputer({ platform: 'win32' }))!
   await assert.rejects(reader('take', 'copy'), { code: 'no_live' })

@@ -42,7 +42,9 @@ test("the setup program's exit codes become reasons, and a Player of the former 
   equal(await playerState(computer), 'outdated')
 })
 
-test('on a Mac only a whole copy takes the place of the installed Player', async (t) => {
+const onMac = { skip: process.platform === 'win32' && 'Windows has no file modes' }
+
+test('on a Mac only a whole copy takes the place of the installed Player', onMac, async (t) => {
   const { station, computer, clock } = await workstation(t, 'darwin')
   station.shipPlayer('1')
   const [carried, bundle] = [computer.env.KESTRIN_PLAYER_VST3!, installedPlayerBundle(computer)]

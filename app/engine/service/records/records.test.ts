@@ -1,13 +1,5 @@
 import { deepEqual, equal, rejects } from 'node:assert/strict'
-import {
-  mkdirSync,
-  readFileSync,
-  readdirSync,
-  rmSync,
-  statSync,
-  symlinkSync,
-  writeFileSync,
-} from 'node:fs'
+import { mkdirSync, readFileSync, readdirSync, rmdirSync, statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { test } from 'node:test'
 import type { TestContext } from 'node:test'
@@ -90,9 +82,9 @@ test("a damaged file is set aside, and one that can't be read is never written o
 
 test('records that can be read only a moment later are not taken for absent', async (t) => {
   const { file, dataDir } = recordsIn(t)
-  symlinkSync(file, file)
+  mkdirSync(file)
   const after: Clock['after'] = (_, run) => {
-    rmSync(file)
+    rmdirSync(file)
     writeFileSync(file, JSON.stringify({ sessions: [hosted('room')] }))
     return systemClock.after(0, run)
   }

@@ -1,10 +1,11 @@
 import { deepEqual, equal, ok } from 'node:assert/strict'
 import {
   existsSync,
+  mkdirSync,
   readdirSync,
   renameSync,
+  rmdirSync,
   statSync,
-  symlinkSync,
   utimesSync,
   writeFileSync,
 } from 'node:fs'
@@ -154,11 +155,14 @@ test('files that can be read only a moment later are not taken for absent', asyn
   const held = ['latest.json.gz', 'owed.json'].map((name) => join(dir, name))
   for (const path of held) {
     renameSync(path, `${path}.there`)
-    symlinkSync(path, path)
+    mkdirSync(path)
   }
   const loads = Promise.all([store.loadLatest(), store.loadOwed()])
   await clock.runAsync('20 ms')
-  for (const path of held) renameSync(`${path}.there`, path)
+  for (const path of held) {
+    rmdirSync(path)
+    renameSync(`${path}.there`, path)
+  }
   const [latest, { owed }] = await clock.finish(loads)
   deepEqual([latest?.id, owed], ['p', [sha]])
 })

@@ -92,7 +92,9 @@ test("a failed add leaves Live's database as it was", async (t) => {
   }
 })
 
-test('on macOS a bundle is scanned through a link, and then as a copy', async (t) => {
+const onMac = { skip: process.platform === 'win32' && 'Windows links no bundles' }
+
+test('on macOS a bundle is scanned through a link, and then as a copy', onMac, async (t) => {
   const linked: boolean[] = []
   const { list, file } = computerIn(t, 'darwin', async (_, args) => {
     linked.push(lstatSync(join(args[3]!.replace('ktprobe=', ''), 'Pad.vst3')).isSymbolicLink())

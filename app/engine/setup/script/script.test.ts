@@ -179,7 +179,7 @@ test('a removal lists what is locked, and follows no link', async (t) => {
   await install()
   const held = computer.writeFile(join(target, 'KestrinNative.dll'), 'loaded')
   computer.writeFile(join(target, '__pycache__', 'release.pyc'), '')
-  symlinkSync(station.shippedScript, join(scripts, 'Kestrin'))
+  symlinkSync(station.shippedScript, join(scripts, 'Kestrin'), 'junction')
 
   const remove = (path: string) =>
     held.startsWith(path) ? Promise.reject(locked()) : REAL_DISK.remove(path)

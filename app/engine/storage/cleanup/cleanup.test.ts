@@ -103,7 +103,7 @@ test("what can't be read just now counts neither as old nor as unused", async (t
 test('what a saved Set plays from the storage folder stays, however old the session is', async (t) => {
   const rig = new StorageRig(t)
   renameSync(rig.data, rig.at('elsewhere'))
-  symlinkSync(rig.at('elsewhere'), rig.data)
+  symlinkSync(rig.at('elsewhere'), rig.data, 'junction')
   const inRack = ['in a rack', 'copied into the project', 'copied into another']
   const point = {
     set: rig.at('Song Project/Song.als'),

@@ -1,7 +1,7 @@
 import { deepEqual } from 'node:assert/strict'
 import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
-import { join } from 'node:path'
+import { join, resolve } from 'node:path'
 import { test } from 'node:test'
 import { gzipSync } from 'node:zlib'
 import { noopLogger } from '@vantoro/core'
@@ -14,7 +14,7 @@ test('among the notes of a large point, its files and its unsent notes are found
   const notes = Array.from({ length: 10_000 }, (_, id) => ({ id, type: 'note', props: {} }))
   const point = {
     doc: { nodes: [...notes, { type: 'clip', props: { file: { sha256 } } }] },
-    live: { nodes: [...notes, { type: 'clip', props: { _path: '/a.wav' } }] },
+    live: { nodes: [...notes, { type: 'clip', props: { _path: resolve('/a.wav') } }] },
     pending: [{ op: 'create', ...notes[0] }],
   }
   const folder = join(dataDir, 'sessions', 'room')
@@ -32,6 +32,6 @@ test('among the notes of a large point, its files and its unsent notes are found
   const { shas, paths, unsent } = sessions.get('room')!
   deepEqual(
     [[...shas.keys()].sort(), [...paths], unsent],
-    [[sha256, 'b'.repeat(64)], ['/a.wav'], 2],
+    [[sha256, 'b'.repeat(64)], [resolve('/a.wav')], 2],
   )
 })

@@ -33,7 +33,7 @@ test("a move leaves the person's things in their folder, and brings what was sav
   const { rig, service, a, b } = await moved(t)
   rig.write(a, THEIRS)
   mkdirSync(join(a, 'Empty'))
-  symlinkSync(rig.root, join(a, 'Shortcut'))
+  symlinkSync(rig.root, join(a, 'Shortcut'), 'junction')
   rig.write(b, { 'notes.txt': 'notes' })
   const late = { [sample('late')]: 'late', 'My Song/late.wav': 'late take' }
   rig.overrides.hooks!.between = () => rig.write(a, late)
@@ -73,7 +73,7 @@ test('a move that is refused, or fails, leaves everything as it was', async (t) 
   const { rig, service, a, b } = await moved(t)
   rig.write(rig.at('full'), { 'x.txt': '', 'Vantoro Cache/y.txt': '' })
   rig.write(rig.at('held'), { 'copies.json': '{}' })
-  symlinkSync(a, rig.at('shortcut'))
+  symlinkSync(a, rig.at('shortcut'), 'junction')
   let fails: ((path: string) => Promise<never> | false) | undefined
   intercept(t, ['copyFile', 'rename', 'readdir'], (path) => fails?.(path))
   const on = (ending: string, code: string) => () =>
@@ -127,7 +127,7 @@ test('a choice adopts only a copy that this computer knows', async (t) => {
   )
   renameSync(a, b)
   rig.write(rig.at('foreign'), { '.vantoro-files.json': '{"v":1,"id":"someone-elses"}' })
-  symlinkSync(b, rig.at('shortcut'))
+  symlinkSync(b, rig.at('shortcut'), 'junction')
   await rejects(rig.finish(service.choose(rig.at('foreign'), false)), /from another computer/)
   await rejects(rig.finish(service.choose(rig.at('shortcut'), false)), /reached through a link/)
   equal(
@@ -174,7 +174,7 @@ test("an old copy is offered, measured and removed around the person's files", a
 test('an old copy that has become the folder in use is not removed; a forgotten one is kept', async (t) => {
   const { rig, service, a, b } = await withOldCopy(t)
   renameSync(b, rig.at('away'))
-  symlinkSync(a, b)
+  symlinkSync(a, b, 'junction')
   await rejects(rig.finish(service.oldCopyAction('remove')), /couldn't make sure that folder isn't/)
   await rig.finish(service.oldCopyAction('forget'))
   await rig.clock.runAsync('1 min')
@@ -260,7 +260,7 @@ test('a drive that returns under another name is found by its marker and its ser
   renameSync(a, join(volumes, 'Stick 1', 'Files'))
   await service.stop()
   await system.unlink(rig.cache)
-  symlinkSync('/Volumes/Stick/Files', rig.cache)
+  symlinkSync('/Volumes/Stick/Files', rig.cache, 'junction')
   const { serial } = rig.stored
   rig.stored = { ...rig.stored, serial: '1' }
   await rig.start()

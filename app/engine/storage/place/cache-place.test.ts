@@ -21,7 +21,7 @@ test('a look tells a lost drive, a lost folder and a locked one apart, and makes
     [rig.at('there'), 'ENOSPC', undefined],
   ]
   for (const [index, [target, code, why]] of cases.entries()) {
-    symlinkSync(target, rig.at(`link ${index}`))
+    symlinkSync(target, rig.at(`link ${index}`), 'junction')
     writeFails = code
     const { path, missing } = await readPlace(rig.at(`link ${index}`), true, computer)
     deepEqual([path, missing?.why], [target, why])

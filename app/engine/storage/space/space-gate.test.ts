@@ -1,10 +1,14 @@
 import { deepEqual, equal, rejects } from 'node:assert/strict'
-import { join } from 'node:path'
+import { tmpdir } from 'node:os'
+import { join, parse } from 'node:path'
 import { test } from 'node:test'
 import type { TestContext } from 'node:test'
 import { StorageRig, forever } from '../storage.testing.ts'
 import { MiB } from './index.ts'
 import type { SpaceGrant } from './index.ts'
+
+const DISK =
+  process.platform === 'win32' ? parse(tmpdir()).root.slice(0, 2) : "this computer's disk"
 
 async function diskWith(t: TestContext, freeMb: number) {
   const rig = new StorageRig(t)
@@ -34,7 +38,7 @@ test('on a short disk writes queue under one notice, those for a Set first, smal
     Array.from(rig.notices.values(), ({ body }) => body),
     [
       '3 files of the session (330 MB in all) are waiting for room. ' +
-        "Free up 390 MB on this computer's disk and they come by themselves.",
+        `Free up 390 MB on ${DISK} and they come by themselves.`,
     ],
   )
   await free(280)
@@ -43,7 +47,7 @@ test('on a short disk writes queue under one notice, those for a Set first, smal
   deepEqual([admitted(), service.view().volumes[0]?.level], [['kick', 'vocal', 'render'], 'ok'])
   deepEqual(
     Array.from(rig.notices.values(), ({ title }) => title),
-    ["There's room on this computer's disk again"],
+    [`There's room on ${DISK} again`],
   )
 })
 

@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict'
 import { readFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { test } from 'node:test'
 import { NO_BLOB } from '../../../context/index.ts'
 import { DEVICE, TestPeer, deviceNode, refOf } from '../peer.testing.ts'
@@ -95,7 +96,7 @@ test('a blob is emptied or set from the document even while the storage folder i
   const blobs = new BlobStates(...peer.parts)
   assert.equal(blobs.plan(emptied, deviceNode({ _blobsig: '00000000:0' })), undefined)
   peer.ctx.computer.folders.knowFolder({ out: () => true })
-  const path = `${peer.home}/tmp/Vantoro/empty blob.bin`
+  const path = join(peer.home, 'tmp', 'Vantoro', 'empty blob.bin')
   assert.deepEqual(blobs.plan(emptied, holding('data')), { kind: 'apply', path, sha: NO_BLOB })
   assert.equal(readFileSync(path).length, 0)
 

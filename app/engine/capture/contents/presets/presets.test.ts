@@ -77,7 +77,7 @@ class Musician extends TestPeer {
         return {
           xml,
           fetched,
-          paths: scanFileRefs(xml).map(({ path }) => path.replace(`${this.home}/`, '')),
+          paths: scanFileRefs(xml).map(({ path }) => path.replace(`${slashed(this.home)}/`, '')),
         }
       }
       for (const { ref, cache } of plan.refs) {
@@ -87,6 +87,9 @@ class Musician extends TestPeer {
     }
   }
 }
+
+/** As Live's files write a path on every system. */
+const slashed = (path: string): string => path.replaceAll('\\', '/')
 
 function twoMusicians(t: TestContext): [Musician, Musician] {
   const ann = new Musician(t)
@@ -293,7 +296,7 @@ test("packs are found by Live's library file and beside its program", (t) => {
         `${folder}/Core Library/Ableton Folder Info/Properties.cfg`,
         `String PackUniqueID = "${CORE_LIBRARY_ID}";`,
       )
-      return `${peer.home}/${folder}/Core Library`
+      return `${slashed(peer.home)}/${folder}/Core Library`
     },
   )
   const cases = [
