@@ -6,13 +6,12 @@ import type { TestContext } from 'node:test'
 
 export function temporaryFolder(t: TestContext): string {
   const folder = mkdtempSync(join(tmpdir(), 'vantoro-'))
-  const remove = (): void => rmSync(folder, { recursive: true, force: true })
   t.after(() => {
     try {
-      remove()
-    } catch {
+      rmSync(folder, { recursive: true, force: true })
+    } catch (error) {
       // On Windows a folder can't go before everything in it was closed, which a later cleanup may do.
-      process.once('exit', remove)
+      if (process.platform !== 'win32') throw error
     }
   })
   return folder

@@ -1,7 +1,8 @@
 // Long random runs, with the code that the test suite uses underneath:
 //   npm run soak -- --seeds 5000 [--from 1] [--only evening] [--jobs 4]    on a simulated clock
 //   npm run soak -- --seeds 0 --real 60                                    over real sockets, for 60 s
-//   npm run soak -- --studio both|plain|private [--minutes 20] [--from 1]  built apps in real processes
+//   npm run soak -- --studio both|plain|private [--minutes 20] [--from 1]  built apps in real processes;
+//     on Windows, --held 2000 has a virus scanner hold each new file for up to 2 s
 import { fork } from 'node:child_process'
 import { once } from 'node:events'
 import { setImmediate } from 'node:timers/promises'
@@ -76,6 +77,7 @@ const { values } = parseArgs({
     jobs: { type: 'string', default: '1' },
     studio: { type: 'string' },
     minutes: { type: 'string', default: '20' },
+    held: { type: 'string', default: '0' },
     real: { type: 'string', default: '0' },
   },
 })
@@ -125,9 +127,9 @@ async function runInStudio(): Promise<boolean> {
     [way, 'both'].includes(values.studio!),
   )
   if (ways.length === 0) throw new Error('--studio is plain, private or both')
-  const minutes = Number(values.minutes)
+  const [minutes, heldMs] = [Number(values.minutes), Number(values.held)]
   const ends = await Promise.allSettled(
-    ways.map((hosting, i) => runStudioEvening({ minutes, seed: from + i, hosting })),
+    ways.map((hosting, i) => runStudioEvening({ minutes, seed: from + i, hosting, heldMs })),
   )
   for (const end of ends) if (end.status === 'rejected') console.error(end.reason)
   return ends.every(({ status }) => status === 'fulfilled')

@@ -2,7 +2,7 @@
 import { fork } from 'node:child_process'
 import type { ChildProcess } from 'node:child_process'
 import { once } from 'node:events'
-import { mkdirSync, readFileSync, readdirSync } from 'node:fs'
+import { cpSync, mkdirSync, readFileSync, readdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
 import { WebSocket } from 'ws'
@@ -15,6 +15,7 @@ import type {
   CallName,
   CallResult,
 } from '../../app/engine/service/index.ts'
+import { buildApp } from '../../scripts/build.ts'
 import { environmentIn } from '../../stand-ins/demo/musician.ts'
 import { DESKTOP_PROGRAM, decode, encode } from '../../stand-ins/desktop/index.ts'
 import type { DesktopReport, ToPage } from '../../stand-ins/desktop/index.ts'
@@ -35,6 +36,12 @@ export async function until<Found>(
     if (found) return found
   }
   throw new Error(`waited in vain until ${what}`)
+}
+
+/** The app and the relay as they are shipped: a new build, or the one that BUILT names. */
+export async function provideBuild(folder: string): Promise<void> {
+  if (process.env.BUILT) cpSync(process.env.BUILT, folder, { recursive: true })
+  else await buildApp(folder)
 }
 
 export class BuiltApp {

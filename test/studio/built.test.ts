@@ -1,7 +1,7 @@
-// What `npm run build` makes, run where no `node_modules` can be found. BUILT names a finished build.
+// What `npm run build` makes, run where no `node_modules` can be found.
 import assert from 'node:assert/strict'
 import { once } from 'node:events'
-import { cpSync, mkdirSync, mkdtempSync, rmSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { test } from 'node:test'
@@ -11,9 +11,9 @@ import { APP_VERSION, defaultDiscoveryFile } from '../../app/engine/live/index.t
 import type { Environment } from '../../app/engine/live/index.ts'
 import { buildApp } from '../../scripts/build.ts'
 import { startLive } from '../../stand-ins/live/index.ts'
-import { RelayProgram } from '../relay/program.ts'
+import { ENDED, RelayProgram } from '../relay/program.ts'
 import { differences } from '../world/index.ts'
-import { BuiltApp, until } from './built-app.ts'
+import { BuiltApp, provideBuild, until } from './built-app.ts'
 
 const RELEASE = {
   relayUrl: 'https://127.0.0.1:1/relay',
@@ -41,8 +41,7 @@ function workshop(t: TestContext) {
 
 test('the built relay and two built apps share an edit', async (t) => {
   const { folder, built, stops, startApp } = workshop(t)
-  if (process.env.BUILT) cpSync(process.env.BUILT, built, { recursive: true })
-  else await buildApp(built)
+  await provideBuild(built)
   const relay = await RelayProgram.run(join(built, 'relay.mjs'), join(folder, 'relay'))
   stops.push(() => relay.end('SIGTERM'))
   assert.ok(relay.url, relay.output)
@@ -75,7 +74,7 @@ test('the built relay and two built apps share an edit', async (t) => {
     assert.equal(await app.quit(), 0)
     assert.deepEqual([app.printed, app.log.filter(({ level }) => level === 'error')], ['', []])
   }
-  assert.equal(await relay.end('SIGTERM'), 0)
+  assert.equal(await relay.end('SIGTERM'), ENDED)
 })
 
 test('a release is built in, whatever the environment says, and a faulty one is refused', async (t) => {

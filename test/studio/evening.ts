@@ -6,12 +6,12 @@ import { join } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
 import { seededRandom } from '@vantoro/core/testing'
 import type { SeededRandom } from '@vantoro/core/testing'
-import { buildApp } from '../../scripts/build.ts'
-import { until } from './built-app.ts'
+import { provideBuild, until } from './built-app.ts'
 import { inspect } from './inspection.ts'
 import { LiveEnded } from './played-live.ts'
 import { Seat } from './seat.ts'
 import { Server } from './server.ts'
+import { VirusScanner } from './virus-scanner.ts'
 import { vitalsEnv } from './vitals.ts'
 
 const PLUGINS = ['Glass', 'Nova']
@@ -27,6 +27,8 @@ export interface EveningOptions {
   minutes: number
   seed: number
   hosting: 'plain' | 'private'
+  /** On Windows, a virus scanner holds each new file for up to so many ms. */
+  heldMs?: number
 }
 
 interface Evening {
@@ -61,7 +63,8 @@ const TROUBLES: Record<string, Trouble> = {
 }
 
 /** Throws with all that is wrong at the end, and then leaves its folder for a look. */
-export async function runStudioEvening({ minutes, seed, hosting }: EveningOptions): Promise<void> {
+export async function runStudioEvening(options: EveningOptions): Promise<void> {
+  const { minutes, seed, hosting, heldMs = 0 } = options
   const folder = mkdtempSync(join(tmpdir(), `vantoro-${hosting}-`))
   const say = (line: string): void => console.log(`studio, ${hosting}, seed ${seed}: ${line}`)
   let latest = 'the apps start'
@@ -72,10 +75,11 @@ export async function runStudioEvening({ minutes, seed, hosting }: EveningOption
   const [built, vitals] = [join(folder, 'built'), join(folder, 'vitals')]
   say(`${minutes} minutes in ${folder}`)
   mkdirSync(vitals)
-  await buildApp(built)
+  await provideBuild(built)
   const relay = hosting === 'plain' ? join(built, 'relay.mjs') : null
   const server = new Server(relay, join(folder, 'relay'), vitalsEnv(vitals, 'server'))
   const random = seededRandom(seed)
+  const scanner = heldMs > 0 ? new VirusScanner(folder, heldMs, random) : undefined
   const seats: Seat[] = []
   const attending = setInterval(() => seats.forEach((seat) => seat.attend()), 500)
   const telling = setInterval(() => say(`latest: ${latest}`), 60_000)
@@ -96,6 +100,7 @@ export async function runStudioEvening({ minutes, seed, hosting }: EveningOption
     ]).finally(() => (end = 0))
     say(`${actions.join(' + ')} actions; ${troubles}`)
     const grounds = [{ lackedPlugin: 'Glass' }, { minors: [3, 4] as [number, number] }, {}]
+    if (scanner) say(`the virus scanner held ${scanner.held} files`)
     const faults = await inspect({ seats, grounds, server, link, folder, say })
     if (faults.length > 0) throw new Error(faults.join('\n'))
   } catch (error) {
@@ -103,6 +108,7 @@ export async function runStudioEvening({ minutes, seed, hosting }: EveningOption
   } finally {
     clearInterval(attending)
     clearInterval(telling)
+    scanner?.stop()
     await Promise.all(seats.map((seat) => seat.stop()))
     await server.kill()
   }

@@ -179,7 +179,7 @@ export class InstalledLive {
       '\t\t\t<LibraryProject Id="0">',
       '\t\t\t\t<ProjectLocation />',
       '\t\t\t\t<ProjectName Value="User Library" />',
-      `\t\t\t\t<ProjectPath Value="${libraryIn?.replaceAll('&', '&amp;')}" />`,
+      `\t\t\t\t<ProjectPath Value="${libraryIn?.replaceAll('\\', '/').replaceAll('&', '&amp;')}" />`,
       '\t\t\t</LibraryProject>',
       '\t\t</UserLibrary>',
     ]

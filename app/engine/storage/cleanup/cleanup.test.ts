@@ -75,7 +75,7 @@ test("no cleanup touches the person's files, or the running session's", async (t
 test("what can't be read just now counts neither as old nor as unused", async (t) => {
   for (const [call, ending] of [
     ['readdir', 'sessions'],
-    ['readdir', 'sessions/song'],
+    ['readdir', join('sessions', 'song')],
     ['lstat', 'latest.json.gz'],
     ['readFile', 'latest.json.gz'],
   ] as const) {

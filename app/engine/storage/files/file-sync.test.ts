@@ -358,7 +358,9 @@ test('names that some file systems treat as equal get separate files', async (t)
   const session = await TestSession.start(t)
   const [ann, ben] = [session.join('ann'), session.join('ben', { uses: undefined! })]
   const names = ['Snare.wav', 'snare.wav', 'caf\u00e9.wav', 'cafe\u0301.wav', 'hat.wav']
-  const refs = await Promise.all(names.map((name) => session.share(ann, `Ann/${name}`, name)))
+  const refs = await Promise.all(
+    names.map((name, i) => session.share(ann, `Ann/${i}/${name}`, name)),
+  )
   await Promise.all(refs.map((ref) => ben.files.fetch(ref)))
   // Left by an engine that ended while it copied; another computer still writes the other one.
   const [part, theirs] = [sha256Hex(hostname()), 'another'].map((computer) => {
