@@ -214,14 +214,16 @@ for (const [what, length] of [
 ] as const) {
   test(`while an effect's first renderer fails with ${what}, the backup makes it in its turn`, async (t) => {
     const owners = { ann: quiet('Hall'), cy: quiet('Hall') }
-    const { ann, ben, cy, track, play, clock } = await longClip(t, owners, length)
+    const { ann, ben, cy, track, hall, play, clock } = await longClip(t, owners, length)
     const idOf = ({ session }: Musician): string => session.client.clientId!
-    const [first, backup] = idOf(ann) < idOf(cy) ? [ann, cy] : [cy, ann]
+    const first = idOf(ann) < idOf(cy) ? ann : cy
     first.computer.render.settings.faults = ['crash']
     await play(ben, length * 500 + 2000)
-    await clock.runAsync('60 s')
-    assert.deepEqual([scoreOn(ben, track)[0]?.state, jobsOf(backup)], ['stale', [0]])
-    await clock.runAsync('40 s')
+    await clock.runAsync('100 s')
+    assert.equal(scoreOn(ben, track)[0]?.state, 'current')
+    // By now the first leaves the effect to it.
+    await ann.do.pickSound({ id: hall, sound: 'Cave' })
+    await clock.runAsync('15 s')
     assert.equal(scoreOn(ben, track)[0]?.state, 'current')
   })
 }

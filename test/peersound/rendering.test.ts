@@ -94,6 +94,18 @@ test("while the renderer's program hangs, the backup delivers after the failover
   assert.deepEqual(first.computer.render.running, [])
 })
 
+test('who fails at each render leaves them to the other owner, so that every later edit is soon heard', async (t) => {
+  const { ben, first, track, clip, clock } = await trio(t)
+  first.computer.render.settings.faults = ['crash']
+  await ben.do.notes({ clip, add: [{ props: note(71) }] })
+  await clock.runAsync('100 s')
+  for (const pitch of [72, 74, 76]) {
+    await ben.do.notes({ clip, add: [{ props: note(pitch) }] })
+    await clock.runAsync('15 s')
+    assert.equal(scoreOn(ben, track)[0]?.state, 'current')
+  }
+})
+
 test('a clip that changes under a job never names the sound of what it was', async (t) => {
   const { ann, ben, clock, settle } = await band(t, { people: { ann: owner('Nova'), ben: {} } })
   ann.computer.render.settings.clipMs = 5000

@@ -174,7 +174,7 @@ export class EffectJobs {
     )
     for (const { one } of takers)
       setCapture(scope.ctx, one.clip.id, deviceId, withTempo(ref, tempo), sig)
-    scope.succeeded(sig)
+    scope.succeeded(works[0])
     const facts = `fingerprint ${shortSig(sig)}; ${plural(takers.length, 'clip')}${more}`
     scope.event(`${scope.where(deviceId)}: its sound made from ${how}; ${facts})`)
   }

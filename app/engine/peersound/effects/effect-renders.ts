@@ -206,7 +206,7 @@ export class EffectRenders {
     }
     if (m < chain.first || pluginRenderable(chain, m, doc)) return
     const run = await this.runUpTo(chain, m, plan)
-    if (run.length === 0) return
+    if (run.length === 0 || this.scope.leavesToBackup(deviceId)) return
     plan.can.push(deviceId)
     if (this.scope.isCurrent(chain)) await this.planEffects(chain, m, run, plan)
   }
@@ -222,6 +222,7 @@ export class EffectRenders {
     const { deviceId } = unit
     const plugin = scope.pluginOf(deviceId)
     if (!plugin || scope.model.unitOff(scope.ctx.client.doc, deviceId)) return undefined
+    if (scope.leavesToBackup(deviceId)) return undefined
     const way = notesWay(scope.ctx, chain.trackId, unit)
     if (unit.inner && !way) {
       const here = innerHere(scope.ctx, deviceId)?.plugin

@@ -110,6 +110,7 @@ export class PassageRenders {
         await this.makeRun(work, ks, source, out)
       } catch (error) {
         for (const k of ks) scope.countFailure(failureKey(passageSig(one, work, k), k), 0)
+        scope.unitFailed(deviceId)
         scope.event(
           `${scope.where(one.clip.id)} through ${scope.where(deviceId)}: passages ${ks.join(', ')} could not be made from the recording (${messageOf(error)})`,
         )
@@ -201,6 +202,7 @@ export class PassageRenders {
     if (!scope.loop.started || !now || passageSig(now.one, now.step, k) !== sig) return
     const props = { [passageKey(deviceId, k)]: passageRef(ref, sig, passage, tempo, lead) }
     scope.ctx.submit({ op: 'set', id, props }, 'sync')
+    scope.succeeded(work)
     scope.event(
       `${scope.where(id)}: ${passageText(passage)} through ${scope.where(deviceId)} made from the recording of what arrives there, out of Live (fingerprint ${shortSig(sig)}, ${plural(lead, 'recorded passage')} before it as its run-in)`,
     )

@@ -18,12 +18,14 @@ import type { EffectDeps } from '../base/ports.ts'
 import { peersListing } from '../base/render-words.ts'
 import { FAILOVER_MS, WaitTimes } from '../base/wait-times.ts'
 import type { PassLoop } from '../passes/pass-loop.ts'
-import { otherEditors } from '../sound/clip-captures.ts'
+import { hasBackup, otherEditors } from '../sound/clip-captures.ts'
 
 export const MAX_TRIES = 3
 export const MAX_JOB_CLIPS = 8
 /** How soon to look again while Live is still loading a rack. */
 export const RACK_LOOK_MS = 3000
+/** Times the failures in a row: how long a backup has the unit to itself. */
+const UNIT_REST_MS = 120_000
 const MOST_TOLD = 2000
 
 export interface EffectRendersDeps extends EffectDeps {
@@ -59,6 +61,7 @@ export class EffectScope {
   /** By signature, of all that this computer could make. */
   private readonly dueSince: WaitTimes
   private readonly due = new Set<string>()
+  /** By signature, and by unit. */
   private readonly failures = new Map<string, { n: number; until: number }>()
   private readonly told = new Set<string>()
 
@@ -132,6 +135,12 @@ export class EffectScope {
     this.due.clear()
   }
 
+  /** For a while after it failed at the unit again and again. */
+  leavesToBackup(deviceId: string): boolean {
+    const { n = 0, until = 0 } = this.failures.get(deviceId) ?? {}
+    return n >= MAX_TRIES && !this.loop.reached(until) && hasBackup(this.ctx, deviceId)
+  }
+
   /** Returns how often it has failed; the n-th failure waits n times `waitMs`. */
   countFailure(key: string, waitMs = this.retryMs): number {
     const n = (this.failures.get(key)?.n ?? 0) + 1
@@ -139,8 +148,13 @@ export class EffectScope {
     return n
   }
 
+  unitFailed(deviceId: string): void {
+    if (this.countFailure(deviceId, UNIT_REST_MS) >= MAX_TRIES) this.loop.schedule(0)
+  }
+
   failed({ sig, deviceId }: Work, from: string, error: unknown): void {
     const n = this.countFailure(sig)
+    this.unitFailed(deviceId)
     const left = n >= MAX_TRIES ? ': left until the clip or the plug-in changes' : ''
     this.event(
       `${this.where(deviceId)}: its sound could not be made from ${from} (${messageOf(error)})${left}`,
@@ -148,7 +162,8 @@ export class EffectScope {
     if (!left) this.loop.schedule(this.retryMs * n)
   }
 
-  succeeded(sig: string): void {
+  succeeded({ sig, deviceId }: Work): void {
     this.failures.delete(sig)
+    this.failures.delete(deviceId)
   }
 }

@@ -286,7 +286,7 @@ export class PluginRender {
 
     const all = this.chains()
     const chains = all.filter((chain) => chain.kind === 'ok')
-    roles.update(chains)
+    roles.update(chains, (id) => maker.isFailing(id))
     maker.prepare(chains)
     const need = hearing.choose(chains)
     published.publish({ need, can: roles.can, soon: roles.soon })

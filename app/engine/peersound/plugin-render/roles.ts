@@ -2,6 +2,7 @@
 import { planSteps } from '../../render/index.ts'
 import type { StepPlan } from '../../render/index.ts'
 import { peersListing } from '../base/render-words.ts'
+import { hasBackup } from '../sound/clip-captures.ts'
 import type { ModuleFinder } from './module-finder.ts'
 import { deviceIds } from './scope.ts'
 import type { OkChain, RenderScope } from './scope.ts'
@@ -24,11 +25,13 @@ export class Roles {
     return switches.render && ctx.client.role !== 'viewer' && tool() !== undefined
   }
 
-  update(chains: readonly OkChain[]): void {
-    const { content } = this.scope.neighbours
+  update(chains: readonly OkChain[], isFailing: (deviceId: string) => boolean): void {
+    const { ctx, neighbours } = this.scope
+    const { content } = neighbours
+    const isLeft = (id: string): boolean => isFailing(id) && hasBackup(ctx, id)
     const plugins = this.mayRender ? chains.flatMap((chain) => chain.plugins) : []
     const installed = deviceIds(plugins.filter((plugin) => this.modules.fileOf(plugin)))
-    this.can = new Set(installed.filter((id) => content?.rendersHere(id) !== false))
+    this.can = new Set(installed.filter((id) => content?.rendersHere(id) !== false && !isLeft(id)))
     this.soon = new Set(installed.filter((id) => !this.can.has(id) && content?.rendersSoon(id)))
   }
 

@@ -5,6 +5,7 @@ import type { SyncContext } from '../../context/index.ts'
 import { captureKeys, stepOf } from '../../render/index.ts'
 import type { CaptureStep, LiveClipRenders, RenderModel } from '../../render/index.ts'
 import type { LostFiles } from '../base/lost-files.ts'
+import { peersListing } from '../base/render-words.ts'
 
 export interface ClipStep {
   one: LiveClipRenders
@@ -62,6 +63,15 @@ export function setCapture(
 
 export const otherEditors = ({ client }: Pick<SyncContext, 'client'>): PeerInfo[] =>
   client.peers.filter(({ clientId, role }) => clientId !== client.clientId && role !== 'viewer')
+
+/**
+ * Somebody who comes after this computer can make the unit's sound. Whoever fails leaves it to them: two
+ * who both fail would leave it to each other by turns.
+ */
+export const hasBackup = (ctx: Pick<SyncContext, 'client'>, unitId: string): boolean =>
+  peersListing(otherEditors(ctx), 'can', unitId).some(
+    ({ clientId }) => clientId > (ctx.client.clientId ?? ''),
+  )
 
 /** The units whose sound the other editors lack. */
 export const neededUnits = (ctx: Pick<SyncContext, 'client'>): Set<string> =>

@@ -38,6 +38,10 @@ export class RenderMaker {
     this.publisher.settleProvisional()
   }
 
+  isFailing(deviceId: string): boolean {
+    return this.queue.isFailing(deviceId)
+  }
+
   lead(chains: readonly OkChain[], need: ReadonlySet<string>): void {
     this.leader.lead(chains, need)
   }

@@ -7,6 +7,8 @@ import type { RenderScope } from '../scope.ts'
 import { unitParts } from './steps.ts'
 
 const MAX_FAILURES = 6
+/** After so many in a row it is another computer's turn, if there is one. */
+const FAILING = 3
 const LONGEST_BACKOFF_MS = 600_000
 const ROOM_WAIT_MS = 60_000
 const COMES_BACK_WAIT_MS = 300_000
@@ -66,6 +68,13 @@ export class StepQueue {
     this.timers.clear()
     this.armed.clear()
     this.queue.clear()
+  }
+
+  isFailing(deviceId: string): boolean {
+    return [...this.failures].some(
+      ([unit, { n }]) =>
+        n >= FAILING && unitParts(unit).deviceId === deviceId && this.backoffLeft(unit) > 0,
+    )
   }
 
   forgetFailures(): void {
