@@ -20,6 +20,7 @@ export type {
 } from './content-plan.ts'
 export * from './content-words.ts'
 export type * from './plugin-state-manager.ts'
+export { onPluginPresence } from './plugin-presence.ts'
 export * from './plugin-words.ts'
 export * from './burst-watch.ts'
 export {

@@ -4,6 +4,7 @@
 import { join } from 'node:path'
 import { messageOf } from '@vantoro/core'
 import type { Cancel, ContentWords, FileRef } from '@vantoro/core'
+import { onPluginPresence } from '../../context/index.ts'
 import type { SyncContext } from '../../context/index.ts'
 import { PassLoop } from '../../peersound/index.ts'
 import { RenderProgram, conclusive } from '../../render/index.ts'
@@ -121,7 +122,7 @@ export class PluginContent {
     const [soon, now] = [() => loop.schedule(), () => loop.schedule(0)]
     const subscriptions = [
       client.on('change', soon),
-      client.on('peers', soon),
+      onPluginPresence(ctx, soon),
       bridge.on('changes', soon),
       bridge.on('connected', () => this.paired()),
       bridge.on('disconnected', now),

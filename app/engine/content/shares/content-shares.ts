@@ -2,6 +2,7 @@
 // half, which also tells the content checks what lies in the share store.
 import { messageOf } from '@vantoro/core'
 import type { Cancel } from '@vantoro/core'
+import { onPluginPresence } from '../../context/index.ts'
 import type { SyncContext } from '../../context/index.ts'
 import { PassLoop } from '../../peersound/index.ts'
 import { isPluginDevice, relUnder } from '../../render/index.ts'
@@ -82,7 +83,7 @@ export class ContentShares implements ContentSharesPort {
     const soon = (): void => this.touched()
     const subscriptions = [
       ctx.client.on('change', soon),
-      ctx.client.on('peers', soon),
+      onPluginPresence(ctx, soon),
       ctx.clock.every(BEAT_MS, soon, true),
     ]
     loop.schedule(0)

@@ -3,6 +3,7 @@
 import { join } from 'node:path'
 import { messageOf } from '@vantoro/core'
 import type { Cancel } from '@vantoro/core'
+import { onPluginPresence } from '../../context/index.ts'
 import type { SyncContext } from '../../context/index.ts'
 import {
   liveCaptureBusesReady,
@@ -110,12 +111,8 @@ export class DeviceCapture implements LimitedAudio {
 
   /** Starts it; the returned function stops it for good. */
   attach(): Cancel {
-    const {
-      loop,
-      timings,
-      dir,
-      ctx: { client, bridge, clock, computer },
-    } = this.scope
+    const { loop, timings, dir, ctx } = this.scope
+    const { client, bridge, clock, computer } = ctx
     if (!computer.folders.folderKnownOut(dir))
       tidyOutputs(dir, clock.now(), capturedNames(client.doc))
     loop.start()
@@ -124,7 +121,7 @@ export class DeviceCapture implements LimitedAudio {
         this.fingerprints.onChange(change)
         loop.schedule()
       }),
-      client.on('peers', () => loop.schedule()),
+      onPluginPresence(ctx, () => loop.schedule()),
       bridge.on('changes', () => loop.schedule()),
       bridge.on('player', (update) => this.recorders.onPlayer(update)),
       bridge.on('connected', () => this.paired()),

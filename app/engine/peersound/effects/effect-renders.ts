@@ -3,7 +3,7 @@
 import { join } from 'node:path'
 import { messageOf } from '@vantoro/core'
 import type { Cancel } from '@vantoro/core'
-import { innerPlugins } from '../../context/index.ts'
+import { innerPlugins, onPluginPresence } from '../../context/index.ts'
 import type { SyncContext } from '../../context/index.ts'
 import type { LiveChanges } from '../../live/index.ts'
 import { innerHere, pluginRenderable, stepOf, unitTrackOf } from '../../render/index.ts'
@@ -97,7 +97,7 @@ export class EffectRenders {
     loop.start()
     const subscriptions = [
       ctx.client.on('change', () => loop.schedule()),
-      ctx.client.on('peers', () => loop.schedule()),
+      onPluginPresence(ctx, () => loop.schedule()),
       ctx.bridge.on('connected', () => loop.schedule(0)),
       // By then a sound may have been lost.
       ctx.clock.every(BEAT_MS, () => loop.schedule(), true),

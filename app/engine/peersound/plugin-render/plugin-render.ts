@@ -4,6 +4,7 @@
 import { join } from 'node:path'
 import { SONG_ID, messageOf } from '@vantoro/core'
 import type { Cancel, RenderWords } from '@vantoro/core'
+import { onPluginPresence } from '../../context/index.ts'
 import type { SyncContext } from '../../context/index.ts'
 import { PluginCatalog, chainOf, defaultPluginDirs, renderTool } from '../../render/index.ts'
 import type { RenderChain, WarmSettings } from '../../render/index.ts'
@@ -105,7 +106,7 @@ export class PluginRender {
     loop.start()
     const subscriptions = [
       client.on('change', () => this.touched()),
-      client.on('peers', () => this.touched()),
+      onPluginPresence(this.scope.ctx, () => this.touched()),
       client.on('synced', () => void maker.provideMissing()),
       // Whoever arms a track wants to hear the effect stop at once.
       bridge.on('changes', ({ upserts }) =>

@@ -17,13 +17,15 @@ function openStore() {
   return { clock, store, published }
 }
 
-test('a burst of changes is one publish, which later changes leave alone', () => {
+test('a burst of changes is one publish, which later changes leave alone, and no change is none', () => {
   const { clock, store, published } = openStore()
   const pending = store.setPending('host', 'first')
   clock.run('49 ms')
   store.changed()
   equal(published.length, 0)
   clock.run('1 ms')
+  store.changed()
+  clock.run('1 s')
   pending.step = 'second'
   store.changed()
   store.close()

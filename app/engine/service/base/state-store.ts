@@ -1,5 +1,6 @@
 // The one state that flows edit in place, its notices and its pending step, and the publishing of
 // copies of it.
+import { valuesEqual } from '@vantoro/core'
 import type { Cancel, Clock } from '@vantoro/core'
 import type { AppState, NewNotice, Notice, Pending } from '../types/index.ts'
 
@@ -46,12 +47,23 @@ export class StateStore {
   changed(): void {
     if (this.cancelPublish || !this.isOpen) return
     const { clock, publishEveryMs = PUBLISH_EVERY_MS } = this.options
-    this.cancelPublish = clock.after(publishEveryMs, () => this.publishNow(), true)
+    this.cancelPublish = clock.after(publishEveryMs, () => this.publishChanges(), true)
   }
 
   publishNow(): void {
+    this.options.beforePublish()
+    this.publish()
+  }
+
+  /** Each look of a collaborator's watchdog counts as a change, and would have every window drawn anew. */
+  private publishChanges(): void {
     this.clearTimer()
     this.options.beforePublish()
+    if (!valuesEqual(this.state, this.copy)) this.publish()
+  }
+
+  private publish(): void {
+    this.clearTimer()
     this.state.rev++
     this.copy = structuredClone(this.state)
     this.options.publish(this.copy)
