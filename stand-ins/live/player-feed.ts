@@ -4,6 +4,8 @@ import { listOf } from '@vantoro/core'
 import type { Cancel } from '@vantoro/core'
 import { TAP_RATE } from '../player/index.ts'
 import type { Played, SongNote, Voice } from '../player/index.ts'
+import { LaunchRecorder } from './launch-recorder.ts'
+import type { Playing } from './launch-recorder.ts'
 import type { Live } from './live.ts'
 import type { LiveObject } from './set/objects.ts'
 import type { Launch, UiState } from './set/ui-state.ts'
@@ -25,7 +27,8 @@ export class PlayerFeed {
   private heard = 0
   private timer: Cancel | undefined
   /** By track: the Session clip that plays since a beat, or null once it was stopped. */
-  readonly launched = new Map<string, { clip: LiveObject; at: number } | null>()
+  readonly launched = new Map<string, Playing | null>()
+  private readonly recorder: LaunchRecorder
   /** By track: the launch that waits for its bar. */
   private readonly waiting = new Map<
     string,
@@ -36,11 +39,13 @@ export class PlayerFeed {
   constructor(live: Live) {
     this.live = live
     this.sound = new TrackSound(live)
+    this.recorder = new LaunchRecorder(live)
   }
 
   /** The transport, or the list of Players, may have changed. */
   update(): void {
     const { set, addOns, clock } = this.live
+    this.recorder.update(this.launched)
     if (set.ui.playRun !== this.waitingRun) this.waitAnew()
     const run = addOns.players.length > 0 ? set.ui.playRun : null
     if (run === this.run) return
@@ -131,9 +136,10 @@ export class PlayerFeed {
     return Math.ceil(this.live.set.ui.position / BAR - 1e-6) * BAR
   }
 
-  private begin(trackId: string, session: { clip: LiveObject; at: number } | null): void {
+  private begin(trackId: string, session: Playing | null): void {
     const { set, addOns, playerHost, clock } = this.live
     this.flush(false)
+    this.recorder.ended(this.launched.get(trackId), session?.at)
     this.launched.set(trackId, session)
     const slot = session ? set.tree.order('scenes').indexOf(session.clip.props.scene as string) : -1
     for (const { id, link } of addOns.players)
