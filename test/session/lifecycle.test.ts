@@ -240,6 +240,40 @@ test('launches and recordings follow their switch, and two close launches end al
   }
 })
 
+test('a jam that everyone records together stands in the Arrangement once', async (t) => {
+  const { ann, ben, clock, settle } = await band(t, {
+    people: { ann: { live: { tracks: 1 } }, ben: {} },
+  })
+  const scenes = ({ live }: Musician) => live.set.tree.order('scenes')
+  for (const [place, name] of ['Verse', 'Chorus'].entries())
+    await ann.do.addClips({
+      track: firstTrack(ann),
+      props: { view: 'session', scene: scenes(ann)[place]!, name },
+      notes: [{ pitch: 60 + place }],
+    })
+  for (const name of ['play', 'launch', 'record'] as const) ann.session.setSwitch(name, true)
+  await settle()
+  ann.live.set.ui.record(true, true)
+  await clock.runAsync('1 s')
+  for (const [place, who] of [ben, ann].entries()) {
+    await who.do.launch({ what: 'scene', id: scenes(who)[place]! })
+    await clock.runAsync('6 s')
+  }
+  await ann.do.stop()
+  await settle()
+  assertSameSets(ann, ben)
+  const recorded = ben.live.set.tree
+    .children(firstTrack(ben), 'clip')
+    .filter(({ props }) => props.view === 'arrangement')
+  deepEqual(
+    recorded.map(({ props }) => [props.name, props.start]),
+    [
+      ['Verse', 4],
+      ['Chorus', 16],
+    ],
+  )
+})
+
 test('undo takes back own steps only, and brings back a track of 6,000 notes', async (t) => {
   const { ann, ben, clock, settle } = await band(t)
   const track = await ann.do.addTracks({ name: 'Big' })

@@ -20,6 +20,7 @@ import type { LiveChanges, LiveNode } from '../live/index.ts'
 import { Creates } from './intake/creates.ts'
 import { Intake } from './intake/intake.ts'
 import { LateEdits } from './intake/late-edits.ts'
+import { LaunchedCopies } from './intake/launched-copies.ts'
 import { NewObjects } from './intake/new-objects.ts'
 import { NodeEdits } from './intake/node-edits.ts'
 import { uploadAll, uploadDoc } from './intake/upload.ts'
@@ -84,7 +85,8 @@ export class Capture {
     const params = (this.params = new ParamLists(scope, trackers.reads))
     this.creates = new Creates(scope)
     const shares = (this.shares = new Shares(scope, trackers, this.creates, options))
-    this.newObjects = new NewObjects(scope, this.creates, shares)
+    const launched = new LaunchedCopies(scope)
+    this.newObjects = new NewObjects(scope, this.creates, shares, launched)
     this.lateEdits = new LateEdits(scope)
     this.folder = new FolderHooks(scope)
     this.presence = new Presence(ctx, () => ({
@@ -102,6 +104,7 @@ export class Capture {
       heardFocus(focus) {
         shares.song.heardFocus(focus)
         trackers.person.heardFocus(focus)
+        launched.heardFocus(focus)
         options.onFocus?.(focus)
       },
       publishFocus: (focus) => this.presence.publish(focus),

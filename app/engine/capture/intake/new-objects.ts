@@ -7,17 +7,20 @@ import type { CaptureScope } from '../scope.ts'
 import { healReturnNames, noteUnshared } from '../sharing/device-notices.ts'
 import type { Shares } from '../sharing/shares.ts'
 import type { Creates } from './creates.ts'
+import type { LaunchedCopies } from './launched-copies.ts'
 import { pairGroove, pairWithWaiting } from './pairing.ts'
 
 export class NewObjects {
   private readonly scope: CaptureScope
   private readonly creates: Creates
   private readonly shares: Shares
+  private readonly launched: LaunchedCopies
   private readonly idHolds: KeyedTimers
   /** Plug-ins whose id never came: they aren't held again. */
   private readonly heldInVain = new Set<string>()
 
-  constructor(scope: CaptureScope, creates: Creates, shares: Shares) {
+  constructor(scope: CaptureScope, creates: Creates, shares: Shares, launched: LaunchedCopies) {
+    this.launched = launched
     this.scope = scope
     this.creates = creates
     this.shares = shares
@@ -30,6 +33,7 @@ export class NewObjects {
     const docId = scope.docIdOf(live)
     if (live.type === 'song' || live.type === 'master') return
     if (scope.reconcile.deletedBySession(docId) || !scope.hasParentOf(live)) return
+    if (this.launched.comeFromOthers(live)) return scope.reconcile.dirty(docId)
     if (live.type === 'device' && pairWithWaiting(scope, live)) {
       this.creates.shareWaitingEnvelopes(live.id)
       return shares.wordsChanged(live)
