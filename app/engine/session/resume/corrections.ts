@@ -73,14 +73,15 @@ export function revertOps(doc: Doc, toward: Doc, ops: readonly DocOp[]): void {
 }
 
 /** Live omits some keys once they are cleared. Gives "<id> <key>" of each. */
-export function clearedKeys({ base, mine }: MergeDocs): string[] {
+export function clearedKeys({ base, mine }: MergeDocs, tellsFrozen: boolean): string[] {
   const cleared: string[] = []
   for (const { id, type, props } of base.all()) {
     const now = type === 'note' ? undefined : mine.get(id)?.props
     if (!now) continue
     for (const [key, value] of Object.entries(props)) {
-      const empty =
-        value === null || value === false || key in now ? undefined : clearedValue(type, key)
+      if (value === null || value === false || key in now) continue
+      // Without its helper Live doesn't know either.
+      const empty = key === 'frozen' && !tellsFrozen ? undefined : clearedValue(type, key)
       if (empty === undefined) continue
       putValue(mine, id, key, empty)
       cleared.push(`${id} ${key}`)

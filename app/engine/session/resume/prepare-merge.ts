@@ -4,6 +4,7 @@ import { isFileRef } from '@vantoro/core'
 import type { Doc, DocOp, Props } from '@vantoro/core'
 import { copiedSound } from '../../context/index.ts'
 import type { SyncContext } from '../../context/index.ts'
+import { liveTracksReady } from '../../live/index.ts'
 import { NOT_KNOWN, presetTogether, setBase, soundTogether } from '../../return/index.ts'
 import type { ReturnRead } from '../../return/index.ts'
 import type { ResumePoint } from '../store/index.ts'
@@ -53,7 +54,7 @@ export interface MergeSources {
   putLanes(base: Doc, mine: Doc, point: Doc): boolean
 }
 
-type Context = Pick<SyncContext, 'client' | 'shadow' | 'ids' | 'log'>
+type Context = Pick<SyncContext, 'bridge' | 'client' | 'shadow' | 'ids' | 'log'>
 
 /** Changes `docs.base` and `docs.mine`. `edited`: the records whose previews the person edited over. */
 export function prepareMerge(
@@ -86,7 +87,7 @@ export function prepareMerge(
   deletedAsConfirmed(docs)
   const previews = allPreviews(session, sources)
   const edited = previewsApart(docs, previews, read.plays)
-  const cleared = clearedKeys(docs)
+  const cleared = clearedKeys(docs, liveTracksReady(ctx.bridge.welcome))
   toldLate(docs)
   const nothings = nothingAsSession(docs, client.doc)
   const records = recordsInto(docs, sources.records)
