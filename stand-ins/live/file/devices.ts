@@ -179,7 +179,8 @@ export function writeDeviceElement({ props, inside }: Device, minor: number): Xm
   if (asText(props._path)) writeFile(device, asText(props._path))
   writeHidden(device, inside)
   if (sound) putState(device, sound)
-  if (loop) device.putBytes(LOOP, loop)
+  // Also where a Looper was cleared since its Set was opened.
+  if (loop || device.bytesAt(LOOP).length > 0) device.putBytes(LOOP, loop ?? new Uint8Array())
   if (blob) {
     device.putBytes(`${BLOB}/Blob`, blob)
     device.put({ [`${BLOB}/HasData`]: blob.length > 0 })

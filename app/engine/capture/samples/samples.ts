@@ -14,12 +14,14 @@ import { announce } from '../contents/index.ts'
 import { SampleDownloads, troubleSentence } from './sample-downloads.ts'
 import type { DownloadHooks } from './sample-downloads.ts'
 import { SessionFiles } from './session-files.ts'
+import type { SessionFilesHooks } from './session-files.ts'
 
 const OFFLINE_SETTLE_MS = 4000
 /** The pass after a failed share waits this many of the transfer's first retry delays. */
 const PROVIDE_AFTER = 4
 
-export interface SamplesHooks extends DownloadHooks {
+export interface SamplesHooks
+  extends DownloadHooks, Partial<Pick<SessionFilesHooks, 'isUpToDate'>> {
   /** The run has started and not stopped. */
   active: () => boolean
 }
@@ -50,7 +52,10 @@ export class Samples {
     this.hooks = hooks
     this.downloads = files && new SampleDownloads(ctx, files, hooks)
     this.timers = new KeyedTimers(ctx.clock)
-    this.ofSession = new SessionFiles(ctx, files, () => this.busy())
+    this.ofSession = new SessionFiles(ctx, files, {
+      busy: () => this.busy(),
+      isUpToDate: (...device) => hooks.isUpToDate?.(...device) ?? false,
+    })
   }
 
   /** Shares the file and names it in the node. `byPass`: the folder ledger waits for the end. */

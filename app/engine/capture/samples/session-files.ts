@@ -1,9 +1,11 @@
 // The session's files as a whole. Any computer may host the song next, or be the only one that still has a
 // file: so each keeps what its Live can't hold, and provides what the relay lacks.
-import { isFileRef, isRenderKey } from '@vantoro/core'
-import type { FileRef, SyncChange } from '@vantoro/core'
-import { KeyedTimers } from '../../context/index.ts'
+import { isFileRef, isRenderKey, parseNestedSoundKey } from '@vantoro/core'
+import type { DocNode, FileRef, SyncChange } from '@vantoro/core'
+import { KeyedTimers, innerPlugins } from '../../context/index.ts'
 import type { SyncContext } from '../../context/index.ts'
+import { liveDevicesReady } from '../../live/index.ts'
+import type { LiveNode } from '../../live/index.ts'
 import { fileToShare } from '../../storage/index.ts'
 import type { FileSync } from '../../storage/index.ts'
 
@@ -14,24 +16,38 @@ interface Named {
   ref: FileRef
   /** The paths that Live plays for it. */
   paths: Set<string>
-  /** Live has one of the objects that name it. */
+  /** Live holds it in one of the objects that name it. */
   inLive: boolean
 }
 
-type Context = Pick<SyncContext, 'client' | 'clock' | 'ids' | 'log' | 'shadow'>
+type Context = Pick<SyncContext, 'bridge' | 'client' | 'clock' | 'ids' | 'log' | 'shadow'>
+
+export interface SessionFilesHooks {
+  /** Live waits for files of the session. */
+  busy(): boolean
+  /** The device in Live has the session's contents, as far as it can. */
+  isUpToDate(node: DocNode, live: LiveNode): boolean
+}
+
+/** Whether the device in Live has the place that the key's file is for. */
+function hasPlaceFor(live: LiveNode, key: string): boolean {
+  const inner = parseNestedSoundKey(key)
+  return inner
+    ? innerPlugins(live).some(({ path, missing }) => path === inner.path && !missing)
+    : live.props._pmissing !== true
+}
 
 export class SessionFiles {
   private readonly ctx: Context
   private readonly files: FileSync | undefined
-  private readonly busy: () => boolean
+  private readonly hooks: SessionFilesHooks
   private readonly timers: KeyedTimers<'keep'>
   private stopped = false
 
-  /** `busy`: Live waits for files of the session. */
-  constructor(ctx: Context, files: FileSync | undefined, busy: () => boolean) {
+  constructor(ctx: Context, files: FileSync | undefined, hooks: SessionFilesHooks) {
     this.ctx = ctx
     this.files = files
-    this.busy = busy
+    this.hooks = hooks
     this.timers = new KeyedTimers(ctx.clock)
   }
 
@@ -84,7 +100,7 @@ export class SessionFiles {
   private async keepLacked(): Promise<void> {
     const { ctx, files } = this
     if (!files) return
-    if (this.busy()) return this.keepSoon()
+    if (this.hooks.busy()) return this.keepSoon()
     const lacked = this.named()
       .values()
       .filter(({ ref, inLive }) => !inLive && !files.localPath(ref))
@@ -103,20 +119,26 @@ export class SessionFiles {
   }
 
   private named(): Map<string, Named> {
-    const { client, ids, shadow } = this.ctx
+    const { bridge, client, ids, shadow } = this.ctx
+    const takesContents = liveDevicesReady(bridge.welcome)
     const named = new Map<string, Named>()
-    for (const { id, type, props } of client.doc.all()) {
+    // Where Live plays the person's version of a conflict, the session has another.
+    const versions = client.holds().length > 0 ? client.confirmedDoc.all() : []
+    for (const node of [...client.doc.all(), ...versions]) {
+      const { id, type, props } = node
       if (type === 'note') continue
       const live = shadow.get(ids.toLive(id))
+      const isUpToDate =
+        takesContents && live?.type === 'device' && this.hooks.isUpToDate(node, live)
       for (const [key, value] of Object.entries(props)) {
         if (typeof value !== 'object' || isRenderKey(key)) continue
         for (const ref of [value].flat()) {
           // A small blob stands in the document itself.
           if (!isFileRef(ref) || 'data' in ref) continue
           const entry = named.get(ref.sha256) ?? { ref, paths: new Set(), inLive: false }
-          const path = key === 'file' && live && fileToShare(live)
+          const path = key === 'file' && live ? fileToShare(live) : null
           if (path) entry.paths.add(path)
-          entry.inLive ||= live !== undefined
+          entry.inLive ||= path !== null || (isUpToDate && hasPlaceFor(live, key))
           named.set(ref.sha256, entry)
         }
       }

@@ -3,6 +3,7 @@
 // even the object any more is withdrawn.
 import { clearedProps, fileCompanions, isFileRef, listOf, messageOf } from '@vantoro/core'
 import type { FileRef } from '@vantoro/core'
+import { heldPreset } from '../../context/index.ts'
 import { owedKind } from '../../return/index.ts'
 import type { OwedEntry } from '../../return/index.ts'
 import type { FileSync } from '../../storage/index.ts'
@@ -117,7 +118,7 @@ export class OwedLook {
     const uncopied: Naming[] = []
     for (const naming of namings) {
       const { ref, entry } = naming
-      const path = this.copyOf(ref, files)
+      const path = this.givesWhole(entry, files) ? null : this.copyOf(ref, files)
       // Live needn't hold what has a copy: after a rack was rearranged, the session still has its sounds
       // under their former places.
       if ((path === null && !this.stillHolds(entry)) || ledger.inHand(entry)) continue
@@ -190,6 +191,17 @@ export class OwedLook {
     return isInLive(ctx, entry.docId)
       ? workers.capture.folderValueOf(entry) === entry.base
       : namesFile(ctx, entry)
+  }
+
+  /** Live alone knows where a sample lies that a preset names, and is to give both. */
+  private givesWhole({ kind, docId }: OwedEntry, files: FileSync): boolean {
+    const { ctx, ledger, workers } = this.scope
+    const node = kind === 'preset' && isInLive(ctx, docId) && ctx.client.doc.get(docId)
+    if (!node || heldPreset(workers.presets.records, node).behind) return false
+    const owing = new Set(ledger.owed.owing())
+    return listOf(node.props.presetFiles)
+      .filter(isFileRef)
+      .some((ref) => owing.has(ref.sha256) && this.copyOf(ref, files) === null)
   }
 
   private copyOf(ref: FileRef, files: FileSync): string | null {

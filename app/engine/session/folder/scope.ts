@@ -12,7 +12,7 @@ export interface FolderScope {
   files: FileSync | undefined
   workers: Pick<
     Workers,
-    'capture' | 'samples' | 'reconciler' | 'returning' | 'conflicts' | 'gate' | 'replan'
+    'capture' | 'presets' | 'samples' | 'reconciler' | 'returning' | 'conflicts' | 'gate' | 'replan'
   >
   started: () => boolean
 }

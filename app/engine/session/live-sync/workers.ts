@@ -12,6 +12,7 @@ import {
   Samples,
 } from '../../capture/index.ts'
 import { ContentShares, PluginContent, PluginLend } from '../../content/index.ts'
+import { playsOther } from '../../context/index.ts'
 import type { SyncContext } from '../../context/index.ts'
 import {
   DeviceCapture,
@@ -251,6 +252,7 @@ export class Workers {
       fetched: (docId) =>
         docId === null ? this.reconciler.soon(0) : this.reconciler.markDirty(docId),
       active: () => this.run.started(),
+      isUpToDate: (node, live) => !playsOther(this, node, live),
       project: () => this.project(),
       savingFirst: () => this.project() === null && this.setName.savingFirst(SAMPLES_WAIT_MS),
     })
