@@ -35,6 +35,12 @@ export function emitSlotMoves(p: Planning, updates: Set<PlannedCommand>): void {
     const at = { track: ln.parent!, scene }
     const move = moves.get(ln.id) ?? { id: ln.id, at, to: { ...at } }
     if (cmd.c === 'set' && typeof cmd.props.scene === 'string') {
+      // A new scene may wait for the person's pause.
+      if (!p.willExist(p.ids.toDoc(cmd.props.scene))) {
+        updates.delete(update)
+        p.defer(update.docId)
+        continue
+      }
       move.set = update
       move.to.scene = cmd.props.scene
     } else if (cmd.c === 'move' && p.shadow.has(cmd.parent)) {

@@ -89,14 +89,15 @@ export class Retries {
     return tries !== most + 1
   }
 
-  /** Whether Live lacks the node because it, or one above it, has yet to be tried again. */
+  /** Whether Live lacks the node, its scene or one above it until that is tried again. */
   isComing(docId: string): boolean {
-    for (let node = this.ctx.client.doc.get(docId); node && !liveOf(this.ctx, node.id);) {
-      const { id, parent } = node
-      if (Object.values(this.due).some((nodes) => nodes.has(id))) return true
-      node = parent ? this.ctx.client.doc.get(parent) : undefined
-    }
-    return false
+    const node = this.ctx.client.doc.get(docId)
+    if (!node) return false
+    const isDue = (id: unknown): boolean =>
+      typeof id === 'string' &&
+      !liveOf(this.ctx, id) &&
+      Object.values(this.due).some((nodes) => nodes.has(id))
+    return isDue(docId) || isDue(node.props.scene) || (!!node.parent && this.isComing(node.parent))
   }
 
   /** A track was unfrozen, or may be again. */

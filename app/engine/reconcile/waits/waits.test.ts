@@ -135,10 +135,16 @@ test('a clip that moves into a scene of the same plan gets there', async (t) => 
   const r = await rig(t)
   r.add('clip', 'clip', r.tracks[0], sessionClip(r.scenes[0]))
   await r.run()
-  r.add('scene', 'outro')
-  r.set('clip', { scene: 'outro' })
-  await r.run()
-  assert.equal(r.inLive('clip')?.props.scene, 'outro')
+  for (const [scene, refusals] of [
+    ['outro', 0],
+    ['coda', 1],
+  ] as const) {
+    if (refusals > 0) await refuse(r, 'create', 'busy', refusals)
+    r.add('scene', scene)
+    r.set('clip', { scene })
+    await r.run('5 s')
+    assert.deepEqual([r.inLive('clip')?.props.scene, r.codes()], [scene, []])
+  }
 })
 
 test("Live's last track goes once another one is there, whoever makes it", async (t) => {
