@@ -13,11 +13,11 @@ import { shareKeys, shareWord } from './share-keys.ts'
 
 /** A share whose upload failed is made again so many times in a row. */
 const UPLOAD_RETRIES = 3
-/** The pause after a failure that may pass. It doubles until it is the longest. */
+/** The first and the longest pause after a failure that may pass. */
 const AGAIN_MS = 30_000
 const AGAIN_MAX_MS = 240_000
-/** The failure in a row of which the person reads. */
-const TOLD_AT = 2
+/** Mostly a later try succeeds before the person has to know. */
+const TOLD_AFTER_MS = 20_000
 /** How the managers say that nobody wanted the export any more. */
 const GONE: ReadonlySet<string> = new Set([DEVICE_GONE, GROOVE_GONE])
 
@@ -75,8 +75,8 @@ export class ShareFlow<Start, Prepared> {
   /** A result counts only while its attempt is the stored one. */
   private readonly attempts = new Map<string, symbol>()
   private readonly uploadFailures = new Map<string, number>()
-  /** How often in a row a share failed that is made again. */
-  private readonly failures = new Map<string, number>()
+  /** Since when a share that is made again has failed, and whether the person was told. */
+  private readonly failing = new Map<string, { since: number; told: boolean }>()
   /** Slots that are shared again although their word is known, as after a failed upload. */
   private readonly retries = new Set<string>()
   /** Live ids whose share fell due while Live wasn't paired. */
@@ -200,7 +200,7 @@ export class ShareFlow<Start, Prepared> {
       this.timers.cancel(key)
       this.attempts.delete(key)
       this.uploadFailures.delete(key)
-      this.failures.delete(key)
+      this.failing.delete(key)
       this.retries.delete(key)
     }
   }
@@ -257,7 +257,7 @@ export class ShareFlow<Start, Prepared> {
     const target = this.find(slot)
     if (!target || description.fits?.(target, start) === false) return
     if ('prepared' in result) {
-      this.failures.delete(keyOf(slot))
+      this.failing.delete(keyOf(slot))
       description.shared(target, start, result.prepared)
     } else if (isCancel(result.error)) description.cancelled?.(target)
     else {
@@ -270,35 +270,41 @@ export class ShareFlow<Start, Prepared> {
   }
 
   /**
-   * Shares the slot again later if that may help, and says which try that is. Until then its word stays
-   * news. `giveUp` is called when a collaborator's file has taken the place of the former one by then.
+   * Shares the slot again later if that may help. Until then its word stays news, unless a collaborator's
+   * file takes the place of the former one: then `giveUp` is called. "quietly": the person needn't know.
    */
   triesAgain(
     slot: Target,
     error: unknown,
     giveUp: (target: Target) => void = () => {},
-  ): number | undefined {
+  ): 'quietly' | 'told' | undefined {
     if (!mayPass(error)) return undefined
     const key = keyOf(slot)
-    const failures = (this.failures.get(key) ?? 0) + 1
-    this.failures.set(key, failures)
+    const now = this.scope.now()
+    const failing = this.failing.get(key) ?? { since: now, told: false }
+    this.failing.set(key, failing)
+    const failedFor = now - failing.since
     const { base } = this.failedShare(slot)
-    const pauseMs = Math.min(AGAIN_MS * 2 ** (failures - 1), AGAIN_MAX_MS)
+    const pauseMs = Math.min(AGAIN_MS + failedFor, AGAIN_MAX_MS)
     const again = (target: Target): void => {
-      if (this.failedShare(target).base !== base) {
+      const current = this.failedShare(target).base
+      // There is none either where a rack was rearranged and its contents are yet to be shared.
+      if (current !== null && current !== base) {
         giveUp(target)
         this.scope.giveBack(target.node.id)
       } else if (!this.description.reshare(target)) this.settle(target, pauseMs, again)
     }
     this.settle(slot, pauseMs, again)
-    return failures
+    if (failing.told || failedFor < TOLD_AFTER_MS) return 'quietly'
+    failing.told = true
+    return 'told'
   }
 
   private reportFailure(
     target: Target,
     start: Start,
     error: unknown,
-    again: number | undefined,
+    again: ReturnType<typeof this.triesAgain>,
   ): void {
     const { ctx } = this.scope
     const { description } = this
@@ -306,10 +312,8 @@ export class ShareFlow<Start, Prepared> {
     const fields = { node: target.node.id, path: target.path, error: why }
     ctx.log.warn(description.failureLog, fields)
     const { problem = null, moved } = description.describeFailure?.(target, why, start) ?? {}
-    // Mostly the next try succeeds.
-    const isTold = again === undefined || again === TOLD_AT
     const share = { ...this.failedShare(target), ...(moved && { moved }) }
-    ctx.folder.shareFailed(share, error, isTold ? problem : null)
+    ctx.folder.shareFailed(share, error, again === 'quietly' ? null : problem)
   }
 
   private failedShare(target: Target): FailedShare {
