@@ -209,7 +209,7 @@ export class DocChanges {
   }
 
   /** Live holds one locator at a beat: one that lost its place to another may have it back now. */
-  private wakeDisplacedLocators(): boolean {
+  wakeDisplacedLocators(): boolean {
     const { client, shadow, ids } = this.ctx
     const displaced = client.doc
       .children(SONG_ID, 'locator')

@@ -36,7 +36,7 @@ interface Parts {
   contents: ContentResults
   refusals: Refusals
   successes: Successes
-  changes: Pick<DocChanges, 'forgetDelete' | 'reviewDeletes'>
+  changes: Pick<DocChanges, 'forgetDelete' | 'reviewDeletes' | 'wakeDisplacedLocators'>
 }
 
 type Handler<Of extends Outcome = Outcome> = (outcome: Of, parts: Parts, ctx: Context) => void
@@ -118,8 +118,11 @@ const RULES: readonly Rule[] = [
   when(
     'carried out',
     ({ result }) => result.ok,
-    (outcome, { sounds, refusals, successes }) => {
+    (outcome, { sounds, refusals, successes, changes, dirty }) => {
       if (isOf(outcome, 'set')) sounds.afterKnobs(outcome)
+      // It may have taken another one's place while its create was on the way.
+      const isLocator = isOf(outcome, 'delete') && outcome.before?.type === 'locator'
+      if (isLocator && changes.wakeDisplacedLocators()) dirty.soon()
       refusals.forget(outcome.docId)
       successes.handle(outcome)
     },
