@@ -35,6 +35,10 @@ export const flatten = (live: Live, { id }: { id: string }): void =>
     for (const child of [...set.tree.children(id, 'clip'), ...set.tree.children(id, 'device')])
       remove(set, child)
     set.tree.set(track, 'kind', 'audio')
+    if (track.props._audioOut === false) {
+      set.tree.set(track, '_audioOut', true)
+      set.tree.set(track, 'outType', 'main')
+    }
     for (const props of clips) {
       addClip(set, { track, props, path: writeSample(live, 'Processed/Freeze', 'rendered') })
     }
