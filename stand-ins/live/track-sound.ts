@@ -58,7 +58,8 @@ export class TrackSound {
     let voices = [...arriving]
     if (recorder && recorder.after === undefined) return voices
     voices = this.playedInstead(voices, after())
-    for (const device of set.tree.children(ownerId, 'device')) {
+    for (const id of set.tree.order(`devices:${ownerId}`)) {
+      const device = set.get(id, 'device')
       const isLast = device.id === recorder?.after
       if (isLast && recorder?.inner !== undefined) return voices
       const plugin = device.props.kind === 'instrument' ? undefined : this.pluginOf(device)

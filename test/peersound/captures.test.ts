@@ -117,6 +117,30 @@ for (const [what, refusal] of [
   })
 }
 
+test("while a conflict is undecided, the sound of somebody's own version is not shared", async (t) => {
+  const nova = player('Nova')
+  const { ann, ben, cy, track, device, clip, clock, play } = await behindEffect(t, nova, nova)
+  const picks = async ({ session, do: hand }: Musician, sound: string): Promise<void> => {
+    await hand.pickSound({ id: session.sync.ids.toLive(device), sound })
+    await clock.runAsync('20 s')
+  }
+  ann.computer.network.cut()
+  await picks(ann, 'Cave')
+  await picks(cy, 'Hill')
+  ann.computer.network.restore()
+  await clock.runAsync('30 s')
+  assert.equal(ann.session.client.holds().length, 1)
+  await play(cy, 3000)
+  const ofCy = propsOf(ben, clip)[`capSig@${device}`]
+  assert.ok(ofCy)
+  await play(ann, 3000)
+  assert.equal(propsOf(ben, clip)[`capSig@${device}`], ofCy, eventsOf(ann))
+  ann.session.sync.conflicts.keep('mine', 'all')
+  await clock.runAsync('10 s')
+  await play(ann, 3000)
+  assert.equal(scoreOn(ben, track)[0]?.state, 'current', eventsOf(ann))
+})
+
 test('a deleted tap stays away until the setting is turned on again, and a stop leaves nothing', async (t) => {
   const { ann, track, clock } = await behindEffect(t, player('Nova'))
   const { devices } = ann.session.sync

@@ -5,6 +5,7 @@ import {
   runRandomJam,
   runRandomRacks,
   runRandomReturns,
+  runRandomSounds,
   runRandomTurns,
   runRandomUndo,
 } from '../world/index.ts'
@@ -102,6 +103,10 @@ for (const seed of [3, 6]) {
   test(`people who jam in the Session view end with equal Sets, and hear the same (seed ${seed})`, () =>
     runRandomJam(seed))
 }
+
+// `npm run soak -- --only sounds` runs more.
+test('three people who each lack another plug-in hear every clip as it is once all is quiet', () =>
+  runRandomSounds(1))
 
 // `npm run soak -- --only arranging` runs more.
 for (const seed of [4, 7]) {

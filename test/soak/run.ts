@@ -19,6 +19,7 @@ import {
   runRandomRacks,
   runRandomReturns,
   runRandomSession,
+  runRandomSounds,
   runRandomTurns,
   runRandomUndo,
   runRandomUnlike,
@@ -34,6 +35,7 @@ const SIMULATIONS: Record<string, (seed: number) => unknown> = {
   undo: runRandomUndo,
   unlike: runRandomUnlike,
   jam: runRandomJam,
+  sounds: (seed) => runRandomSounds(seed),
   arranging: (seed) => runRandomArranging(seed),
   absences: (seed) => runRandomBand({ seed, everyWorker: true, away: true }),
   'idle-returns': (seed) =>

@@ -15,6 +15,7 @@ import type { ChainPlugin, ChainUnit, LiveChain, OkLiveChain } from '../../rende
 import { lostPlugin } from '../effects/exact-effects.ts'
 import { captureRefusedMessage } from '../messages/index.ts'
 import type { ContentChecker } from '../base/ports.ts'
+import { hasOwnVersion } from '../base/own-versions.ts'
 import { peersListing } from '../base/render-words.ts'
 import { neededUnits, otherEditors } from '../sound/clip-captures.ts'
 import { isFrozen, needersOf, tapKey } from './scope.ts'
@@ -78,7 +79,7 @@ export class Selection {
     for (const chain of this.chainsOf(doc)) {
       const { trackId, bus } = chain
       const track = ctx.shadow.get(ctx.ids.toLive(trackId))
-      if (!track) continue
+      if (!track || hasOwnVersion(ctx, trackId)) continue
       if (
         !bus &&
         ((chain.audio && !gates.anywhere) ||

@@ -10,6 +10,7 @@ import { innerHere, pluginRenderable, stepOf, unitTrackOf } from '../../render/i
 import type { ChainPlugin, OkLiveChain } from '../../render/index.ts'
 import { tidyOutputs } from '../base/old-files.ts'
 import { OnceNotices } from '../base/once-notices.ts'
+import { hasOwnVersion } from '../base/own-versions.ts'
 import { PublishedWords } from '../base/render-words.ts'
 import { PassLoop } from '../passes/pass-loop.ts'
 import { capturedNames } from '../sound/captured-files.ts'
@@ -150,11 +151,11 @@ export class EffectRenders {
   }
 
   private chainOf(deviceId: string): OkLiveChain | undefined {
-    const { doc } = this.scope.ctx.client
-    const trackId = unitTrackOf(doc, deviceId)
-    const chain =
-      trackId === undefined ? undefined : this.scope.model.liveRendersOf(doc, trackId).chain
-    return chain?.kind === 'ok' ? chain : undefined
+    const { ctx, model } = this.scope
+    const trackId = unitTrackOf(ctx.client.doc, deviceId)
+    if (trackId === undefined || hasOwnVersion(ctx, trackId)) return undefined
+    const { chain } = model.liveRendersOf(ctx.client.doc, trackId)
+    return chain.kind === 'ok' ? chain : undefined
   }
 
   private routesMoved({ upserts, deletes }: LiveChanges): boolean {

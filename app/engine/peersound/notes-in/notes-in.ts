@@ -16,6 +16,7 @@ import {
 import type { ExactNote, OkLiveChain, RenderModel } from '../../render/index.ts'
 import type { FileSync } from '../../storage/index.ts'
 import type { LostFiles } from '../base/lost-files.ts'
+import { hasOwnVersion } from '../base/own-versions.ts'
 import type { NotePlayer } from '../base/ports.ts'
 import { PassLoop } from '../passes/pass-loop.ts'
 import { localPlayOf } from '../scores/score-text.ts'
@@ -122,6 +123,7 @@ export class NotesIn {
     const { chain, timing } = this.deps.model.liveRendersOf(doc, trackId)
     if (chain.kind !== 'ok' || chain.audio || chain.units[chain.first]?.deviceId !== instrumentId)
       return
+    if (hasOwnVersion(this.ctx, trackId)) return
     if (!this.playsClean(doc, chain)) this.cleanSince.delete(trackId)
     else if (!this.cleanSince.has(trackId)) this.cleanSince.set(trackId, now)
     const cleanSince = this.cleanSince.get(trackId)

@@ -1,6 +1,7 @@
 // Who renders which step. Nobody is in charge: every peer works out the same plan from the presences.
 import { planSteps } from '../../render/index.ts'
 import type { StepPlan } from '../../render/index.ts'
+import { hasOwnVersion } from '../base/own-versions.ts'
 import { peersListing } from '../base/render-words.ts'
 import { hasBackup } from '../sound/clip-captures.ts'
 import type { ModuleFinder } from './module-finder.ts'
@@ -29,7 +30,8 @@ export class Roles {
     const { ctx, neighbours } = this.scope
     const { content } = neighbours
     const isLeft = (id: string): boolean => isFailing(id) && hasBackup(ctx, id)
-    const plugins = this.mayRender ? chains.flatMap((chain) => chain.plugins) : []
+    const made = chains.filter(({ trackId }) => !hasOwnVersion(ctx, trackId))
+    const plugins = this.mayRender ? made.flatMap((chain) => chain.plugins) : []
     const installed = deviceIds(plugins.filter((plugin) => this.modules.fileOf(plugin)))
     this.can = new Set(installed.filter((id) => content?.rendersHere(id) !== false && !isLeft(id)))
     this.soon = new Set(installed.filter((id) => !this.can.has(id) && content?.rendersSoon(id)))

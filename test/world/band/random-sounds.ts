@@ -1,0 +1,333 @@
+// Three people play one song, and each of them lacks another of its plug-ins. They edit it, pick patches, leave,
+// come back and lose their render program. Once all is quiet, everyone must hear each clip as those who have
+// the plug-in do.
+import { deepEqual } from 'node:assert/strict'
+import { rmSync, writeFileSync } from 'node:fs'
+import { pause, textOf } from '@vantoro/core'
+import {
+  NOTE_LEVEL,
+  amplitudeAt,
+  gainOf,
+  overtoneOf,
+  readWav,
+  timbreOf,
+} from '../../../stand-ins/render/index.ts'
+import { unlessRefused } from './actions.ts'
+import { band } from './band.ts'
+import type { Band } from './band.ts'
+import type { Musician } from './musician.ts'
+import { decideConflicts } from './random-band.ts'
+
+const NAMES = ['ann', 'ben', 'cat']
+const PLUGINS = ['Nova', 'Comb', 'Hall']
+const MIDI_EFFECT = { device: 'Echoes', max: { className: 'MxDeviceMidiEffect' } }
+const plugin = (device: string) => ({
+  device,
+  plugin: true,
+  ...(device === 'Nova' && { kind: 'instrument' as const }),
+})
+
+/**
+ * Of the tracks. Live's own devices stand between plug-ins, so that some sounds can be made only from
+ * recordings. The main track has one more Hall.
+ */
+const CHAINS = [
+  [plugin('Nova'), plugin('Hall')],
+  [plugin('Nova'), { device: 'Reverb' }, plugin('Comb')],
+  [MIDI_EFFECT, plugin('Nova')],
+  [{ device: 'Operator' }, plugin('Comb'), { device: 'Reverb' }, plugin('Hall')],
+]
+
+/** Each track has every fourth stretch of the song to itself, so that the main track plays one note at a time. */
+const STRETCH_BEATS = 8
+const STRETCHES = 3 * CHAINS.length
+/** Of the two notes in a clip, so far apart that none rings into the other. */
+const SECOND_NOTE = 2
+/** A plug-in's echo comes later. */
+const LISTEN_S = 0.09
+const SECONDS_A_BEAT = 0.5
+const QUIET = '5 min'
+const HOURS = 2
+
+type LiveObject = ReturnType<Musician['live']['set']['get']>
+
+class Song {
+  private readonly group: Band
+  /** In the document. */
+  private readonly tracks: string[] = []
+
+  constructor(group: Band) {
+    this.group = group
+  }
+
+  async write(): Promise<void> {
+    const { musicians, settle } = this.group
+    for (const chain of CHAINS) {
+      const author = musicians.find(({ live }) =>
+        chain.every((one) => !('plugin' in one) || live.rig.plugins.includes(one.device)),
+      )!
+      const track = await author.do.addTracks({})
+      for (const device of chain) await author.do.load({ track, ...device })
+      await settle(2)
+      this.tracks.push(author.session.sync.ids.toDoc(track))
+      for (const turn of [0, 1]) await this.addClip(author, this.tracks.length - 1, turn)
+    }
+    const hasHall = musicians.find(({ live }) => live.rig.plugins.includes('Hall'))!
+    await hasHall.do.load({ track: 'master', ...plugin('Hall') })
+  }
+
+  /** One thing that somebody does to the song. */
+  async work(musician: Musician): Promise<void> {
+    const { random } = this.group
+    const { live, do: hand } = musician
+    const { tree } = live.set
+    const place = random.int(this.tracks.length)
+    const track = musician.session.sync.ids.toLive(this.tracks[place]!)
+    const clips = tree.children(track, 'clip')
+    const clip = clips.length > 0 ? random.pick(clips).id : '?'
+    const notes = tree.children(clip, 'note')
+    const own = tree
+      .children(track, 'device')
+      .filter(({ props }) => live.rig.plugins.includes(textOf(props.insertName)))
+    const actions: Record<string, () => unknown> = {
+      tune: () =>
+        notes.length > 0 &&
+        hand.set({ id: random.pick(notes).id, props: { pitch: this.anyPitch() } }),
+      addNote: () =>
+        notes.length === 1 && hand.notes({ clip, add: [{ props: this.note(SECOND_NOTE) }] }),
+      addClip: () => this.addClip(musician, place, random.int(3)),
+      move: () => this.moveClip(musician, place, random.int(3), clip),
+      mute: () => hand.set({ id: clip, props: { muted: random.chance(0.3) } }),
+      undo: () => musician.session.undo[random.chance(0.6) ? 'undoStep' : 'redoStep'](),
+      erase: () => clips.length > 2 && hand.erase({ id: clip }),
+      patch: () => own.length > 0 && this.pickPatch(musician, random.pick(own).id),
+      play: () => this.play(musician, random.int(STRETCHES) * STRETCH_BEATS, random.int(20_000)),
+      playAlong: () => this.playAlong(musician, track),
+    }
+    const [name, action] = random.pick(Object.entries(actions))
+    musician.computer.log.debug('does', { action: name, track, clip })
+    await unlessRefused(action)
+  }
+
+  async play({ do: hand }: Musician, at: number, ms: number): Promise<void> {
+    await hand.play({ at })
+    await pause(this.group.clock, ms)
+    await hand.stop()
+  }
+
+  /** All of it. */
+  async playThrough(musician: Musician): Promise<void> {
+    await this.play(musician, 0, (STRETCHES + 1) * STRETCH_BEATS * SECONDS_A_BEAT * 1000)
+  }
+
+  /** What someone hears otherwise than it is. */
+  wrongFor(musician: Musician): string[] {
+    const { live, name } = musician
+    const { plugins } = live.rig
+    const lacksHall = !plugins.includes('Hall')
+    return this.tracks.flatMap((track, place) => {
+      const id = musician.session.sync.ids.toLive(track)
+      const lacked = CHAINS[place]!.findIndex(
+        (one) => 'plugin' in one && !plugins.includes(one.device),
+      )
+      const clips = live.set.tree.children(id, 'clip')
+      return clips.flatMap((clip) => {
+        if (clip.props.muted === true) return []
+        const notes = live.set.tree.children(clip.id, 'note')
+        const start = clip.props.start as number
+        const own = lacked >= 0 && heardAt(musician, id, start, notes)
+        const main = lacksHall && heardAt(musician, 'master', start, notes)
+        const tone = this.toneAfter(place, lacked)
+        const onMain = this.toneAfter(place, Infinity)
+        onMain.gain *= gainOf(this.timbreOn('master', 'Hall'))
+        return [
+          ...(own === false ? [] : [[`track ${place}`, own, levelsOf(notes, tone)] as const]),
+          ...(main === false ? [] : [['the main track', main, levelsOf(notes, onMain)] as const]),
+        ].flatMap(([where, heard, expected]) => {
+          const isRight = heard?.every(
+            (level, i) => Math.abs(level - expected[i]!) < NOTE_LEVEL / 50,
+          )
+          const what = `heard ${heard?.map(short).join() ?? 'nothing'}, not ${expected.map(short).join()}`
+          return isRight ? [] : `${name}, ${where}, beat ${start}: ${what}`
+        })
+      })
+    })
+  }
+
+  /** Up to a device, as the Lives of those who have the plug-ins play it. */
+  private toneAfter(place: number, last: number): Tone {
+    const tone = { overtone: 0, gain: 1 }
+    for (const one of CHAINS[place]!.slice(0, last + 1)) {
+      if (!('plugin' in one)) continue
+      const timbre = this.timbreOn(this.tracks[place]!, one.device)
+      if (one.device === 'Nova') tone.overtone = overtoneOf(timbre)
+      else tone.gain *= gainOf(timbre)
+    }
+    return tone
+  }
+
+  private timbreOn(track: string, name: string): number {
+    const { live, session } = this.group.musicians.find(({ live }) =>
+      live.rig.plugins.includes(name),
+    )!
+    const device = live.set.tree
+      .children(session.sync.ids.toLive(track), 'device')
+      .find(({ props }) => props.insertName === name)
+    return timbreOf(name, Buffer.from(device!.inside!.sound!))
+  }
+
+  private async addClip(musician: Musician, place: number, turn: number): Promise<void> {
+    const [track, start] = this.placeFor(musician, place, turn)
+    if (start === undefined) return
+    const props = { view: 'arrangement', start, length: 4 }
+    await musician.do.addClips({ track, props, notes: [this.note(0)] })
+  }
+
+  private async moveClip(musician: Musician, place: number, turn: number, id: string) {
+    const [, start] = this.placeFor(musician, place, turn)
+    if (start !== undefined) await musician.do.set({ id, props: { start } })
+  }
+
+  /** Without a beat when a clip is there. */
+  private placeFor({ live, session }: Musician, place: number, turn: number) {
+    const track = session.sync.ids.toLive(this.tracks[place]!)
+    const start = (turn * CHAINS.length + place) * STRETCH_BEATS
+    const clips = live.set.tree.children(track, 'clip')
+    const isFree = clips.every(({ props }) => props.start !== start)
+    return [track, isFree ? start : undefined] as const
+  }
+
+  private async pickPatch({ do: hand }: Musician, id: string): Promise<void> {
+    const { random, clock } = this.group
+    await hand.openWindow({ id })
+    await hand.pickSound({ id, sound: `Patch ${random.int(5)}` })
+    await pause(clock, random.pick([0, 4000]))
+    await hand.openWindow({ id, open: false })
+  }
+
+  /** They play into an armed track while its clips play. */
+  private async playAlong(musician: Musician, track: string): Promise<void> {
+    await musician.do.arm({ track })
+    await this.play(musician, 0, 6000)
+    await musician.do.arm({ track, on: false })
+  }
+
+  private note(start: number) {
+    return { pitch: this.anyPitch(), start, duration: 0.5, velocity: 100 }
+  }
+
+  private anyPitch(): number {
+    return 69 + this.group.random.int(12)
+  }
+}
+
+interface Tone {
+  overtone: number
+  gain: number
+}
+
+const short = (level: number): string => level.toFixed(3)
+
+/** How strong each note and its overtone are. */
+const levelsOf = (notes: readonly LiveObject[], { overtone, gain }: Tone): number[] =>
+  notes.flatMap(({ props }) => {
+    const level = (gain * NOTE_LEVEL * (props.velocity as number)) / 127
+    return [level, level * overtone]
+  })
+
+/** The same in what a track's Player plays; undefined while that isn't the clip's current sound. */
+function heardAt(
+  { live }: Musician,
+  track: string,
+  start: number,
+  notes: readonly LiveObject[],
+): number[] | undefined {
+  const line = live.addOns.players
+    .filter(({ id, kind }) => id === track && (kind === 'instrument' || kind === 'effect'))
+    .flatMap(({ link }) => live.playerHost.clipsOf(link))
+    .find(({ at, length }) => at <= start && start < at + length)
+  if (!line?.file) return undefined
+  const { samples, rate } = readWav(line.file)
+  return notes.flatMap(({ props }) => {
+    const hertz = 440 * 2 ** (((props.pitch as number) - 69) / 12)
+    const beat = start - line.at + (props.start as number)
+    const from = Math.round(beat * SECONDS_A_BEAT * rate)
+    const sound = samples.subarray(from, from + Math.round(LISTEN_S * rate))
+    return [hertz, 2 * hertz].map((one) => amplitudeAt(sound, one, rate))
+  })
+}
+
+async function goAway({ random, clock }: Band, musician: Musician): Promise<void> {
+  const how = random.pick(['leave', 'kill'] as const)
+  musician.computer.log.debug('does', { action: how })
+  await musician[how]()
+  await pause(clock, random.pick([1000, 20_000, 120_000]))
+  await musician.join()
+  while (!musician.session.sync.isReady || !musician.session.sync.broughtIn) await pause(clock, 100)
+}
+
+/** Their render program is deleted, may not be started, or crashes with each plug-in. */
+function setProgram({ computer: { render, log } }: Musician, state: string): void {
+  log.debug('render program', { state })
+  render.blocked = state === 'blocked'
+  render.settings.faults = state === 'crashes' ? ['crash'] : []
+  if (state === 'gone') rmSync(render.exe, { force: true })
+  else writeFileSync(render.exe, '')
+}
+
+/** `actions`: for each person and hour. */
+export async function runRandomSounds(seed: number, actions = 10): Promise<void> {
+  const checks = seed % 2 === 0
+  const people = NAMES.map((name, place) => {
+    const lacked = PLUGINS[(place + seed) % PLUGINS.length]
+    const live = { plugins: PLUGINS.filter((one) => one !== lacked) }
+    return [name, { live, render: true, ...(checks && { session: { content: {} } }) }]
+  })
+  const group = await band(null, { seed, people: Object.fromEntries(people), onDisk: checks })
+  const { clock, musicians, random, settle, logged } = group
+  try {
+    const song = new Song(group)
+    await song.write()
+    await settle()
+    for (const { session } of musicians) session.undo.clear()
+    const evening = async (musician: Musician): Promise<void> => {
+      const { network } = musician.computer
+      for (let done = 0; done < actions; done++) {
+        await pause(clock, random.pick([0, 300, 1500, 5000, 20_000]))
+        if (random.chance(0.08)) await goAway(group, musician)
+        else if (random.chance(0.1))
+          setProgram(musician, random.pick(['here', 'gone', 'blocked', 'crashes']))
+        else if (random.chance(0.05)) {
+          network.cut()
+          await pause(clock, random.pick([2000, 40_000]))
+          network.restore()
+        } else await song.work(musician)
+      }
+    }
+    for (let hour = 0; hour < HOURS; hour++) {
+      await clock.finish(Promise.all(musicians.map(evening)), '2 h')
+      // One of them may go on without it: somebody else has each plug-in and a program.
+      const without = random.pick(musicians)
+      for (const musician of musicians) if (musician !== without) setProgram(musician, 'here')
+      await settle()
+      await decideConflicts(group)
+      for (const musician of [...musicians, ...musicians]) {
+        await clock.finish(song.playThrough(musician))
+        await clock.runAsync('10 s')
+      }
+      await clock.runAsync(QUIET)
+      deepEqual(
+        musicians.flatMap((musician) => song.wrongFor(musician)),
+        [],
+      )
+    }
+    deepEqual(
+      logged.filter(({ level }) => level === 'error'),
+      [],
+    )
+  } catch (error) {
+    throw new Error(`the sounds of seed ${seed} went wrong`, { cause: error })
+  } finally {
+    await group.close()
+  }
+}
