@@ -698,6 +698,24 @@ test("a return that is killed once the session has a rack's new contents leaves 
   assertSameSets(ann, ben)
 })
 
+test("a rack follows a collaborator's change after a return from a file that Live had open before", async (t) => {
+  const { ann, ben, settle, clock, track } = await duo(t, {
+    ben: { habits: { loadSettles: true } },
+  })
+  const id = await addRack(ann, track, REVERB)
+  await settle(70)
+  await ben.do.save({ path: join(ben.computer.homeDir, 'Song.als') })
+  await ben.restartLive()
+  await settle()
+  await addReverb(ann, id)
+  await settle()
+  await clock.finish(ben.leave())
+  await ben.restartLive()
+  await clock.finish(ben.join())
+  await settle()
+  assertSameSets(ann, ben)
+})
+
 test('a chain that is added at the last moment before Live is saved and closed reaches the others', async (t) => {
   const { ann, ben, settle, clock, track } = await duo(t)
   const id = await addRack(ann, track, REVERB, REVERB)

@@ -22,6 +22,9 @@ export const names: Habit = {
     const typed = 'nameOwn' in props ? props.nameOwn : name
     return typeof typed === 'string' ? { ...rest, nameOwn: typed.trim() } : rest
   },
+  /** A device whose name is deleted has the one again that it came with. */
+  keep: (_set, { object: { type, props }, key, value }) =>
+    type === 'device' && key === 'name' && value === '' ? (props.insertName ?? value) : value,
   settle: (set, changes, setting) => {
     let others = false
     for (const change of changes) {

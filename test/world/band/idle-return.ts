@@ -65,8 +65,10 @@ export async function assertIdleReturn(
   one: Musician,
 ): Promise<void> {
   const other = musicians.find((musician) => musician !== one)!
-  const { path } = one.live.set.record
-  if (!path) await one.do.save({ path: join(one.computer.homeDir, 'Song.als') })
+  if (!one.live.set.record.path) {
+    await one.do.save({ path: join(one.computer.homeDir, 'Song.als') })
+    await settle()
+  }
   const questions = one.asked.length
   const before = nodesOf(other)
   one.computer.log.debug('leaves, and returns without having worked')

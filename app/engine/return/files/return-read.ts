@@ -197,6 +197,8 @@ export class ReturnRead {
       if (point.isUnchanged(seen)) {
         this.seen.push(seen)
         if (seen.word === entry?.word) this.noteHeld(seen, against[keys[0]], entry?.key)
+        // A file of the session's, but nobody knows which: the one that it has now is loaded again.
+        else if (seen.word === entry?.notMine) this.noteHeld(seen, undefined)
         return this.takeUnchanged(seen)
       }
       isOnTheWay = point.wasOnTheWay(seen)
