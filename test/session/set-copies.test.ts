@@ -247,6 +247,39 @@ test("a guest starts from the host's copy: nothing is left to build, and edits t
   assertSameSets(ann, ben)
 })
 
+test("a guest's Live gets what the host's plug-ins hold only once it is checked", async (t) => {
+  const who = { render: true, live: { plugins: ['Glass'] }, session: { content: {} } }
+  const { ann, add, clock, settle } = await band(t, {
+    onDisk: true,
+    people: { ann: { ...who, live: { ...who.live, demo: true } } },
+  })
+  const track = await ann.do.addTracks({ name: 'Bells' })
+  const glass = { className: 'PluginDevice', name: 'Glass' }
+  const id = await ann.do.load({ track, device: 'Glass', plugin: true })
+  const rack = await ann.do.load({
+    track,
+    device: 'Audio Effect Rack',
+    chains: [{ name: 'A', devices: [glass] }],
+  })
+  await ann.do.pickSound({ id, sound: 'bells' })
+  await ann.do.pickSound({ id: rack, inner: '0.0', sound: 'bowls' })
+  await settle()
+  const ben = await add('ben', who)
+  await saveInProject(ben)
+  let opened = ''
+  const openInLive = async (path: string): Promise<void> => {
+    opened = readAls(readFileSync(path))
+    ben.live.open(path)
+  }
+  const session = ben.newSession({ take: true, joinCopy: { openInLive } })
+  await clock.finish(session.start())
+  ok(opened.includes('"Bells"'))
+  for (const sound of ['bells', 'bowls'])
+    ok(!opened.includes(Buffer.from(sound).toString('hex').toUpperCase()))
+  await settle(30)
+  assertSameSets(ann, ben)
+})
+
 test("another Set that Live opens in the copy's place is not replaced without a question", async (t) => {
   const { ben, clock } = await guestWithNewSet(t, ({ live, computer }) => ({
     openInLive: async () => {

@@ -162,6 +162,11 @@ export class PluginContent {
     return checksStates(this.scope)
   }
 
+  /** The same once the session is in Live. */
+  get willCheck(): boolean {
+    return this.enabled && this.scope.tool() !== undefined
+  }
+
   allows(id: string, sha: string): boolean {
     return allows(this.scope, id, sha)
   }

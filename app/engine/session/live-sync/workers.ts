@@ -403,6 +403,7 @@ export class Workers {
         report: (report) => this.run.emit('resync', report),
         packFile: (block) => this.presets.shareablePackFile(block),
         packHere: (sample) => this.presets.packFileHere(sample),
+        checksStates: () => this.plugins.available && this.content.willCheck,
       },
       { dir, me: me?.name, ...resync },
     )

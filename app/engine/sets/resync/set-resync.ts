@@ -3,6 +3,7 @@
 import { messageOf } from '@vantoro/core'
 import type { PeerInfo, ResyncWords } from '@vantoro/core'
 import { hasFeature } from '../../live/index.ts'
+import { withoutPluginStates } from '../presets/index.ts'
 import { Conversation } from './conversation.ts'
 import { compareAndPut } from './put-in-place.ts'
 import { ResyncError, findPeer } from './resync-texts.ts'
@@ -102,7 +103,9 @@ export class SetResync {
         const message = "the session's server is older than this app (it doesn't pass a resync on)."
         throw new ResyncError('relay', message)
       }
-      return (await this.fetchCopy(copies, peer, project, progress)).copy
+      const { copy } = await this.fetchCopy(copies, peer, project, progress)
+      // The plug-ins' states follow one by one, as the session has them.
+      return this.hooks.checksStates?.() ? { ...copy, xml: withoutPluginStates(copy.xml) } : copy
     })
   }
 

@@ -26,6 +26,8 @@ export interface ResyncHooks {
   /** The folder of this Live's Set. */
   project(): string | null
   report(report: ResyncReport): void
+  /** What a collaborator's plug-ins hold enters Live only once it is checked. */
+  checksStates?(): boolean
   /** The path of a pack's sample, when it is worth sharing. */
   packFile?(block: FileRefBlock): string | null
   /** The path of a pack's sample, when this computer has that pack. */
