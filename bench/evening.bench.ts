@@ -101,8 +101,7 @@ written()
 await clock.runAsync('15 min')
 report('written in an idle quarter of an hour', most(written()) / 1e6, 'MB', {
   atMost: 0,
-  beside:
-    'until the watchdog has looked at each object once, after two hours, it notes what it saw',
+  beside: 'once an hour an engine notes what its watchdog saw',
 })
 await clock.finish(ann.do.save({ path: join(ann.computer.homeDir, 'Song.als') }))
 await clock.runAsync('10 s')

@@ -1,6 +1,6 @@
 // Keeps a session's latest resume point current while Live is paired: it is written whenever anything in it
 // changed. Beside it `SetSaves` keeps the point of the last save.
-import { Pauses, Queue, errorCode, messageOf, pause } from '@vantoro/core'
+import { HOUR_MS, Pauses, Queue, errorCode, messageOf, pause } from '@vantoro/core'
 import type { Cancel, DocOp } from '@vantoro/core'
 import type { SyncContext } from '../../context/index.ts'
 import type { ResumePoint, SetFileStamp, TakenPoint } from './resume-point.ts'
@@ -9,7 +9,11 @@ import { SetSaves, sameFile, stampOf } from './set-saves.ts'
 import type { SessionNow } from './set-saves.ts'
 
 const LOOK_SLOW_MS = 50
-const WATCH_POINT_MS = 30_000
+/**
+ * What the watchdog saw goes along with any other change. Alone it is seldom worth a write: it sees new
+ * things for hours in a Live that nobody touches, and after a kill only a question may depend on them.
+ */
+const WATCH_POINT_MS = HOUR_MS
 /** Once nothing has happened for so long, a look at the files of a large Set is as rare. */
 const QUIET_MS = 30_000
 /** Some 5 ms of work. */
