@@ -263,6 +263,11 @@ test("a guest's Live gets what the host's plug-ins hold only once it is checked"
   })
   await ann.do.pickSound({ id, sound: 'bells' })
   await ann.do.pickSound({ id: rack, inner: '0.0', sound: 'bowls' })
+  const unshared = await ann.do.load({ track, device: 'Glass', plugin: true })
+  await ann.do.pickSound({ id: unshared, sound: 'choir' })
+  await settle()
+  const nothing = { pluginState: null, pluginSig: null }
+  ann.session.client.submit([{ op: 'set', id: unshared, props: nothing }])
   await settle()
   const ben = await add('ben', who)
   await saveInProject(ben)
@@ -274,10 +279,13 @@ test("a guest's Live gets what the host's plug-ins hold only once it is checked"
   const session = ben.newSession({ take: true, joinCopy: { openInLive } })
   await clock.finish(session.start())
   ok(opened.includes('"Bells"'))
-  for (const sound of ['bells', 'bowls'])
+  for (const sound of ['bells', 'bowls', 'choir'])
     ok(!opened.includes(Buffer.from(sound).toString('hex').toUpperCase()))
   await settle(30)
-  assertSameSets(ann, ben)
+  const soundOf = ({ live }: Musician, name: string): string =>
+    Buffer.from(live.set.get(name).inside!.sound!).toString()
+  match(soundOf(ben, session.sync.ids.toLive(id)), /bells/)
+  match(soundOf(ann, unshared), /choir/, "what Ben's Live put there instead is nobody's edit")
 })
 
 test("another Set that Live opens in the copy's place is not replaced without a question", async (t) => {

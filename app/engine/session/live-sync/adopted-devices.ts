@@ -11,6 +11,7 @@ import {
 import type { PresetRecords, SyncContext } from '../../context/index.ts'
 import { liveMaxRacksReady } from '../../live/index.ts'
 import type { LiveNode } from '../../live/index.ts'
+import { isPluginDevice } from '../../render/index.ts'
 
 type Context = Pick<SyncContext, 'bridge' | 'client' | 'shadow' | 'ids'>
 
@@ -41,3 +42,14 @@ const lacksChain = (live: LiveNode, session: LiveNode['props']): boolean =>
   Object.keys(session).some(
     (key) => key.endsWith(':name') && session[key] !== null && isOfLackingChain(live.props, key),
   )
+
+/**
+ * A collaborator's copy of the Set is opened without what its plug-ins hold. Where the session hasn't got that
+ * either, the first sound that Live gives a plug-in is nobody's edit.
+ */
+export function noteFirstSounds({ client, clipsFromSession, clock }: SyncContext): void {
+  for (const node of client.doc.all()) {
+    if (isPluginDevice(node) && !fileHash(node.props.pluginState))
+      clipsFromSession.set(node.id, clock.monotonic())
+  }
+}

@@ -15,6 +15,7 @@ import { Resumer, keepUnsaved, unsharedObjects } from '../resume/index.ts'
 import { followSetName } from '../set-name/index.ts'
 import { Persistence } from '../store/index.ts'
 import type { ResumePoint } from '../store/index.ts'
+import { noteFirstSounds } from './adopted-devices.ts'
 import { createContext } from './create-context.ts'
 import { Notices } from './notices.ts'
 import type { LiveSyncEvents, LiveSyncOptions } from './options.ts'
@@ -140,6 +141,11 @@ export class LiveSync extends Emitter<LiveSyncEvents> {
     const { live, ids } = point
     this.lastPoint = point
     this.workers.samples.rememberTakes(live.nodes, IdMap.from(ids))
+  }
+
+  /** Live has a collaborator's copy of their Set open, before `start`. */
+  openedCopy(): void {
+    noteFirstSounds(this.ctx)
   }
 
   /** Resolves once Live is paired; rejects when the first pairing fails or the person declines it. */

@@ -423,6 +423,7 @@ export class Session extends Emitter<SessionEvents> {
       mayHoldWork: () => (mayHoldWork = true),
     }
     await joinFromCopy(deps, joinCopy)
+    this.sync.openedCopy()
     return mayHoldWork
   }
 
