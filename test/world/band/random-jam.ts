@@ -49,6 +49,10 @@ const JAMMING: Record<string, Action> = {
   },
   erase: ({ hand, any, random }) => hand.erase({ id: any(random.pick(['clip', 'clip', 'scene'])) }),
   add: ({ hand }) => hand.add({ type: 'scene' }),
+  recordSong: ({ musician: { live }, later, random }) => {
+    live.set.ui.record(true, true)
+    later(random.int(10_000), () => live.set.ui.record(false, true))
+  },
   record: async ({ musician: { live }, hand, any, later, random }) => {
     await hand.record({ track: any('track', audio), scene: any('scene') })
     const seconds = 1 + random.int(8)
@@ -97,7 +101,7 @@ export async function runRandomJam(seed: number, steps = 60): Promise<void> {
   }
   try {
     await ann.do.addTracks({ kind: 'audio' })
-    for (const name of ['play', 'launch'] as const) ann.session.setSwitch(name, true)
+    for (const name of ['play', 'launch', 'record'] as const) ann.session.setSwitch(name, true)
     await settle()
     for (const { computer } of musicians) {
       const latency = 5 + random.int(295)

@@ -28,8 +28,15 @@ export class LaunchedCopies {
     this.presses = press?.n
   }
 
-  /** Whether the new clip in the Arrangement is one that comes from whoever pressed Record. */
-  comeFromOthers(clip: LiveNode): boolean {
+  /** Takes a new clip out of Live that comes from whoever pressed Record, and mends what it has cut. */
+  makesWay(clip: LiveNode): boolean {
+    if (!this.comesFromOthers(clip)) return false
+    for (const one of this.scope.ctx.shadow.children(clip.parent!, 'clip'))
+      if (one.props.view === 'arrangement') this.scope.giveBack(this.scope.docIdOf(one))
+    return true
+  }
+
+  private comesFromOthers(clip: LiveNode): boolean {
     const { ctx } = this.scope
     const isTime = this.isRecording || ctx.clock.monotonic() - this.endedAt < AFTER_END_MS
     if (!this.isFollowed || !isTime || !ctx.switches.launches()) return false

@@ -33,7 +33,7 @@ export class NewObjects {
     const docId = scope.docIdOf(live)
     if (live.type === 'song' || live.type === 'master') return
     if (scope.reconcile.deletedBySession(docId) || !scope.hasParentOf(live)) return
-    if (this.launched.comeFromOthers(live)) return scope.reconcile.dirty(docId)
+    if (this.launched.makesWay(live)) return
     if (live.type === 'device' && pairWithWaiting(scope, live)) {
       this.creates.shareWaitingEnvelopes(live.id)
       return shares.wordsChanged(live)
