@@ -39,7 +39,7 @@ const SIMULATIONS: Record<string, (seed: number) => unknown> = {
   arranging: (seed) => runRandomArranging(seed),
   absences: (seed) => runRandomBand({ seed, everyWorker: true, away: true }),
   'idle-returns': (seed) =>
-    runRandomBand({ seed, everyWorker: true, away: true, drives: seed % 2 === 0, idle: true }),
+    runRandomBand({ seed, everyWorker: true, away: true, drives: seed % 2 === 0 }),
   drives: (seed) =>
     runRandomBand({ seed, everyWorker: true, drives: true, only: ['contents', 'clips'] }),
   'drives-and-absences': (seed) =>

@@ -58,8 +58,6 @@ export interface EveningOptions {
   laptops?: boolean
   /** What goes wrong around them; with `true` the seed chooses. */
   troubles?: boolean | readonly Trouble[]
-  /** At the end somebody returns without having worked. */
-  idle?: boolean
   /** They work on what Live or a collaborator changes at that moment. */
   byHand?: boolean
   /** People work an hour into the song, where they also move clips by thousandths of a beat. */
@@ -113,7 +111,6 @@ export async function runRandomBand({
   byHand = false,
   late = false,
   laptops = false,
-  idle = false,
 }: EveningOptions): Promise<void> {
   const kinds = new Set(troubles === true ? troublesOf(seed) : troubles || [])
   away ||= kinds.has('away')
@@ -164,7 +161,7 @@ export async function runRandomBand({
     if (everyWorker || slowly) await clock.runAsync('8 min')
     await group.settle(60)
     await removeUnsharedClips(group)
-    if (idle) await assertIdleReturn(group, musicians[seed % musicians.length]!)
+    await assertIdleReturn(group, musicians[seed % musicians.length]!)
     const hadRecords = musicians.some(hasOpenRecord)
     await decideConflicts(group)
     await waitOutThawLimit(group)
