@@ -137,8 +137,9 @@ test("what is said of a rack's chains is taken or refused with its contents, who
   session.clock.run(2000)
   dropped(ann, [set('kit1', { 'c:0:mute': false })])
   const contents = (digit: string) => [set('kit1', { preset: preset(digit), 'c:0:mute': true })]
+  dropped(ben, [set('kit1', { 'c:1:mute': false })])
   assert.equal(dropped(ben, contents('a')), undefined)
-  assert.equal(dropped(ann, [set('kit1', { 'c:0:mute': false })]), undefined)
+  assert.equal(dropped(ann, [set('kit1', { 'c:0:mute': false, 'c:1:mute': true })]), undefined)
   assert.deepEqual(dropped(ann, contents('b'))?.[0]?.keys, ['preset', 'c:0:mute'])
 })
 

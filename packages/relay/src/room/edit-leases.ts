@@ -156,7 +156,12 @@ export class EditLeases {
       this.leases.delete(op.id)
       return
     }
-    const claimed = claimedKeys(op).filter((key) => !goesWithContents(op, key))
+    const changed = claimedKeys(op)
+    const claimed = changed.filter((key) => !goesWithContents(op, key))
+    let keys = this.leases.get(op.id)
+    // Each number may be another chain's now, which nobody holds.
+    if (claimed.length < changed.length)
+      for (const key of keys?.keys() ?? []) if (chainPlaceOf(key) !== undefined) keys?.delete(key)
     if (claimed.length === 0) return
     const lease = { clientId: peer.clientId, name: peer.info.name, until: now + this.leaseMs }
     const short = {
@@ -164,7 +169,6 @@ export class EditLeases {
       until: now + Math.min(this.leaseMs, CROSSING_MS),
       ...(op.op === 'splice' && { range: [op.from, op.to] as const }),
     }
-    let keys = this.leases.get(op.id)
     if (!keys) this.leases.set(op.id, (keys = new Map()))
     for (const key of claimed.map(leaseKeyOf))
       keys.set(key, key === PLACE || key === POINTS ? short : lease)
