@@ -57,6 +57,11 @@ export class ConflictDrafts {
     draft.reason ??= reason ?? null
   }
 
+  /** It belongs to another one's decision. */
+  drop({ target, kind }: Draft): void {
+    this.drafts.delete(`${kind} ${target}`)
+  }
+
   get(target: string, kind: ConflictKind): Draft | undefined {
     return this.drafts.get(`${kind} ${target}`)
   }

@@ -50,6 +50,9 @@ class DryRun {
     this.trial = merge.current.clone()
     this.flattened = tracksKeepingKind(this.trial, [...merge.deletes, ...merge.updates])
     this.keptInside = merge.deletes.filter((op) => this.isInFlattened(op))
+    for (const draft of Array.from(merge.drafts.all()))
+      if (draft.kind === 'delete' && this.flattened.has(this.trial.get(draft.target)?.parent ?? ''))
+        merge.drafts.drop(draft)
   }
 
   tryAll(): void {

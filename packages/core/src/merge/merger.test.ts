@@ -486,7 +486,7 @@ test('new things come with what they need', () => {
         set('lead', { kind: 'audio' }),
         create('clip', 'flat', 'lead', { ...inSlot('sc01'), kind: 'audio' }),
       ],
-      theirs: [create('clip', 'cl04', 'lead', inSlot('sc02'))],
+      theirs: [create('clip', 'cl04', 'lead', inSlot('sc02')), set('cl03', { name: 'Riff' })],
       ops: [],
       conflicts: [{ target: 'lead', kind: 'value', keys: ['kind'], other: 'Ben' }],
     },
