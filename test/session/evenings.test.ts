@@ -8,6 +8,7 @@ import {
   runRandomSounds,
   runRandomTurns,
   runRandomUndo,
+  runRandomUnlike,
 } from '../world/index.ts'
 
 // `npm run soak -- --only evening` runs thousands.
@@ -52,6 +53,12 @@ for (const [seed, away] of [
 ] as const) {
   test(`in a rack that several people rearrange, each chain keeps what was given to it (seed ${seed})`, () =>
     runRandomRacks({ seed, away }))
+}
+
+// `npm run soak -- --only unlike` runs more.
+for (const seed of [127, 143]) {
+  test(`people with unlike Lives leave the others what their own can't hold (seed ${seed})`, () =>
+    runRandomUnlike(seed))
 }
 
 // `npm run soak -- --only settings` runs more.

@@ -86,6 +86,7 @@ export function captureRig(t: TestContext, folder?: Partial<FolderLedgerPort>) {
     focus: null as Focus | null,
     setFocus: (focus: Focus | null) => (client.focus = focus),
     toRelayTime: (ms: number) => ms + 1000,
+    holds: () => [],
     holdsTouchedBy: () => [],
     submit: (ops: DocOp[]) => ops.map((op) => doc.apply(op)),
   }

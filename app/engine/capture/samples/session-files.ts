@@ -25,7 +25,7 @@ type Context = Pick<SyncContext, 'bridge' | 'client' | 'clock' | 'ids' | 'log' |
 export interface SessionFilesHooks {
   /** Live waits for files of the session. */
   busy(): boolean
-  /** The device in Live has the session's contents, as far as it can. */
+  /** The device in Live is known to have the session's contents, as far as it can. */
   isUpToDate(node: DocNode, live: LiveNode): boolean
 }
 
@@ -103,7 +103,7 @@ export class SessionFiles {
     if (this.hooks.busy()) return this.keepSoon()
     const lacked = this.named()
       .values()
-      .filter(({ ref, inLive }) => !inLive && !files.localPath(ref))
+      .filter(({ inLive }) => !inLive)
       .map(({ ref }) => ref)
       .toArray()
     if (lacked.length === 0) return
@@ -111,7 +111,7 @@ export class SessionFiles {
       const missing = new Set(await files.missing(lacked.map(({ sha256 }) => sha256)))
       for (const ref of lacked) {
         if (this.stopped) return
-        if (!missing.has(ref.sha256)) await files.fetch(ref, null, { kind: 'spare' })
+        if (!missing.has(ref.sha256)) await files.keep(ref)
       }
     } catch (error) {
       ctx.log.info("a file of what this Live can't hold wasn't kept", { error: String(error) })

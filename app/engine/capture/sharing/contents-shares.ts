@@ -181,7 +181,10 @@ export class ContentsShares implements FlowDescription<ContentsStart, PreparedPr
     const was = { ...records.knownOf(node.id) }
     const chains = chainsExported(scope, live, node)
     records.noteKnown(node.id, { digest: start.digest, key })
-    if (was.key !== key) {
+    const session = fileHash(node.props.preset)
+    const isMissing =
+      session !== null && session !== preset.sha256 && scope.ctx.folder.lacks(session)
+    if (was.key !== key || isMissing) {
       if (this.givesWay(node, was.key, files)) return
       const sounds = this.deps.racks.carrySounds(live, node, start.inners)
       scope.set(node.id, { preset, presetFiles: files, ...sounds, ...chains })

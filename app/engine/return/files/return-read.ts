@@ -224,9 +224,12 @@ export class ReturnRead {
     const { entry, said, file, word } = seen
     const { kind } = file
     if (word === undefined) return true
-    if (kind === 'loop' && this.point.isRestarted) return this.holds(seen, version, abort)
+    const then = entry?.preview ?? said
+    // Without its helper Live had no word at the point.
+    const saysNothing = then === undefined || (kind === 'loop' && this.point.isRestarted)
+    if (saysNothing) return this.holds(seen, version, abort)
     if (word === entry?.preview) this.noteHeld(seen, this.point.versionOf(seen) ?? version)
-    return word === (entry?.preview ?? said)
+    return word === then
   }
 
   /** Reads the slot, whose word says nothing. */

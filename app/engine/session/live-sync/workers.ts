@@ -1,6 +1,7 @@
 // Builds the workers of one run and wires their hooks to each other. A hook may name a worker that is
 // built later: none is called before the constructor ends.
 import { dirname, join } from 'node:path'
+import { isFileRef } from '@vantoro/core'
 import type { Emitter } from '@vantoro/core'
 import {
   BlobStates,
@@ -12,7 +13,7 @@ import {
   Samples,
 } from '../../capture/index.ts'
 import { ContentShares, PluginContent, PluginLend } from '../../content/index.ts'
-import { playsOther } from '../../context/index.ts'
+import { heldPreset, playsOther } from '../../context/index.ts'
 import type { SyncContext } from '../../context/index.ts'
 import {
   DeviceCapture,
@@ -252,7 +253,12 @@ export class Workers {
       fetched: (docId) =>
         docId === null ? this.reconciler.soon(0) : this.reconciler.markDirty(docId),
       active: () => this.run.started(),
-      isUpToDate: (node, live) => !playsOther(this, node, live),
+      isUpToDate: (node, live) => {
+        const { records } = this.presets
+        // The watchdog's copy of a device's settings comes from no other place.
+        const isTaken = this.presets.wants(live) && heldPreset(records, node).isKnown
+        return !playsOther(this, node, live) && (isTaken || !isFileRef(node.props.preset))
+      },
       project: () => this.project(),
       savingFirst: () => this.project() === null && this.setName.savingFirst(SAMPLES_WAIT_MS),
     })

@@ -72,16 +72,40 @@ export function revertOps(doc: Doc, toward: Doc, ops: readonly DocOp[]): void {
   }
 }
 
+/** Without its helper Live tells less: the rest stands as it was. */
+export function untoldAsBefore({ base, mine }: MergeDocs): void {
+  for (const { id, type, props } of base.all()) {
+    const now = type === 'note' ? undefined : mine.get(id)?.props
+    if (!now) continue
+    for (const [key, value] of Object.entries(props))
+      if (!(key in now) && clearedValue(type, key) !== null) putValue(mine, id, key, value)
+  }
+}
+
+/** What Live tells only now, with its helper or in another version, is nobody's work if its Set is as saved. */
+export function toldOnlyNow({ base, mine }: MergeDocs, pending: readonly DocOp[]): void {
+  const own = new Set(
+    pending.flatMap((op) =>
+      (op.op === 'set' ? Object.keys(op.props) : []).map((key) => op.id + key),
+    ),
+  )
+  for (const { id, type, props } of base.all()) {
+    const now = type === 'note' ? undefined : mine.get(id)?.props
+    const isNew = (key: string): boolean =>
+      !(key in props) && !own.has(id + key) && !FILE_CLASSES.has(resumeKeyOf(type, key).class)
+    mine.unset(id, Object.keys(now ?? {}).filter(isNew))
+  }
+}
+
 /** Live omits some keys once they are cleared. Gives "<id> <key>" of each. */
-export function clearedKeys({ base, mine }: MergeDocs, tellsFrozen: boolean): string[] {
+export function clearedKeys({ base, mine }: MergeDocs): string[] {
   const cleared: string[] = []
   for (const { id, type, props } of base.all()) {
     const now = type === 'note' ? undefined : mine.get(id)?.props
     if (!now) continue
     for (const [key, value] of Object.entries(props)) {
-      if (value === null || value === false || key in now) continue
-      // Without its helper Live doesn't know either.
-      const empty = key === 'frozen' && !tellsFrozen ? undefined : clearedValue(type, key)
+      const empty =
+        value === null || value === false || key in now ? undefined : clearedValue(type, key)
       if (empty === undefined) continue
       putValue(mine, id, key, empty)
       cleared.push(`${id} ${key}`)

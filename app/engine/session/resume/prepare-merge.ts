@@ -4,7 +4,7 @@ import { isFileRef } from '@vantoro/core'
 import type { Doc, DocOp, Props } from '@vantoro/core'
 import { copiedSound } from '../../context/index.ts'
 import type { SyncContext } from '../../context/index.ts'
-import { liveTracksReady } from '../../live/index.ts'
+import { liveDevicesReady } from '../../live/index.ts'
 import { NOT_KNOWN, presetTogether, setBase, soundTogether } from '../../return/index.ts'
 import type { ReturnRead } from '../../return/index.ts'
 import type { ResumePoint } from '../store/index.ts'
@@ -22,6 +22,8 @@ import {
   putValue,
   same,
   toldLate,
+  toldOnlyNow,
+  untoldAsBefore,
 } from './corrections.ts'
 import type { MergeDocs } from './corrections.ts'
 import { recordsInto } from './point-records.ts'
@@ -65,6 +67,8 @@ export function prepareMerge(
   const { client, ids, log } = ctx
   const { base, mine, session } = docs
   const { point, read } = sources
+  if (!liveDevicesReady(ctx.bridge.welcome)) untoldAsBefore(docs)
+  if (sources.untouched) toldOnlyNow(docs, point.pending)
   for (const [liveId, first] of sources.helperFirst)
     firstReadBase(docs, ids.toDoc(liveId), first, log)
   const held = holdsAsAgreed(docs, point)
@@ -87,7 +91,7 @@ export function prepareMerge(
   deletedAsConfirmed(docs)
   const previews = allPreviews(session, sources)
   const edited = previewsApart(docs, previews, read.plays)
-  const cleared = clearedKeys(docs, liveTracksReady(ctx.bridge.welcome))
+  const cleared = clearedKeys(docs)
   toldLate(docs)
   const nothings = nothingAsSession(docs, client.doc)
   const records = recordsInto(docs, sources.records)

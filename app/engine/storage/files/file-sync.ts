@@ -260,6 +260,11 @@ export class FileSync extends Emitter<FileSyncEvents> {
     }
   }
 
+  /** Puts the content into the storage folder: where a file of the person's own lies is known only for now. */
+  async keep(ref: FileRef): Promise<void> {
+    if (!(await this.cache.find(ref))) await this.download(ref, 'spare')
+  }
+
   private async download(ref: FileRef, kind: string): Promise<string> {
     const dest = this.cache.pathOf(ref)
     const path = await this.downloads.get(ref, dest, kind)
