@@ -73,6 +73,51 @@ test('a resync loads only the track that differs, with its sample, and the sessi
   assertSameSets(ann, ben)
 })
 
+test('a track that is set right has what its plug-ins hold from the session, not from the copy', async (t) => {
+  const who = { render: true, live: { plugins: ['Glass'] }, session: { content: {} } }
+  const { ann, ben, settle } = await band(t, { onDisk: true, people: { ann: who, ben: who } })
+  const track = await ann.do.addTracks({ name: 'Bells' })
+  const id = await ann.do.load({ track, device: 'Glass', plugin: true })
+  const chains = [{ name: 'A', devices: [{ className: 'PluginDevice', name: 'Glass' }] }]
+  const rack = await ann.do.load({ track, device: 'Audio Effect Rack', chains })
+  const reverb = await ann.do.load({ track, device: 'Reverb' })
+  const unshared = await ann.do.load({ track, device: 'Glass', plugin: true })
+  await ann.do.pickSound({ id, sound: 'bells' })
+  await ann.do.pickSound({ id: rack, inner: '0.0', sound: 'bowls' })
+  await ann.do.pickSound({ id: unshared, sound: 'choir' })
+  await settle(30)
+  const nothing = { pluginState: null, pluginSig: null }
+  ann.session.client.submit([{ op: 'set', id: unshared, props: nothing }])
+  await settle()
+  await ben.do.drift({ id: ben.session.sync.ids.toLive(reverb), value: 5 })
+
+  const { bridge } = ben.session
+  const load = bridge.resyncTracks.bind(bridge)
+  let loaded = ''
+  bridge.resyncTracks = (path, steps) => {
+    loaded ||= readAls(readFileSync(path))
+    return load(path, steps)
+  }
+  match(await resync(ben), /your Set is now the same as theirs/)
+  ok(loaded.includes('"Bells"'))
+  for (const sound of ['bells', 'bowls', 'choir'])
+    ok(!loaded.includes(Buffer.from(sound).toString('hex').toUpperCase()))
+  await settle(60)
+  const soundOf = ({ live }: Musician, device: string): string =>
+    Buffer.from(live.set.get(device).inside!.sound!).toString()
+  match(soundOf(ben, ben.session.sync.ids.toLive(id)), /bells/)
+  deepEqual(
+    [soundOf(ann, id), soundOf(ann, unshared)].map((one) => one.slice(-5)),
+    ['bells', 'choir'],
+  )
+  const innerOf = ({ live }: Musician, device: string) =>
+    Buffer.from(live.set.get(device).inside!.chains![0]!.devices[0]!.sound!).toString().slice(-5)
+  deepEqual(
+    [innerOf(ann, rack), innerOf(ben, ben.session.sync.ids.toLive(rack))],
+    ['bowls', 'bowls'],
+  )
+})
+
 test('a return that this Live lacks goes in alone, and then the tracks that still differ', async (t) => {
   const { ann, ben, settle } = await band(t)
   // Ben's Live falls behind the session.

@@ -4,14 +4,15 @@ import {
   CONTENTS,
   fileHash,
   heldPreset,
+  innerSlot,
   isEmptyRack,
   isOfLackingChain,
   textProp,
 } from '../../context/index.ts'
-import type { PresetRecords, SyncContext } from '../../context/index.ts'
+import type { PluginStateManager, PresetRecords, SyncContext } from '../../context/index.ts'
 import { liveMaxRacksReady } from '../../live/index.ts'
 import type { LiveNode } from '../../live/index.ts'
-import { isPluginDevice } from '../../render/index.ts'
+import { innerSoundsOf, isPluginDevice } from '../../render/index.ts'
 
 type Context = Pick<SyncContext, 'bridge' | 'client' | 'shadow' | 'ids'>
 
@@ -44,12 +45,45 @@ const lacksChain = (live: LiveNode, session: LiveNode['props']): boolean =>
   )
 
 /**
- * A collaborator's copy of the Set is opened without what its plug-ins hold. Where the session hasn't got that
- * either, the first sound that Live gives a plug-in is nobody's edit.
+ * What Live loads from a collaborator's copy of the Set comes without what its plug-ins hold. Where the session
+ * hasn't got that either, the first sound that Live gives a plug-in is nobody's edit.
  */
-export function noteFirstSounds({ client, clipsFromSession, clock }: SyncContext): void {
+export function noteFirstSounds(
+  { client, clipsFromSession, clock }: SyncContext,
+  isLoaded: (docId: string) => boolean = () => true,
+): void {
   for (const node of client.doc.all()) {
-    if (isPluginDevice(node) && !fileHash(node.props.pluginState))
+    if (isPluginDevice(node) && !fileHash(node.props.pluginState) && isLoaded(node.id))
       clipsFromSession.set(node.id, clock.monotonic())
+  }
+}
+
+/**
+ * Before Live loads tracks from such a copy. The returned function is called once it is paired again, and has the
+ * session's sounds loaded into the plug-ins that are new there.
+ */
+export function beforeTracksLoad(ctx: SyncContext, plugins: PluginStateManager): () => void {
+  const liveId = (docId: string): string | undefined => ctx.shadow.get(ctx.ids.toLive(docId))?.id
+  const devices = [...ctx.client.doc.all()].filter(({ type }) => type === 'device')
+  const before = new Map(devices.map(({ id }) => [id, liveId(id)]))
+  const isLoaded = (docId: string): boolean => {
+    const now = liveId(docId)
+    return now !== undefined && now !== before.get(docId)
+  }
+  return () => {
+    for (const node of ctx.client.doc.all()) {
+      const { id, type } = node
+      if (type !== 'device' || !isLoaded(id)) continue
+      const slots = [id, ...innerSoundsOf(node).map(({ path }) => innerSlot(id, path))]
+      // Whose a state is stays known: one's own needs no sandbox.
+      const authors = slots.map(
+        (slot) => [slot, plugins.authoredOf(slot), plugins.lentOf(slot)] as const,
+      )
+      plugins.forget(id)
+      for (const [slot, authored, lent] of authors)
+        if (authored !== undefined)
+          plugins.noteAuthored(slot, authored, { lent: lent === authored })
+    }
+    noteFirstSounds(ctx, isLoaded)
   }
 }

@@ -15,7 +15,7 @@ import { Resumer, keepUnsaved, unsharedObjects } from '../resume/index.ts'
 import { followSetName } from '../set-name/index.ts'
 import { Persistence } from '../store/index.ts'
 import type { ResumePoint } from '../store/index.ts'
-import { noteFirstSounds } from './adopted-devices.ts'
+import { beforeTracksLoad, noteFirstSounds } from './adopted-devices.ts'
 import { createContext } from './create-context.ts'
 import { Notices } from './notices.ts'
 import type { LiveSyncEvents, LiveSyncOptions } from './options.ts'
@@ -411,6 +411,7 @@ export class LiveSync extends Emitter<LiveSyncEvents> {
   /** The tracks that Live loads are new objects to it: they are paired anew, and none is shared. */
   private pauseForResync(): () => Promise<void> {
     const release = this.hold()
+    this.workers.tracksLoaded = beforeTracksLoad(this.ctx, this.workers.plugins)
     const resumeLanes = this.options.pauseLanes?.()
     this.ctx.status.ready = false
     this.run.folder.liveLost()

@@ -49,6 +49,8 @@ export function pairingHooks(
       if (!shared && !take) capture.growParamsAll()
       plugins.attach(client.room?.id ?? '', set.instance)
       plugins.prune((docId) => client.doc.has(docId))
+      workers.tracksLoaded?.()
+      workers.tracksLoaded = undefined
       capture.watchSounds()
     },
     ready(adopted) {

@@ -56,6 +56,8 @@ export interface Run extends Pick<Emitter<LiveSyncEvents>, 'emit'> {
 }
 
 export class Workers {
+  /** Due at the next pairing, after a resync. */
+  tracksLoaded: (() => void) | undefined
   readonly samples: Samples
   readonly presets: Presets
   readonly plugins: PluginStates

@@ -3,6 +3,7 @@ import { readFileSync } from 'node:fs'
 import { readAls } from '../../live/index.ts'
 import { compareModels, formatReport, verifyModel } from '../compare/index.ts'
 import type { SetCompareReport, SetElement, SetModel } from '../compare/index.ts'
+import { withoutPluginStates } from '../presets/index.ts'
 import { returnFiles } from './return-files.ts'
 import type { ReturnFile } from './return-files.ts'
 
@@ -33,14 +34,17 @@ const outlineOf = ({ elements }: SetModel): SetOutline =>
   )
 
 export function compareSets(mine: string, theirs: string): ComparedSets {
-  const [here, there] = [mine, theirs].map((path) => readAls(readFileSync(path)))
-  const [own, others] = [verifyModel(here!), verifyModel(there!)]
+  const [here = '', there = ''] = [mine, theirs].map((path) => readAls(readFileSync(path)))
+  // The copy may come without what the plug-ins hold.
+  const isBare = withoutPluginStates(there) === there
+  const own = verifyModel(isBare ? withoutPluginStates(here) : here)
+  const others = verifyModel(there)
   const report = compareModels(own, others)
   return {
     report,
     lines: formatReport(report),
     mine: outlineOf(own),
     theirs: outlineOf(others),
-    returns: returnFiles(there!),
+    returns: returnFiles(there),
   }
 }

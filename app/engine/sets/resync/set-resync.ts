@@ -1,5 +1,6 @@
 // Repairs what the session document doesn't carry by taking whole tracks from a collaborator's Set, and
 // answers collaborators who ask the same of this one. One resync runs at a time.
+import { setImmediate as nextTurn } from 'node:timers/promises'
 import { messageOf } from '@vantoro/core'
 import type { PeerInfo, ResyncWords } from '@vantoro/core'
 import { hasFeature } from '../../live/index.ts'
@@ -103,9 +104,7 @@ export class SetResync {
         const message = "the session's server is older than this app (it doesn't pass a resync on)."
         throw new ResyncError('relay', message)
       }
-      const { copy } = await this.fetchCopy(copies, peer, project, progress)
-      // The plug-ins' states follow one by one, as the session has them.
-      return this.hooks.checksStates?.() ? { ...copy, xml: withoutPluginStates(copy.xml) } : copy
+      return (await this.fetchCopy(copies, peer, project, progress)).copy
     })
   }
 
@@ -169,7 +168,10 @@ export class SetResync {
     progress({ stage: 'answered' })
     const copy = await copies.fetchCopy(manifest, peer.name, project, progress)
     this.conversation.checkRunning()
-    return { copy: { ...copy, ms: Math.round(clock.monotonic() - began) }, n }
+    await nextTurn()
+    // What the plug-ins hold follows from the session, once it is checked.
+    const xml = this.hooks.checksStates?.() ? withoutPluginStates(copy.xml) : copy.xml
+    return { copy: { ...copy, xml, ms: Math.round(clock.monotonic() - began) }, n }
   }
 }
 
