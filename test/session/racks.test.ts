@@ -566,13 +566,16 @@ test("a rack that settled after its load still follows a collaborator's change a
   assertSameSets(ann, ben)
 })
 
-test("racks of a Set that the session's version replaces get the chains and devices they lack", async (t) => {
+test("racks of a Set that the session's version replaces have its chains and devices", async (t) => {
   const { ann, ben, settle, clock, track } = await duo(t)
   const onTrack = await addRack(ann, track, REVERB)
   const onMain = await addRack(ann, 'master', REVERB)
+  const larger = await addRack(ann, track, REVERB)
+  await ann.do.addChain({ id: larger, chain: { name: 'B', devices: [REVERB] } })
   await settle()
   await clock.finish(ben.leave({ discard: true }))
   await ann.do.addChain({ id: onTrack, chain: { name: 'B', devices: [REVERB] } })
+  await ann.do.eraseChain({ id: larger, chain: '1' })
   await ann.do.addInner({ id: onMain, at: '0.1', device: REVERB })
   await settle()
   await clock.finish(ben.join())

@@ -1,5 +1,6 @@
 // Most devices of an adopted Set keep their contents: Live has them, and loading the session's would take
 // long. These are the ones that are given the session's all the same.
+import { NO_CHAIN } from '@vantoro/core'
 import {
   CONTENTS,
   fileHash,
@@ -29,7 +30,7 @@ export function reloadAdopted(
     // Outside the tracks no watchdog heals unknown contents later.
     const isUnhealed = doc.get(parent!)?.type !== 'track' && !heldPreset(records, node).isKnown
     const isPart = records.partialOf(id) !== null
-    if (!isUnhealed && !isPart && !isEmptyRack(live.props) && !lacksChain(live, props)) continue
+    if (!isUnhealed && !isPart && !isEmptyRack(live.props) && !hasOtherChains(live, props)) continue
     // The script may have been updated since, and load what it left out.
     const isDue = isPart && liveMaxRacksReady(bridge.welcome)
     // A load costs the device its automation, so what it still holds isn't loaded again.
@@ -38,11 +39,13 @@ export function reloadAdopted(
   }
 }
 
-/** No command adds a chain to a rack, only its contents bring one. */
-const lacksChain = (live: LiveNode, session: LiveNode['props']): boolean =>
-  Object.keys(session).some(
-    (key) => key.endsWith(':name') && session[key] !== null && isOfLackingChain(live.props, key),
-  )
+/** No command adds a chain to a rack or deletes one, only its contents do. */
+const hasOtherChains = (live: LiveNode, session: LiveNode['props']): boolean =>
+  Object.keys(session).some((key) => {
+    if (!key.endsWith(':name') || session[key] === null) return false
+    if (session[key] === NO_CHAIN) return typeof live.props[key] === 'string'
+    return isOfLackingChain(live.props, key)
+  })
 
 /**
  * What Live loads from a collaborator's copy of the Set comes without what its plug-ins hold. Where the session
