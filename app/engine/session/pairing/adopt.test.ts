@@ -13,6 +13,12 @@ const track = (id: string, name: string, kind = 'midi'): Row => [
   'song',
   { name, kind },
 ]
+const unnamed = (id: string, name: string): Row => [
+  id,
+  'track',
+  'song',
+  { name, nameOwn: '', kind: 'midi' },
+]
 const scene = (id: string): Row => [id, 'scene', 'song', {}]
 const clip = (id: string, parent: string, scene: string): Row => [
   id,
@@ -64,6 +70,13 @@ const CASES: [name: string, nodes: Row[], objects: Row[], pairs: object, confide
     [track('one', 'Bass'), track('two', 'Keys')],
     { one: 'bass', two: 'keys' },
     1,
+  ],
+  [
+    'the number in an automatic name says nothing',
+    [unnamed('keys', '1-Keys'), unnamed('bass', '2-Bass'), unnamed('lead', '3-Lead')],
+    [unnamed('one', '1-Bass'), unnamed('two', '2-Lead')],
+    { one: 'bass', two: 'lead' },
+    2 / 3,
   ],
   [
     'tracks of one name pair in order, never across kinds and never backwards',

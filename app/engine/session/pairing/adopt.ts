@@ -47,12 +47,16 @@ function noteKey({ pitch, start, duration }: Props): string {
     .join('|')
 }
 
+/** A track's automatic name begins with its number, which another takes when one before it is missing. */
+const nameOf = ({ props: { name, nameOwn } }: { props: Props }): Json | undefined =>
+  nameOwn === '' && typeof name === 'string' ? name.replace(/^\d+-/, '') : name
+
 /** Pairs by names that occur once in each list. */
 function matchByName(nodes: DocNode[], lives: LiveNode[], fits: Fits): Pair[] {
-  const nodesNamed = Map.groupBy(nodes, ({ props }) => props.name)
-  const livesNamed = Map.groupBy(lives, ({ props }) => props.name)
+  const nodesNamed = Map.groupBy(nodes, nameOf)
+  const livesNamed = Map.groupBy(lives, nameOf)
   return nodes.flatMap((node): Pair[] => {
-    const { name } = node.props
+    const name = nameOf(node)
     if (typeof name !== 'string' || name === '' || nodesNamed.get(name)!.length > 1) return []
     const [live, another] = livesNamed.get(name) ?? []
     return live && !another && fits(node, live) ? [[node, live]] : []
@@ -87,6 +91,12 @@ function matchNotes(notes: DocNode[], lives: LiveNode[]): Pair[] {
   })
 }
 
+/** What was known of Live before. */
+interface Former {
+  known: ReadonlyMap<string, string>
+  lacked: ReadonlySet<string>
+}
+
 class Adoption {
   /** Pairs made by likeness. */
   count = 0
@@ -97,12 +107,14 @@ class Adoption {
   private readonly claimedDoc = new Set([SONG_ID, MASTER_ID])
   /** Document ids by Live's, of objects that were paired before. */
   private readonly known: ReadonlyMap<string, string>
+  private readonly lacked: ReadonlySet<string>
 
-  constructor(doc: Doc, shadow: Shadow, ids: IdMap, known: ReadonlyMap<string, string>) {
+  constructor(doc: Doc, shadow: Shadow, ids: IdMap, { known, lacked }: Former) {
     this.doc = doc
     this.shadow = shadow
     this.ids = ids
     this.known = known
+    this.lacked = lacked
   }
 
   byId(): void {
@@ -191,8 +203,13 @@ class Adoption {
         ? this.shadow.children(liveParent, type)
         : (this.shadow.orders.get(order) ?? []).flatMap((id) => this.shadow.get(id) ?? [])
     const nodes = this.doc.children(parent, type)
-    for (const matcher of matchers) {
-      const freeNodes = nodes.filter(({ id }) => !this.claimedDoc.has(id))
+    // What Live had no room for comes last: it would take another's place.
+    const passes = [false, true].flatMap((lacked) => {
+      const some = nodes.filter(({ id }) => this.lacked.has(id) === lacked)
+      return matchers.map((matcher) => ({ some, matcher }))
+    })
+    for (const { some, matcher } of passes) {
+      const freeNodes = some.filter(({ id }) => !this.claimedDoc.has(id))
       const freeLives = lives.filter(({ id }) => !this.claimedLive.has(id))
       for (const [node, live] of matcher(freeNodes, freeLives, fits)) {
         this.claim(live.id, node.id)
@@ -261,12 +278,17 @@ function placed<Clip extends { props: Props }>(
 
 /**
  * Fills `ids` anew and gives the number of pairs made by likeness. With `keep`, the pairs that it
- * held before are tried first.
+ * held before are tried first. `lacked`: what Live lacked of the document before it was started again.
  */
-export function adopt(doc: Doc, shadow: Shadow, ids: IdMap, { keep = false } = {}): number {
+export function adopt(
+  doc: Doc,
+  shadow: Shadow,
+  ids: IdMap,
+  { keep = false, lacked = new Set<string>() } = {},
+): number {
   const known = new Map(keep ? ids.pairs() : [])
   ids.clear()
-  const adoption = new Adoption(doc, shadow, ids, known)
+  const adoption = new Adoption(doc, shadow, ids, { known, lacked })
   adoption.byId()
   adoption.byLikeness()
   adoption.setApart()

@@ -127,6 +127,7 @@ export class Pairing {
     const returns = editor && mayReturn
     if (returns && !starting) await untilConnected(this.ctx, questions)
     hooks.liveSeen()
+    const lacked = occasion.again ? this.lackedSongParts() : new Set<string>()
     const snapshot = await bridge.mirrorInto(shadow, checkWanted)
     const reads = firstReads(snapshot.nodes)
     hooks.focusRead(snapshot.focus ?? {})
@@ -148,7 +149,7 @@ export class Pairing {
       if (plan) await set.clearNamedPoint(() => questions.gone)
       const opened = occasion.again ? await setFileOf(bridge.welcome) : null
       checkWanted()
-      adopted = this.adopt()
+      adopted = this.adopt(lacked)
       if (opened) resumer.replaced(opened)
     }
     checkWanted()
@@ -330,9 +331,16 @@ export class Pairing {
     })
   }
 
-  private adopt(): number {
+  /** The tracks, returns and scenes that Live had no room for. */
+  private lackedSongParts(): Set<string> {
+    const { client, shadow, ids } = this.ctx
+    const parts = client.doc.children(SONG_ID)
+    return new Set(parts.map(({ id }) => id).filter((id) => !shadow.has(ids.toLive(id))))
+  }
+
+  private adopt(lacked: Set<string>): number {
     const { client, shadow, ids, unpaired } = this.ctx
-    const count = adopt(client.doc, shadow, ids)
+    const count = adopt(client.doc, shadow, ids, { lacked })
     for (const node of shadow.nodes.values()) {
       if (node.id === SONG_ID || node.id === MASTER_ID) continue
       if (!client.doc.has(docIdOfLive(ids, node))) unpaired.add(node.id)
