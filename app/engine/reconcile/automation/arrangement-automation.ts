@@ -60,6 +60,12 @@ interface Run {
   joinsLate?: boolean
 }
 
+/**
+ * What moves clips also moves the automation under them, which Live tells sooner. If the session refuses the
+ * clips, it must refuse that too, and so has to hear of them first.
+ */
+const READ_DELAY_MS = 100
+
 export const saveKeys = (platform: NodeJS.Platform): string =>
   platform === 'darwin' ? 'Cmd+S' : 'Ctrl+S'
 
@@ -84,7 +90,7 @@ export class ArrangementAutomation extends Emitter<AutomationEvents> {
   /** The running cycle; it never fails. */
   private busy: Promise<void> | null = null
   private again = false
-  private cancelWrite: Cancel | null = null
+  private cancelCycle: Cancel | null = null
   private stopListening: Cancel | null = null
   private pendingNotified = false
   /** While what a read brought is submitted. */
@@ -122,7 +128,7 @@ export class ArrangementAutomation extends Emitter<AutomationEvents> {
     this.stopListening = this.client.on('change', (change) => this.onDocChange(change))
     await this.asCycle(run, async () => {
       await io.start(() => {
-        if (this.run === run) this.refresh()
+        if (this.run === run) this.refreshIn(READ_DELAY_MS)
       })
       if (this.run === run && !held) await this.firstCycle(run, mode)
     })
@@ -131,9 +137,9 @@ export class ArrangementAutomation extends Emitter<AutomationEvents> {
   stop(): void {
     const { run } = this
     this.epoch++
-    this.cancelWrite?.()
+    this.cancelCycle?.()
     this.stopListening?.()
-    this.run = this.cancelWrite = this.stopListening = null
+    this.run = this.cancelCycle = this.stopListening = null
     this.again = false
     this.baseline.forgetWaits()
     this.docLanes.forget()
@@ -408,9 +414,12 @@ export class ArrangementAutomation extends Emitter<AutomationEvents> {
         (baseline.refusedCount > 0 && bringsDevice(this.client.doc, one)),
     )
     if (!isToWrite && !endsWait) return
-    const { computer, writeDelayMs = 30 } = this.options
-    this.cancelWrite ??= computer.clock.after(writeDelayMs, () => {
-      this.cancelWrite = null
+    this.refreshIn(this.options.writeDelayMs ?? 30)
+  }
+
+  private refreshIn(ms: number): void {
+    this.cancelCycle ??= this.options.computer.clock.after(ms, () => {
+      this.cancelCycle = null
       this.refresh()
     })
   }

@@ -122,6 +122,16 @@ test('one gesture is refused whole, unless it brings music that exists nowhere e
   }
 })
 
+test('automation that follows a refused gesture is refused with it', () => {
+  const { session, ann, ben } = start()
+  dropped(ann, [addClip('c001', 0), set('c001', { start: 8 })])
+  assert.equal(dropped(ben, [set('c001', { start: 4 })])?.length, 1)
+  session.clock.run(100)
+  assert.equal(dropped(ben, [splice(1)])?.[0]?.holder, 'Ann')
+  session.clock.run(200)
+  assert.equal(dropped(ben, [splice(1)]), undefined)
+})
+
 test('automation is drawn in different beats of one lane at once', () => {
   const { ann, ben } = start()
   dropped(ann, [splice(1)])

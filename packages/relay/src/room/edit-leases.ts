@@ -46,6 +46,8 @@ const POINTS = 'points'
  * crossed it on the way; whoever edits it later has seen it.
  */
 const CROSSING_MS = 350
+/** Automation that moves with clips is sent a moment after them, and so is the rest of what is too much for one batch. */
+const GESTURE_MS = 250
 
 const leaseKeyOf = (key: string): string => (PLACE_KEYS.has(key) ? PLACE : key)
 
@@ -96,6 +98,8 @@ const REFUSED = {
 export class EditLeases {
   private readonly leaseMs: number
   private readonly leases = new Map<string, Map<string, EditLease>>()
+  /** By client id: who has just kept them from a gesture. */
+  private readonly refusals = new Map<string, { name: string; until: number }>()
   private leasesSweptAt = 0
 
   constructor(leaseMs: number) {
@@ -114,12 +118,15 @@ export class EditLeases {
    */
   gestureHolder(peer: Editor, ops: readonly DocOp[], now: number, doc: Doc): string | null {
     if (this.leases.size === 0) return null
-    for (const op of ops) {
-      if (!changesPlace(op)) continue
-      const holder = this.holderOf(peer, op, op.op === 'splice' ? POINTS : PLACE, now)
-      if (holder !== null) return bringsNew(ops, doc) ? null : holder
-    }
-    return null
+    const placed = ops.filter(changesPlace)
+    const refusal = this.refusals.get(peer.clientId)
+    const isSameGesture = placed.length > 0 && refusal !== undefined && refusal.until > now
+    let name = isSameGesture ? refusal.name : null
+    for (const op of placed)
+      name ??= this.holderOf(peer, op, op.op === 'splice' ? POINTS : PLACE, now)
+    if (name === null || bringsNew(ops, doc)) return null
+    if (!isSameGesture) this.refusals.set(peer.clientId, { name, until: now + GESTURE_MS })
+    return name
   }
 
   /**
@@ -185,6 +192,7 @@ export class EditLeases {
   sweepLeases(now: number): void {
     this.leasesSweptAt = now
     this.dropLeases((lease) => lease.until <= now)
+    for (const [id, { until }] of this.refusals) if (until <= now) this.refusals.delete(id)
   }
 
   dropLeases(test: (lease: EditLease) => boolean): void {
