@@ -73,12 +73,13 @@ export class TrackSound {
     return voices
   }
 
-  /** Its timbre is undefined when it isn't installed. */
+  /** A rack sounds as the first device in it. The timbre of a plug-in that isn't installed is undefined. */
   private pluginOf({ props, inside }: LiveObject): { timbre: number | undefined } | undefined {
-    if (!isPluginClass(props.className) || props['p:0'] === 0) return undefined
-    const name = asText(props.insertName)
+    const own = { className: props.className, name: asText(props.insertName), sound: inside?.sound }
+    const { className, name, sound } = inside?.chains?.[0]?.devices[0] ?? own
+    if (!isPluginClass(className) || props['p:0'] === 0) return undefined
     const isHere = this.live.rig.plugins.includes(name)
-    return { timbre: isHere ? timbreOf(name, Buffer.from(inside?.sound ?? [])) : undefined }
+    return { timbre: isHere ? timbreOf(name, Buffer.from(sound ?? [])) : undefined }
   }
 
   private playedInstead(voices: readonly Voice[], players: readonly Player[]): Voice[] {

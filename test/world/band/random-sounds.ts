@@ -20,25 +20,29 @@ import { decideConflicts } from './random-band.ts'
 
 const NAMES = ['ann', 'ben', 'cat']
 const PLUGINS = ['Nova', 'Comb', 'Hall']
-const MIDI_EFFECT = { device: 'Echoes', max: { className: 'MxDeviceMidiEffect' } }
-const plugin = (device: string) => ({
-  device,
-  plugin: true,
-  ...(device === 'Nova' && { kind: 'instrument' as const }),
-})
+/** What is loaded, and the plug-in that it is, or that is in it. */
+type Loaded = Omit<Parameters<Musician['do']['load']>[0], 'track'> & { name?: string }
+
+const NOVA: Loaded = { device: 'Nova', plugin: true, kind: 'instrument', name: 'Nova' }
+const INNER_NOVA = { className: 'PluginDevice', name: 'Nova', kind: 'instrument' }
+const effect = (name: string): Loaded => ({ device: name, plugin: true, name })
 
 /**
  * Of the tracks. Live's own devices stand between plug-ins, so that some sounds can be made only from
  * recordings. The main track has one more Hall.
  */
-const CHAINS = [
-  [plugin('Nova'), plugin('Hall')],
-  [plugin('Nova'), { device: 'Reverb' }, plugin('Comb')],
-  [MIDI_EFFECT, plugin('Nova')],
-  [{ device: 'Operator' }, plugin('Comb'), { device: 'Reverb' }, plugin('Hall')],
+const CHAINS: Loaded[][] = [
+  [NOVA, effect('Hall')],
+  [NOVA, { device: 'Reverb' }, effect('Comb')],
+  [{ device: 'Echoes', max: { className: 'MxDeviceMidiEffect' } }, NOVA],
+  [{ device: 'Operator' }, effect('Comb'), { device: 'Reverb' }, effect('Hall')],
+  [
+    { device: 'Instrument Rack', chains: [{ name: 'A', devices: [INNER_NOVA] }], name: 'Nova' },
+    effect('Comb'),
+  ],
 ]
 
-/** Each track has every fourth stretch of the song to itself, so that the main track plays one note at a time. */
+/** Each track has every fifth stretch of the song to itself, so that the main track plays one note at a time. */
 const STRETCH_BEATS = 8
 const STRETCHES = 3 * CHAINS.length
 /** Of the two notes in a clip, so far apart that none rings into the other. */
@@ -64,7 +68,7 @@ class Song {
     const { musicians, settle } = this.group
     for (const chain of CHAINS) {
       const author = musicians.find(({ live }) =>
-        chain.every((one) => !('plugin' in one) || live.rig.plugins.includes(one.device)),
+        chain.every(({ name }) => !name || live.rig.plugins.includes(name)),
       )!
       const track = await author.do.addTracks({})
       for (const device of chain) await author.do.load({ track, ...device })
@@ -73,7 +77,7 @@ class Song {
       for (const turn of [0, 1]) await this.addClip(author, this.tracks.length - 1, turn)
     }
     const hasHall = musicians.find(({ live }) => live.rig.plugins.includes('Hall'))!
-    await hasHall.do.load({ track: 'master', ...plugin('Hall') })
+    await hasHall.do.load({ track: 'master', device: 'Hall', plugin: true })
   }
 
   /** One thing that somebody does to the song. */
@@ -86,9 +90,7 @@ class Song {
     const clips = tree.children(track, 'clip')
     const clip = clips.length > 0 ? random.pick(clips).id : '?'
     const notes = tree.children(clip, 'note')
-    const own = tree
-      .children(track, 'device')
-      .filter(({ props }) => live.rig.plugins.includes(textOf(props.insertName)))
+    const own = pluginsOn(musician, track).filter(({ name }) => live.rig.plugins.includes(name))
     const actions: Record<string, () => unknown> = {
       tune: () =>
         notes.length > 0 &&
@@ -100,7 +102,7 @@ class Song {
       mute: () => hand.set({ id: clip, props: { muted: random.chance(0.3) } }),
       undo: () => musician.session.undo[random.chance(0.6) ? 'undoStep' : 'redoStep'](),
       erase: () => clips.length > 2 && hand.erase({ id: clip }),
-      patch: () => own.length > 0 && this.pickPatch(musician, random.pick(own).id),
+      patch: () => own.length > 0 && this.pickPatch(musician, random.pick(own).at),
       play: () => this.play(musician, random.int(STRETCHES) * STRETCH_BEATS, random.int(20_000)),
       playAlong: () => this.playAlong(musician, track),
     }
@@ -124,31 +126,24 @@ class Song {
   wrongFor(musician: Musician): string[] {
     const { live, name } = musician
     const { plugins } = live.rig
-    const lacksHall = !plugins.includes('Hall')
     return this.tracks.flatMap((track, place) => {
       const id = musician.session.sync.ids.toLive(track)
-      const lacked = CHAINS[place]!.findIndex(
-        (one) => 'plugin' in one && !plugins.includes(one.device),
-      )
-      const clips = live.set.tree.children(id, 'clip')
+      const lacked = CHAINS[place]!.findIndex((one) => one.name && !plugins.includes(one.name))
+      const ends = [
+        ...(lacked < 0 ? [] : [{ on: id, tone: this.toneAfter(place, lacked) }]),
+        ...(plugins.includes('Hall') ? [] : [{ on: 'master', tone: this.toneOnMain(place) }]),
+      ]
+      const clips = live.set.tree.children(id, 'clip').filter(({ props }) => props.muted !== true)
       return clips.flatMap((clip) => {
-        if (clip.props.muted === true) return []
         const notes = live.set.tree.children(clip.id, 'note')
         const start = clip.props.start as number
-        const own = lacked >= 0 && heardAt(musician, id, start, notes)
-        const main = lacksHall && heardAt(musician, 'master', start, notes)
-        const tone = this.toneAfter(place, lacked)
-        const onMain = this.toneAfter(place, Infinity)
-        onMain.gain *= gainOf(this.timbreOn('master', 'Hall'))
-        return [
-          ...(own === false ? [] : [[`track ${place}`, own, levelsOf(notes, tone)] as const]),
-          ...(main === false ? [] : [['the main track', main, levelsOf(notes, onMain)] as const]),
-        ].flatMap(([where, heard, expected]) => {
-          const isRight = heard?.every(
-            (level, i) => Math.abs(level - expected[i]!) < NOTE_LEVEL / 50,
-          )
-          const what = `heard ${heard?.map(short).join() ?? 'nothing'}, not ${expected.map(short).join()}`
-          return isRight ? [] : `${name}, ${where}, beat ${start}: ${what}`
+        return ends.flatMap(({ on, tone }) => {
+          const [heard, expected] = [heardAt(musician, on, start, notes), levelsOf(notes, tone)]
+          const isSame = (level: number, i: number): boolean =>
+            Math.abs(level - expected[i]!) < NOTE_LEVEL / 50
+          if (heard?.every(isSame)) return []
+          const where = on === id ? `track ${place}` : 'the main track'
+          return `${name}, ${where}, beat ${start}: heard ${short(heard)}, not ${short(expected)}`
         })
       })
     })
@@ -157,23 +152,24 @@ class Song {
   /** Up to a device, as the Lives of those who have the plug-ins play it. */
   private toneAfter(place: number, last: number): Tone {
     const tone = { overtone: 0, gain: 1 }
-    for (const one of CHAINS[place]!.slice(0, last + 1)) {
-      if (!('plugin' in one)) continue
-      const timbre = this.timbreOn(this.tracks[place]!, one.device)
-      if (one.device === 'Nova') tone.overtone = overtoneOf(timbre)
+    for (const { name } of CHAINS[place]!.slice(0, last + 1)) {
+      if (!name) continue
+      const timbre = this.timbreOn(this.tracks[place]!, name)
+      if (name === 'Nova') tone.overtone = overtoneOf(timbre)
       else tone.gain *= gainOf(timbre)
     }
     return tone
   }
 
+  private toneOnMain(place: number): Tone {
+    const { overtone, gain } = this.toneAfter(place, Infinity)
+    return { overtone, gain: gain * gainOf(this.timbreOn('master', 'Hall')) }
+  }
+
   private timbreOn(track: string, name: string): number {
-    const { live, session } = this.group.musicians.find(({ live }) =>
-      live.rig.plugins.includes(name),
-    )!
-    const device = live.set.tree
-      .children(session.sync.ids.toLive(track), 'device')
-      .find(({ props }) => props.insertName === name)
-    return timbreOf(name, Buffer.from(device!.inside!.sound!))
+    const owner = this.group.musicians.find(({ live }) => live.rig.plugins.includes(name))!
+    const plugins = pluginsOn(owner, owner.session.sync.ids.toLive(track))
+    return timbreOf(name, Buffer.from(plugins.find((one) => one.name === name)!.sound))
   }
 
   private async addClip(musician: Musician, place: number, turn: number): Promise<void> {
@@ -197,12 +193,12 @@ class Song {
     return [track, isFree ? start : undefined] as const
   }
 
-  private async pickPatch({ do: hand }: Musician, id: string): Promise<void> {
+  private async pickPatch({ do: hand }: Musician, at: PluginOnTrack['at']): Promise<void> {
     const { random, clock } = this.group
-    await hand.openWindow({ id })
-    await hand.pickSound({ id, sound: `Patch ${random.int(5)}` })
+    await hand.openWindow(at)
+    await hand.pickSound({ ...at, sound: `Patch ${random.int(5)}` })
     await pause(clock, random.pick([0, 4000]))
-    await hand.openWindow({ id, open: false })
+    await hand.openWindow({ ...at, open: false })
   }
 
   /** They play into an armed track while its clips play. */
@@ -226,7 +222,23 @@ interface Tone {
   gain: number
 }
 
-const short = (level: number): string => level.toFixed(3)
+const short = (levels: readonly number[] | undefined): string =>
+  levels?.map((level) => level.toFixed(3)).join() ?? 'nothing'
+
+interface PluginOnTrack {
+  name: string
+  at: { id: string; inner?: string }
+  sound: Uint8Array
+}
+
+const pluginsOn = ({ live }: Musician, track: string): PluginOnTrack[] =>
+  live.set.tree.children(track, 'device').flatMap(({ id, props, inside }) => {
+    const [inner] = inside?.chains?.[0]?.devices ?? []
+    return [
+      { name: textOf(props.insertName), at: { id }, sound: inside?.sound ?? new Uint8Array() },
+      ...(inner ? [{ name: inner.name, at: { id, inner: '0.0' }, sound: inner.sound! }] : []),
+    ]
+  })
 
 /** How strong each note and its overtone are. */
 const levelsOf = (notes: readonly LiveObject[], { overtone, gain }: Tone): number[] =>
