@@ -227,3 +227,17 @@ for (const [what, length] of [
     assert.equal(scoreOn(ben, track)[0]?.state, 'current')
   })
 }
+
+test('while the render program cannot be started nothing is given up, however long that takes', async (t) => {
+  const { ann, ben, track, clock, play } = await longClip(t, { ann: quiet('Nova', 'Hall') }, 4)
+  const { render } = ann.computer
+  render.blocked = true
+  const synth = await synthTrack(ann)
+  await play(ben, 4000)
+  await clock.runAsync('40 min')
+  const states = (): unknown[] => [track, synth.track].map((id) => scoreOn(ben, id)[0]?.state)
+  assert.deepEqual([states(), told(ann, 'after 6 tries')], [['stale', 'stale'], []])
+  render.blocked = false
+  await clock.runAsync('2 min')
+  assert.deepEqual(states(), ['current', 'current'])
+})

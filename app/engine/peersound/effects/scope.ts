@@ -141,8 +141,12 @@ export class EffectScope {
     return n >= MAX_TRIES && !this.loop.reached(until) && hasBackup(this.ctx, deviceId)
   }
 
-  /** Returns how often it has failed; the n-th failure waits n times `waitMs`. */
+  /**
+   * Returns how often it has failed; the n-th failure waits n times `waitMs`. Without the render program
+   * it is no failure of the plug-in's.
+   */
   countFailure(key: string, waitMs = this.retryMs): number {
+    if (this.deps.tool() === undefined) return 0
     const n = (this.failures.get(key)?.n ?? 0) + 1
     this.failures.set(key, { n, until: this.ctx.clock.monotonic() + waitMs * n })
     return n

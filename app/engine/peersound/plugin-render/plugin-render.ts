@@ -25,6 +25,7 @@ import { ModuleFinder } from './module-finder.ts'
 import { TIMINGS } from './options.ts'
 import type { PluginRenderOptions, RenderSwitches } from './options.ts'
 import { PluginsHere } from './plugins-here.ts'
+import { RenderTool } from './render-tool.ts'
 import { Roles } from './roles.ts'
 import { deviceIds } from './scope.ts'
 import type { Neighbours, OkChain, RenderScope } from './scope.ts'
@@ -69,12 +70,14 @@ export class PluginRender {
         log.warn("looking after the plug-ins' renders failed", { error: messageOf(error) }),
     })
     this.lost = new LostFiles(deps.samples)
+    const renderer = new RenderTool(computer, tool)
     const scope = (this.scope = {
       ...deps,
       ctx,
       dir: join(deps.dir, 'render'),
       timings,
-      tool,
+      tool: renderer.path,
+      renderer,
       switches: this.switches,
       neighbours: this.neighbours,
       loop: this.loop,
@@ -130,7 +133,7 @@ export class PluginRender {
   async stop(): Promise<void> {
     this.loop.stop()
     this.list.stop()
-    await Promise.all([this.maker.stop(), this.catalog.stop()])
+    await Promise.all([this.maker.stop(), this.scope.renderer.stop(), this.catalog.stop()])
   }
 
   /** Live was paired with the document. */

@@ -10,6 +10,7 @@ import type { ContentChecker, LimitedAudio, NotesWritten, RenderSandbox } from '
 import type { PassLoop } from '../passes/pass-loop.ts'
 import type { RenderSwitches, Timings } from './options.ts'
 import type { PluginsHere } from './plugins-here.ts'
+import type { RenderTool } from './render-tool.ts'
 
 export type OkChain = Extract<RenderChain, { kind: 'ok' }>
 
@@ -36,7 +37,8 @@ export interface RenderScope {
   readonly lost: LostFiles
   readonly notices: OnceNotices
   readonly here: PluginsHere
-  /** The render program's path. */
+  readonly renderer: RenderTool
+  /** Its path. */
   readonly tool: () => string | undefined
 }
 

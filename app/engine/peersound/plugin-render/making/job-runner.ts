@@ -47,7 +47,12 @@ export class JobRunner {
       classId,
       name: used[i]?.name || 'a plug-in',
     }))
-    return sandbox.sandbox.policy(named, lines)
+    try {
+      return await sandbox.sandbox.policy(named, lines)
+    } catch (error) {
+      await this.scope.renderer.check()
+      throw error
+    }
   }
 
   async runCold(jobPath: string, timeoutMs: number, policy?: SandboxPolicy): Promise<RenderResult> {
@@ -56,7 +61,10 @@ export class JobRunner {
     // A warm render that the stop cut short falls back to this.
     if (this.stopped) return { clips: new Map(), done: false, timedOut: false }
     const run = this.options.run ?? this.program.runRender.bind(this.program)
-    return run(exe, jobPath, timeoutMs, { sandbox: policy?.file })
+    const result = await run(exe, jobPath, timeoutMs, { sandbox: policy?.file })
+    if (!result.done && !result.timedOut && result.code === undefined)
+      await this.scope.renderer.check()
+    return result
   }
 
   readonly runJob: EffectDeps['runJob'] = async (used, plugins, jobPath, timeoutMs) => {

@@ -134,9 +134,10 @@ export class StepQueue {
   }
 
   private failed(unit: string, why: string, key: string | undefined): void {
-    const { ctx, timings, notices } = this.scope
+    const { ctx, timings, notices, tool } = this.scope
     const { trackId, deviceId } = unitParts(unit)
-    const n = (this.failures.get(unit)?.n ?? 0) + 1
+    // Without the render program it is no failure of the plug-in's.
+    const n = (this.failures.get(unit)?.n ?? 0) + (tool() === undefined ? 0 : 1)
     this.backOff(unit, n, Math.min(LONGEST_BACKOFF_MS, timings.retryMs * 2 ** (n - 1)))
     ctx.log.warn('a plug-in could not be rendered', { track: trackId, error: why, tries: n })
     const node = ctx.client.doc.has(deviceId) ? deviceId : trackId
