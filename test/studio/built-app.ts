@@ -61,9 +61,10 @@ export class BuiltApp {
   constructor(built: string, homeDir: string, env: Environment = {}) {
     this.dataDir = homeFolder(homeDir)
     mkdirSync(this.dataDir, { recursive: true })
+    const own = environmentIn(homeDir)
     this.process = fork(DESKTOP_PROGRAM, [built], {
       execArgv: [],
-      env: { ...environmentIn(homeDir), ...env },
+      env: { ...own, ...env, NODE_OPTIONS: `${own.NODE_OPTIONS ?? ''} ${env.NODE_OPTIONS ?? ''}` },
       silent: true,
     })
     this.ended = once(this.process, 'exit')

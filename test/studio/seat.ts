@@ -41,6 +41,7 @@ export class Seat {
   private clipsDrawn = 0
   /** What is done in a new Live before the running app has paired it is written over. */
   private liveIsNew = false
+  private hasDrive = true
   private inSessionAt = performance.now()
 
   static async start(name: string, live: LiveOptions, studio: Studio): Promise<Seat> {
@@ -91,7 +92,11 @@ export class Seat {
 
   async setUp(): Promise<void> {
     await until(`${this.name}'s app sees Live`, () => this.app.state?.live.status === 'connected')
-    await this.app.call('storage.move', { folder: this.drive, anyway: true })
+    await this.app.call('storage.move', { folder: this.drive, anyway: true }).catch((error) => {
+      // Wine makes no links to folders: there the app's files stay at home, and no drive is unplugged.
+      if (!messageOf(error).includes('ENOTSUP')) throw error
+      this.hasDrive = false
+    })
     const project = join(this.homeDir, 'Music', 'Song Project')
     mkdirSync(project, { recursive: true })
     await this.live.ask('save', join(project, 'Song.als'))
@@ -161,6 +166,7 @@ export class Seat {
   }
 
   async unplugDrive(away: () => Promise<void>): Promise<void> {
+    if (!this.hasDrive) return
     renameSync(this.drive, `${this.drive} away`)
     await away()
     renameSync(`${this.drive} away`, this.drive)

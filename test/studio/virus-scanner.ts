@@ -6,8 +6,8 @@ import type { SeededRandom } from '@vantoro/core/testing'
 
 /** What `CreateFile` calls a share mode of 0, in Node's flags. */
 const EXCLUSIVE = 0x10000000
-/** Live, and not the app, gets over what is held while it saves; SQLite and the logs share no file anyway. */
-const LEFT_ALONE = /\.als\.tmp$|\.log$|sqlite|\\Live\\/i
+/** Live's own files, the system's key store, and what is always open. */
+const LEFT_ALONE = /\.als\.tmp$|\\Live\\|\.key-store$|\.log$|sqlite/i
 
 export class VirusScanner {
   held = 0

@@ -118,6 +118,7 @@ export {
   readRegistry,
   readStateFile,
   readText,
+  readWhenFree,
   readWhileHeld,
   removeShareCopy,
   removeWhenFree,

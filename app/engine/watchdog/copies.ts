@@ -1,10 +1,10 @@
 // Copies of devices and clips: reading Live's and the peers', and sharing this Live's.
-import { mkdir, readFile, writeFile } from 'node:fs/promises'
+import { mkdir, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { Clock, DocNode, Props } from '@vantoro/core'
 import { takeFile } from '../capture/index.ts'
 import { deviceName } from '../context/index.ts'
-import { readWhileHeld } from '../live/index.ts'
+import { readWhenFree } from '../live/index.ts'
 import type { LiveNode } from '../live/index.ts'
 import { presetXml, withoutNetworkPaths } from '../sets/index.ts'
 import { normalizeInSlices } from './normalize/index.ts'
@@ -24,7 +24,7 @@ export interface SharedCopy {
 
 /** A collaborator's. */
 export const readCopy = async (path: string, timed?: { clock: Clock }): Promise<string> =>
-  withoutNetworkPaths(presetXml(await readWhileHeld(() => readFile(path), timed)))
+  withoutNetworkPaths(presetXml(await readWhenFree(path, timed)))
 
 /** Deletes the file that Live wrote. */
 export const takeCopy = async (path: string, { ctx }: WatchScope): Promise<string> =>

@@ -1,10 +1,10 @@
 // File lookups and removals that ignore errors.
 import { readdirSync, rmSync, statSync } from 'node:fs'
 import type { Stats } from 'node:fs'
-import { readFile, rm } from 'node:fs/promises'
+import { rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { DAY_MS } from '@vantoro/core'
-import { readWhileHeld, untilReadable } from '../../live/index.ts'
+import { readWhenFree, untilReadable } from '../../live/index.ts'
 import type { ManagerContext } from './manager-parts.ts'
 
 function statsOf(path: string): Stats | undefined {
@@ -75,4 +75,4 @@ export async function consuming<T>(path: string, timed: Timed, use: () => Promis
 
 /** A virus scanner may also take hold of the file once it was found readable. */
 export const takeFile = (path: string, timed: Timed): Promise<Buffer> =>
-  consuming(path, timed, () => readWhileHeld(() => readFile(path), timed))
+  consuming(path, timed, () => readWhenFree(path, timed))

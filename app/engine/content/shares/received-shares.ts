@@ -1,9 +1,8 @@
 // The receiving half: copies the folders of the document's shares into this computer's store, makes
 // their drive letter, and has the devices checked again. All that a share says comes from another peer.
 import { hash } from 'node:crypto'
-import { readFile } from 'node:fs/promises'
 import { messageOf } from '@vantoro/core'
-import { fileExists } from '../../live/index.ts'
+import { fileExists, readWhenFree } from '../../live/index.ts'
 import { totalSize } from '../../storage/index.ts'
 import type { CopyProgress, LibraryShare } from '../checks/index.ts'
 import {
@@ -210,7 +209,10 @@ export class ReceivedShares {
     const { index, limits } = this.scope
     // It is read into memory whole.
     if (lib.list.size === 0 || lib.list.size > limits.fileBytes) throw new Error(NOT_A_LIST)
-    const list = parseShareList(await readFile(await files.fetch(lib.list), 'utf8'), limits)
+    const list = parseShareList(
+      String(await readWhenFree(await files.fetch(lib.list), this.scope.ctx)),
+      limits,
+    )
     if (typeof list === 'string') throw new Error(list)
     // The sizes that the share declares are only its sender's word.
     this.listedBytes.set(lib.list.sha256, totalSize(list.files))

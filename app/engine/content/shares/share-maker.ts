@@ -7,7 +7,7 @@ import type { DocNode, FileRef } from '@vantoro/core'
 import { announce } from '../../capture/index.ts'
 import { fileHash, soundStanding, textProp } from '../../context/index.ts'
 import type { ShareAbout } from '../../context/index.ts'
-import { replaceFile, writeJsonAtomic } from '../../live/index.ts'
+import { readWhenFree, replaceFile, writeJsonAtomic } from '../../live/index.ts'
 import { lastPartOf } from '../../render/index.ts'
 import type { ContentLibrary, ContentResult, LibraryEntry } from '../../render/index.ts'
 import { totalSize } from '../../storage/index.ts'
@@ -81,7 +81,7 @@ export class ShareMaker {
     const { ctx, samples, plugins, content, index } = this.scope
     const { id, own, files, unproven } = this.job
     const oldFile = samples.cachedPath(own.state) ?? (await files.fetch(own.state))
-    const state = await searchableState(await readFile(oldFile))
+    const state = await searchableState(await readWhenFree(oldFile, ctx))
     const groups = await this.groupByBase(state)
     const letter = await this.letter()
     index.noteLetter(letter)
@@ -138,7 +138,7 @@ export class ShareMaker {
     const { ctx, samples, drive, index, limits, dir: folder } = this.scope
     const { id, own, files } = this.job
     const stateFile = samples.cachedPath(own.state) ?? (await files.fetch(own.state))
-    const state = await searchableState(await readFile(stateFile))
+    const state = await searchableState(await readWhenFree(stateFile, ctx))
     const letter = await letterIn(state, index.letters(), segmentsOf([...dirs][0]!))
     const why = letter ? await drive.ensure(letter) : "the patch doesn't name it"
     if (!letter || why) throw new NotShared(`its drive letter can't be made here (${why})`)

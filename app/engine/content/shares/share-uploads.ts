@@ -1,7 +1,7 @@
 // A share enters the document when its files are hashed, and their upload may outlast the app or the
 // network. The document names only the lists, so nobody else would send the rest.
-import { readFile } from 'node:fs/promises'
 import { messageOf } from '@vantoro/core'
+import { readWhenFree } from '../../live/index.ts'
 import { RETRY_MS } from './options.ts'
 import type { ShareFiles, ShareScope } from './options.ts'
 import { listFile, parseShareList, storePath } from './share-store.ts'
@@ -35,7 +35,10 @@ export class ShareUploads {
     const { dir, store, limits, loop } = this.scope
     const lacksList = (await files.missing([list.sha256])).length > 0
     if (lacksList && !(await files.provide(list, listFile(dir, face)))) return
-    const listed = parseShareList(await readFile(await files.fetch(list), 'utf8'), limits)
+    const listed = parseShareList(
+      String(await readWhenFree(await files.fetch(list), this.scope.ctx)),
+      limits,
+    )
     if (typeof listed === 'string') return
     const lacking = new Set(await files.missing(listed.files.map(({ sha256 }) => sha256)))
     for (const { rel, ...file } of listed.files) {

@@ -1,12 +1,12 @@
 // A state's file as the render program needs it, and the signature by which states are compared.
 import { subtle } from 'node:crypto'
 import { existsSync } from 'node:fs'
-import { readFile, readdir, rm, stat, utimes } from 'node:fs/promises'
+import { readdir, rm, stat, utimes } from 'node:fs/promises'
 import { join } from 'node:path'
 import { crc32 } from 'node:zlib'
 import { SHA256_RE } from '@vantoro/core'
 import { pluginIdOfValue, stateValue } from '../../context/index.ts'
-import { replaceFile } from '../../live/index.ts'
+import { readWhenFree, replaceFile } from '../../live/index.ts'
 import type { Computer } from '../../live/index.ts'
 import { componentOf } from '../../return/index.ts'
 
@@ -32,7 +32,7 @@ export async function keepState(
     await touch()
     return kept
   }
-  const bytes = await readFile(path).catch(() => null)
+  const bytes = await readWhenFree(path, { clock }).catch(() => null)
   if (!bytes || Buffer.from(await subtle.digest('SHA-256', bytes)).toString('hex') !== sha256) {
     return null
   }
@@ -61,7 +61,7 @@ async function prune(folder: string, newest: string): Promise<void> {
 export async function asContainerFile(path: string, format: string, dir: string): Promise<string> {
   if (format !== 'vst3') return path
   // The render program reports a file that can't be read.
-  const bytes = await readFile(path).catch(() => null)
+  const bytes = await readWhenFree(path).catch(() => null)
   if (!bytes || (bytes.length >= HEADER_BYTES && bytes.toString('latin1', 0, 4) === MAGIC)) {
     return path
   }

@@ -1,7 +1,7 @@
 // Files that another program holds for a moment, as virus scanners, indexers and backups do on Windows
 // with each new one: what fails meanwhile is tried again.
 import { randomUUID } from 'node:crypto'
-import { open, rename, rm, writeFile } from 'node:fs/promises'
+import { open, readFile, rename, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { errorCode, pause, systemClock } from '@vantoro/core'
 import type { Clock } from '@vantoro/core'
@@ -51,6 +51,10 @@ export const renameWithRetry = (
 /** Retries for a moment while a file that is there can't be read. */
 export const readWhileHeld = <T>(read: () => Promise<T>, timed: Timed = {}): Promise<T> =>
   whileHeld(read, (error) => errorCode(error) !== 'ENOENT', timed)
+
+/** The bytes of a file that may be new, as a download or an export of Live's is. */
+export const readWhenFree = (path: string, timed?: Timed): Promise<Buffer> =>
+  readWhileHeld(() => readFile(path), timed)
 
 /** Waits for a moment while something holds the file. */
 export const untilReadable = (path: string, timed?: Timed): Promise<void> =>

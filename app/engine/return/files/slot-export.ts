@@ -1,11 +1,11 @@
 // One try at reading a file slot from Live: its manager exports and shares the content, and the result is
 // measured against the values that Live is believed to hold.
-import { readFile } from 'node:fs/promises'
 import { isFileRef } from '@vantoro/core'
 import type { FileRef, Json, Props } from '@vantoro/core'
 import { takeFile } from '../../capture/index.ts'
 import { EMPTY_BLOB_SIG, EMPTY_LOOP_SIG, fileHash } from '../../context/index.ts'
 import type { Wanted } from '../../context/index.ts'
+import { readWhenFree } from '../../live/index.ts'
 import type { LiveNode } from '../../live/index.ts'
 import { presetXml } from '../../sets/index.ts'
 import { NOT_KNOWN, hashOf, knobKeysIn, valuesFor } from '../merge-base.ts'
@@ -187,7 +187,8 @@ export class SlotExport {
    */
   private async sameInside(agreed: Json | undefined, exported: string): Promise<boolean> {
     const path = isFileRef(agreed) ? await this.localCopy(agreed) : null
-    const before = path && (await this.modules.presetOnly(presetXml(await readFile(path))))
+    const before =
+      path && (await this.modules.presetOnly(presetXml(await readWhenFree(path, this.ctx))))
     return before !== null && before === (await this.modules.presetOnly(exported))
   }
 
@@ -225,7 +226,7 @@ export class SlotExport {
     const agreed = against[file.keys[0]]
     const path = isFileRef(agreed) ? await this.localCopy(agreed) : null
     if (path === null) return false
-    const basis = componentOf(await readFile(path))
+    const basis = componentOf(await readWhenFree(path, this.ctx))
     const exported = async (): Promise<Buffer> =>
       componentOf(
         await takeFile(

@@ -2,14 +2,14 @@
 // content and tracks by their document id, with those files and a manifest of it all; the asker fills
 // in its own paths and its own Live's ids. A large Set's text takes some 20 ms in each step: a turn for each.
 import { existsSync } from 'node:fs'
-import { readFile, rm } from 'node:fs/promises'
+import { rm } from 'node:fs/promises'
 import { basename, join } from 'node:path'
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import { promisify } from 'node:util'
 import { gzip } from 'node:zlib'
 import { Pauses, errorCode, isFileRef, isPlainObject, parseJson } from '@vantoro/core'
 import type { FileRef } from '@vantoro/core'
-import { DevicePresetError, replaceFile, unzipAls } from '../../live/index.ts'
+import { DevicePresetError, readWhenFree, replaceFile, unzipAls } from '../../live/index.ts'
 import { alsBuildOf, checkLoad, editionKind } from '../../setup/index.ts'
 import { wroteWhole } from '../../storage/index.ts'
 import {
@@ -116,15 +116,14 @@ export class SetCopies {
     const { bridge, ids } = this.ctx
     // A download is cut off at its size, unless that is 0.
     const isReadable = ref.size > 0 && ref.size <= MOST_MANIFEST_BYTES
-    const manifest =
-      isReadable && parseManifest(await readFile(await this.files.fetch(ref, null), 'utf8'))
+    const manifest = isReadable && parseManifest(String(await this.read(ref)))
     if (!manifest) throw new ResyncError('bad', `${from}'s copy of their Set couldn't be read.`)
     const ownKind = this.ownKind()
     if (manifest.kind && ownKind && manifest.kind !== ownKind) {
       const message = `${from}'s Live is of another edition (a resync is between Lives of one kind).`
       throw new ResyncError('kind', message)
     }
-    const template = await unzipAls(await readFile(await this.files.fetch(manifest.set, null)))
+    const template = await unzipAls(await this.read(manifest.set))
     const build = alsBuildOf(template.slice(0, HEADER_LENGTH))
     const loads = checkLoad(build, { version: bridge.welcome?.live.version }, from)
     if (!loads.ok) throw new ResyncError('build', loads.reason)
@@ -150,13 +149,18 @@ export class SetCopies {
     }
   }
 
+  private async read(ref: FileRef): Promise<Buffer> {
+    return readWhenFree(await this.files.fetch(ref, null), this.ctx.computer)
+  }
+
   private ownKind(): string | undefined {
     return editionKind(this.ctx.bridge.welcome?.edition) ?? undefined
   }
 
   /** The text of the Set as this Live has it now; waits for a Live that is busy. */
   private async saveCopy(): Promise<string> {
-    const read = () => this.withOwn(async (path) => unzipAls(await readFile(path)))
+    const read = () =>
+      this.withOwn(async (path) => unzipAls(await readWhenFree(path, this.ctx.computer)))
     for (const wait of COPY_WAITS_MS) {
       try {
         return await read()

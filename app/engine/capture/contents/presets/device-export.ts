@@ -1,11 +1,10 @@
 // Has Live save a device as a preset. When Live faults on a rack whose plug-ins are missing here, the
 // preset is written from the session's own, and after two faults Live isn't asked again.
-import { readFile } from 'node:fs/promises'
 import { Pauses, isFileRef, messageOf, nestedSoundKey, parseNestedSoundKey } from '@vantoro/core'
 import type { FileRef, Props } from '@vantoro/core'
 import { deviceName, heldPreset, innerPlugins, textProp } from '../../../context/index.ts'
 import type { PresetRecords, Wanted } from '../../../context/index.ts'
-import { BridgeError, DevicePresetError, gunzipText } from '../../../live/index.ts'
+import { BridgeError, DevicePresetError, gunzipText, readWhenFree } from '../../../live/index.ts'
 import type { LiveNode } from '../../../live/index.ts'
 import { extensionOf, presetXml, withoutNetworkPaths } from '../../../sets/index.ts'
 import { listed } from '../../../setup/index.ts'
@@ -122,7 +121,7 @@ export class DeviceExport {
     const { samples, files } = this.parts
     try {
       const path = samples.cachedPath(preset) ?? (await files.fetch(preset, null))
-      return withoutNetworkPaths(presetXml(await readFile(path)))
+      return withoutNetworkPaths(presetXml(await readWhenFree(path, this.parts.ctx)))
     } catch {
       return null
     }
