@@ -402,6 +402,15 @@ test('a yes whose copy of the Set fails is asked for again, and a Live that goes
   deepEqual(asks[1], { ...asks[0], again: true })
 })
 
+test('a Set that is to be replaced is kept as a copy also by a Live that is busy at first', async (t) => {
+  const { ben, clock } = await band(t)
+  await ben.do.save({ path: setFileOf(ben) })
+  await clock.finish(ben.leave({ discard: true }))
+  await ben.do.refuse({ kind: 'device alssave', code: 'busy', times: 2 })
+  await clock.finish(ben.join())
+  equal(ben.keptCopies.length, 1)
+})
+
 const LAST_MOMENT = {
   'is saved with the Set': { saves: true, heard: 'bens' },
   'is saved with the Set, and meets a later one of a collaborator': {

@@ -44,7 +44,7 @@ export class Musician {
   /** The Sets that the session's version replaced, as the copies that they were told of. */
   readonly keptCopies: string[] = []
   /** Their answer when the session's version is to replace their Set. */
-  agreesToReplace = true
+  agreesToReplace: boolean | 'with a copy' = true
   readonly drive: Drive | undefined
 
   private readonly room: SimSession
@@ -109,7 +109,7 @@ export class Musician {
       setName: { enabled: false },
       confirmReplace: async (ask) => {
         this.asked.push(ask)
-        return this.agreesToReplace
+        return this.agreesToReplace === 'with a copy' ? ask.copy !== null : this.agreesToReplace
       },
       replacing: ({ copy }) =>
         copy && this.keptCopies.push(gunzipSync(readFileSync(copy)).toString()),

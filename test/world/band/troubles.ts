@@ -31,7 +31,7 @@ export function troublesOf(seed: number): Trouble[] {
 
 /** A sample that takes a slow line up to a minute. */
 export const bigSample: Action = ({ musician: { computer }, hand, any, random, beat }) => {
-  const sound = Buffer.alloc(random.int(2 * MB), random.int(255))
+  const sound = Buffer.concat([Buffer.from(`sound ${random()}`), Buffer.alloc(random.int(2 * MB))])
   const path = computer.writeFile(`Samples/${computer.newId()}.wav`, sound)
   const track = any('track', ({ kind }) => kind === 'audio')
   return hand.addClips({ track, props: { view: 'arrangement', start: beat, length: 4 }, path })
@@ -74,6 +74,7 @@ export class Troubles {
   /** Goes on until `end`; resolves when all is well again. */
   async begin(seed: number): Promise<void> {
     if (this.kinds.has('held') || this.kinds.has('full')) this.interceptFiles()
+    for (const musician of this.group.musicians) musician.agreesToReplace = 'with a copy'
     const spells = [...this.kinds].flatMap((kind) => this.spells[kind] ?? [])
     await Promise.all(
       this.group.musicians.flatMap((musician, place) => {
@@ -153,7 +154,9 @@ export class Troubles {
         return realPromises[call]!(...args)
       }
       system[`${call}Sync`] = (...args) => {
-        if (FOR_THE_APP.test(String(args[0]))) check(args[0], args[1])
+        // Live replaces its own files all the same.
+        const isLives = call === 'rename' && String(args[0]).includes('/Live/')
+        if (!isLives && FOR_THE_APP.test(String(args[0]))) check(args[0], args[1])
         return real[`${call}Sync`]!(...args)
       }
     }

@@ -1,7 +1,7 @@
 // Asks the person before their Set is overwritten, and keeps a copy of it first. Every question ends
 // by itself when Live goes or the run stops.
 import { rm } from 'node:fs/promises'
-import { messageOf, pause } from '@vantoro/core'
+import { Pauses, messageOf } from '@vantoro/core'
 import type { SyncContext } from '../../context/index.ts'
 import type { SetComparison } from '../set-comparison/index.ts'
 import { RETURN_GIVEN_UP } from '../../return/index.ts'
@@ -48,15 +48,18 @@ export class Questions {
   private readonly ctx: Context
   private readonly options: QuestionsOptions
   private readonly stopping = new AbortController()
+  private readonly pauses: Pauses
   private saidCompareHere = false
 
   constructor(ctx: Context, options: QuestionsOptions) {
     this.ctx = ctx
     this.options = options
+    this.pauses = new Pauses(ctx.clock)
   }
 
   stop(): void {
     this.stopping.abort()
+    this.pauses.end()
   }
 
   /** Live went or the run stopped: whatever waits for either gives up. */
@@ -104,7 +107,7 @@ export class Questions {
    * False when no copy could be kept: then the person is to be asked.
    */
   async keepReplaced(store: SessionStore, detail: string): Promise<boolean> {
-    const { bridge, shadow, clock } = this.ctx
+    const { bridge, shadow } = this.ctx
     for (let tries = 1; ; tries++) {
       const { file, ...look } = await this.lookAtSet(store, { compare: false })
       let { copy } = look
@@ -114,7 +117,7 @@ export class Questions {
       if (copy !== null) this.options.replacing?.(this.askFor('unknown', detail, copy))
       if (copy !== null || (isFileAll && !file)) break
       if (tries === KEEP_TRIES) return false
-      await pause(clock, KEEP_RETRY_MS)
+      await this.pauses.wait(KEEP_RETRY_MS)
     }
     await bridge.mirrorInto(shadow)
     return true
@@ -230,9 +233,16 @@ export class Questions {
     }
   }
 
+  /** Whatever keeps Live from writing one for a moment must not cost the person their work. */
   private async keepCopy(): Promise<string | null> {
     const { store } = this.options
-    return store ? (await this.lookAtSet(store)).copy : null
+    for (let tries = 1; store; tries++) {
+      const { copy } = await this.lookAtSet(store)
+      const isLast = copy !== null || tries === KEEP_TRIES || !(await this.writesCopies())
+      if (isLast || this.gone) return copy
+      await this.pauses.wait(KEEP_RETRY_MS)
+    }
+    return null
   }
 
   /** Also true while the script's helper starts. Without a helper, the Set's file is all there is. */
