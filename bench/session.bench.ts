@@ -119,7 +119,7 @@ async function largeSet(add: AddPeer): Promise<void> {
   await sleep(Math.max(0, startedAt + IDLE_FROM_MS - performance.now()))
   const { percent, medianPercent } = await ann.engine.idle()
   report('50,000 notes: idle', percent, '% of a core', {
-    atMost: 1,
+    atMost: 0.5,
     beside: `in the median 2 s: ${amount(medianPercent, '%')}`,
   })
 }

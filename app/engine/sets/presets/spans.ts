@@ -10,6 +10,20 @@ export interface SpanEdit extends Span {
   text: string
 }
 
+/** Like `replace`, which copies a large Set also when every match stays as it is. */
+export const replaceEach = (
+  xml: string,
+  pattern: RegExp,
+  replace: (match: RegExpExecArray) => string,
+): string =>
+  replaceSpans(
+    xml,
+    Array.from(xml.matchAll(pattern), (match) => {
+      const { index: start } = match
+      return { start, end: start + match[0].length, text: replace(match) }
+    }),
+  )
+
 /** The text, or its part `within`, with the edits made. They must be in order and not overlap. */
 export function replaceSpans(
   xml: string,
@@ -19,6 +33,8 @@ export function replaceSpans(
   let result = ''
   let copied = within.start
   for (const { start, end, text } of edits) {
+    // With no real edit, nothing is copied.
+    if (text.length === end - start && xml.startsWith(text, start)) continue
     result += xml.slice(copied, start) + text
     copied = end
   }

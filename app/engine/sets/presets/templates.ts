@@ -17,7 +17,7 @@ import {
   setFields,
   unescapeXmlValue,
 } from './file-refs.ts'
-import { replaceSpans } from './spans.ts'
+import { replaceEach, replaceSpans } from './spans.ts'
 import type { FileRefBlock, TemplatePlan } from './types.ts'
 
 /** Also in forms that Live never writes, and without looking beyond the next tag. */
@@ -52,15 +52,15 @@ export function fillTemplate(
 ): string {
   const safe = withoutNetworkPaths(template)
   const xml = packFiles ? fillPackSamples(safe, paths, packFiles) : safe
-  return xml.replace(PLACEHOLDER_RE, (placeholder, sha: string) => {
-    const path = paths.get(sha)
+  return replaceEach(xml, PLACEHOLDER_RE, ([placeholder, sha]) => {
+    const path = paths.get(sha!)
     return path === undefined ? placeholder : escapeXml(forwardSlashes(path))
   })
 }
 
 /** As soon as Live looks for a file there, Windows logs in to the server, which a collaborator chose. */
 export const withoutNetworkPaths = (template: string): string =>
-  template.replace(PATH_ELEMENTS, (element) => {
+  replaceEach(template, PATH_ELEMENTS, ([element]) => {
     const path = NETWORK_PATH.exec(unescapeXmlValue(element))?.[1]
     return path === undefined ? element : `<Path Value="${escapeXml(lastSegment(path))}" />`
   })

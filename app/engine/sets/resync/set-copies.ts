@@ -5,11 +5,9 @@ import { existsSync } from 'node:fs'
 import { rm } from 'node:fs/promises'
 import { basename, join } from 'node:path'
 import { setImmediate as nextTurn } from 'node:timers/promises'
-import { promisify } from 'node:util'
-import { gzip } from 'node:zlib'
 import { Pauses, errorCode, isFileRef, isPlainObject, parseJson } from '@vantoro/core'
 import type { FileRef } from '@vantoro/core'
-import { DevicePresetError, readWhenFree, replaceFile, unzipAls } from '../../live/index.ts'
+import { DevicePresetError, readWhenFree, replaceFile, unzipAls, zipAls } from '../../live/index.ts'
 import { alsBuildOf, checkLoad, editionKind } from '../../setup/index.ts'
 import { wroteWhole } from '../../storage/index.ts'
 import {
@@ -92,7 +90,7 @@ export class SetCopies {
     const { template, files } = await this.shareFilesOf(await this.saveCopy())
     const at = Math.floor(computer.clock.now())
     await nextTurn()
-    const packed = await gzipped(rewriteTrackIds(template, (id) => ids.toDoc(id)))
+    const packed = await zipAls(rewriteTrackIds(template, (id) => ids.toDoc(id)))
     const set = await this.shareData(`${at}-copy.als`, packed, 'the copy')
     const manifest: Manifest = {
       v: 1,
@@ -141,7 +139,7 @@ export class SetCopies {
 
   /** Runs `use` while the copy lies in a file that Live can load from. */
   async asFile<T>(n: number, copy: FetchedCopy, use: (path: string) => Promise<T>): Promise<T> {
-    const path = await this.write(`${n}-${safeName(copy.from)}.als`, await gzipped(copy.xml))
+    const path = await this.write(`${n}-${safeName(copy.from)}.als`, await zipAls(copy.xml))
     try {
       return await use(path)
     } finally {
@@ -249,8 +247,6 @@ export class SetCopies {
     return { paths, bytes }
   }
 }
-
-const gzipped = promisify(gzip)
 
 const safeName = (name: string): string =>
   basename(name)

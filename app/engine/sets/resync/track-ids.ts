@@ -1,5 +1,7 @@
 // The id by which the Remote Script knows a track stands in the track's view data, a JSON text inside
 // an XML attribute.
+import { replaceEach } from '../presets/index.ts'
+
 const TRACK_ID = /(kestrin\.id(?:"|&quot;)\s*:\s*(?:"|&quot;))([^&"'<>]{1,64})(?="|&quot;)/g
 const PLAIN_ID = /^[\w-]{1,64}$/
 
@@ -8,8 +10,8 @@ export function rewriteTrackIds(
   xml: string,
   map: (id: string) => string | null | undefined,
 ): string {
-  return xml.replace(TRACK_ID, (whole, before: string, id: string) => {
-    const mapped = map(id)
+  return replaceEach(xml, TRACK_ID, ([whole, before, id]) => {
+    const mapped = map(id!)
     return mapped && PLAIN_ID.test(mapped) ? before + mapped : whole
   })
 }
