@@ -6,6 +6,7 @@ export {
   RETURN_STALLED_MS,
   Returning,
   agreedOf,
+  agreedMerged,
   agreedSince,
   checkWanted,
   shareFileOf,

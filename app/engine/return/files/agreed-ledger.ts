@@ -2,7 +2,7 @@
 // resume point stores it, so that a return exports only the contents whose word has changed.
 import { isPlainObject } from '@vantoro/core'
 import type { Json, Props } from '@vantoro/core'
-import type { IdMap, LiveNode } from '../../live/index.ts'
+import type { LiveNode } from '../../live/index.ts'
 import { fileHash } from '../../context/index.ts'
 import { NOT_KNOWN } from '../merge-base.ts'
 import {
@@ -67,7 +67,10 @@ export function agreedOf(stored: unknown): Ledger {
 }
 
 /** By slot key, what Live says of each file in these objects. */
-export function wordsIn(nodes: Iterable<LiveNode>, ids: Pick<IdMap, 'toDoc'>): Map<string, string> {
+export function wordsIn(
+  nodes: Iterable<LiveNode>,
+  ids: { toDoc(liveId: string): string },
+): Map<string, string> {
   const words = new Map<string, string>()
   for (const live of nodes) {
     if (!mayHaveFiles(live)) continue
@@ -90,6 +93,17 @@ export function agreedSince(
       if (word !== undefined && word === then.get(slotKey(docId, slot)))
         put(ledger, docId, slot, entry)
     }
+  return storedForm(ledger)
+}
+
+/** The ledger once the session has been told all that Live held `then`: none of it is the person's work any more. */
+export function agreedMerged(earlier: unknown, then: ReadonlyMap<string, string>): StoredLedger {
+  const ledger = agreedOf(earlier)
+  for (const [key, word] of then) {
+    const [docId = '', slot = ''] = key.split(' ')
+    const entry = ledger.get(docId)?.get(slot)
+    if (entry?.word !== word && entry?.notMine !== word) put(ledger, docId, slot, { notMine: word })
+  }
   return storedForm(ledger)
 }
 

@@ -3,11 +3,11 @@
 // after the save, and that difference would be merged as new work. As Live may change again at once, the
 // file is looked at before every change of Live's mirror.
 import { stat } from 'node:fs/promises'
-import { inPieces } from '@vantoro/core'
+import { inPieces, valuesEqual } from '@vantoro/core'
 import type { Cancel } from '@vantoro/core'
 import type { SyncContext } from '../../context/index.ts'
 import { sameStamp } from '../../live/index.ts'
-import { agreedSince, wordsIn } from '../../return/index.ts'
+import { agreedMerged, agreedSince, wordsIn } from '../../return/index.ts'
 import type { SetFileStamp, TakenPoint } from './resume-point.ts'
 import type { SessionStore } from './session-store.ts'
 
@@ -124,11 +124,15 @@ export class SetSaves {
     if (this.saved) return
     const stored = await this.store.loadSaved()
     if (!stored?.file || !sameFile(stored.file, file)) return this.store.saveSaved(point)
-    if (stored.pending.length === 0) return
     const { live, ids } = stored
+    const docIds = new Map(ids)
+    const words = wordsIn(live.nodes, { toDoc: (id) => docIds.get(id) ?? id })
+    const agreed = agreedMerged(stored.agreed, words)
+    if (stored.pending.length === 0 && valuesEqual(agreed, stored.agreed ?? {})) return
     await this.store.saveSaved({
       ...stored,
       ...this.sources.session(),
+      agreed,
       live: { ...live, nodes: inPieces(live.nodes) },
       ids: inPieces(ids),
     })
