@@ -1,10 +1,11 @@
 // Live's result for each command of a batch goes through two tables of rules. The first rule that applies
 // decides, and the log names it for every command that Live didn't carry out.
+import { textProp } from '../../context/index.ts'
 import type { SyncContext } from '../../context/index.ts'
 import type { CommandKind, LiveNode } from '../../live/index.ts'
 import type { DirtySet, Work } from '../dirty-set.ts'
 import type { DocChanges } from '../doc-changes.ts'
-import { isStructural } from '../lookups.ts'
+import { isStructural, liveOf } from '../lookups.ts'
 import type { Answer } from '../run/answer-reading.ts'
 import { targetOf } from '../run/batches.ts'
 import type { InFlight } from '../run/batches.ts'
@@ -22,7 +23,15 @@ import type { Successes } from './successes.ts'
 
 type Context = Pick<
   SyncContext,
-  'client' | 'shadow' | 'unpaired' | 'failed' | 'folder' | 'problem' | 'log' | 'structureApplied'
+  | 'client'
+  | 'shadow'
+  | 'ids'
+  | 'unpaired'
+  | 'failed'
+  | 'folder'
+  | 'problem'
+  | 'log'
+  | 'structureApplied'
 >
 
 interface Parts {
@@ -81,6 +90,15 @@ const NOT_NOW: readonly Rule[] = [
     ctx.problem({ nodeId: outcome.docId, code: 'busy', message })
   }),
 ].map(harmless)
+
+/** Whether Live has yet to get what the command changes or fills, or the scene that it goes to. */
+function lacksPlace({ cmd, node }: Outcome, ctx: Context): boolean {
+  const isThere = (id: string | null | undefined): boolean =>
+    !id || (liveOf(ctx, id) !== undefined && isThere(ctx.client.doc.get(id)?.parent))
+  const makes = cmd.c === 'create' || cmd.c === 'envelope'
+  const scene = node?.type === 'clip' ? textProp(node, 'scene') : undefined
+  return !isThere(makes ? node?.parent : node?.id) || !isThere(scene)
+}
 
 const RULES: readonly Rule[] = [
   harmless({
@@ -142,12 +160,14 @@ const RULES: readonly Rule[] = [
       ({ docId }, { dirty }) => dirty.mark(docId),
     ),
   ),
-  harmless({
-    name: 'behind a create that is tried again',
-    // It comes along with that.
-    decide: ({ docId, result }, { retries }) =>
-      result.code === 'missing' && retries.isComing(docId),
-  }),
+  harmless(
+    when(
+      "behind a create that Live didn't carry out",
+      (outcome, ctx) => outcome.result.code === 'missing' && lacksPlace(outcome, ctx),
+      // It comes along with that.
+      () => {},
+    ),
+  ),
   harmless(
     when(
       'plug-in missing',

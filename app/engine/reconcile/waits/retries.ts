@@ -89,17 +89,6 @@ export class Retries {
     return tries !== most + 1
   }
 
-  /** Whether Live lacks the node, its scene or one above it until that is tried again. */
-  isComing(docId: string): boolean {
-    const node = this.ctx.client.doc.get(docId)
-    if (!node) return false
-    const isDue = (id: unknown): boolean =>
-      typeof id === 'string' &&
-      !liveOf(this.ctx, id) &&
-      Object.values(this.due).some((nodes) => nodes.has(id))
-    return isDue(docId) || isDue(node.props.scene) || (!!node.parent && this.isComing(node.parent))
-  }
-
   /** A track was unfrozen, or may be again. */
   wakeThawed(): void {
     this.cancelThawTimer?.()

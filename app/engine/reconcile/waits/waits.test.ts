@@ -124,7 +124,7 @@ test('a clip waits for its slot, and then comes with its notes', async (t) => {
   r.add('clip', 'clip', track, props)
   r.add('note', 'note', 'clip', note(0))
   await r.run(GIVEN_UP)
-  assert.ok(r.codes().includes('slot_occupied') && r.inLive(own))
+  assert.deepEqual([r.codes(), !!r.inLive(own)], [['slot_occupied'], true])
   await r.clock.finish(r.live.do.erase({ id: own }))
   r.reconciler.wakeKinds(true)
   await r.run()
