@@ -426,7 +426,7 @@ test('a refusal that passes is tried again, and a missing audio file holds nothi
 
 const NO_HELPER = { devices: 'outdated', capture: 'outdated' } as const
 
-for (const when of ['during the session', 'while away']) {
+for (const when of ['during the session', 'while away', 'and works at home']) {
   test(`whoever gets Live's helper ${when} gets what Live couldn't hold, and has no version of it`, async (t) => {
     const { ann, ben, clock, settle, track, away } = await song(t, { ben: { services: NO_HELPER } })
     await ann.do.load({ track, device: 'Audio Effect Rack', chains: [{ name: 'A', devices: [] }] })
@@ -435,7 +435,13 @@ for (const when of ['during the session', 'while away']) {
     await settle(40)
     await ben.do.save({})
     const restart = (): Promise<void> => clock.finish(ben.restartLive({ services: {} }))
-    await (when === 'while away' ? away(restart) : restart())
+    if (when === 'during the session') await restart()
+    else {
+      await away(async () => {
+        await restart()
+        if (when === 'and works at home') await change(ben, 'Lead', { volume: 0.3 })
+      })
+    }
     await settle(40)
     deepEqual(statuses(ben), [])
     assertSameSets(ann, ben)

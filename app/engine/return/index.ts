@@ -15,6 +15,7 @@ export {
 export type {
   Abort,
   KeptView,
+  LiveSince,
   ReturnProgress,
   ReturnRead,
   ReturnWait,

@@ -250,7 +250,7 @@ export class ReturnRead {
     // A Live without the helper got the rack empty, or the plug-in with its first sound, and nobody has put
     // anything in since.
     const isEmpty = kind === 'preset' && isEmptyRack(seen.live.props)
-    const isAsMade = isEmpty || (kind === 'sound' && this.point.isUntouched)
+    const isAsMade = isEmpty || (kind === 'sound' && this.point.hasSameSounds)
     if (said === undefined && isAsMade && isFileRef(seen.atPoint[keys[0]])) {
       if (isEmpty) this.notes.push(() => this.parts.modules.presets.records.noteLoaded(docId, null))
       return this.takeUnchanged(seen)

@@ -33,8 +33,11 @@ export interface PointSlot extends SlotRead {
   word: string | undefined
 }
 
-/** `untouched`: it was started again, and its Set is exactly as it was at the point. */
-export type LiveSince = 'running' | 'restarted' | 'untouched'
+/**
+ * `untouched`: it was started again, and its Set is exactly as it was at the point; `same-sounds`: at least
+ * its plug-ins sound as they did.
+ */
+export type LiveSince = 'running' | 'restarted' | 'same-sounds' | 'untouched'
 
 interface Sources {
   ctx: ReturnContext
@@ -46,8 +49,9 @@ interface Sources {
 export class SlotsAtPoint {
   /** Live's words are of another run than the point's. */
   readonly isRestarted: boolean
-  /** It was started again, and its Set is as it was then. */
-  readonly isUntouched: boolean
+  /** It was started again, and its plug-ins sound as they did then. */
+  readonly hasSameSounds: boolean
+  private readonly isUntouched: boolean
   private readonly sources: Sources
   private readonly doc: Doc
   private readonly pending: Map<string, Json>
@@ -57,8 +61,9 @@ export class SlotsAtPoint {
 
   constructor(sources: Sources, point: PointState, since: LiveSince) {
     this.sources = sources
-    this.isRestarted = since === 'restarted'
     this.isUntouched = since === 'untouched'
+    this.hasSameSounds = this.isUntouched || since === 'same-sounds'
+    this.isRestarted = since !== 'running' && !this.isUntouched
     this.doc = point.doc
     this.pending = valuesSetBy(point.pending)
     this.previewed = valuesSetBy(Object.values(point.previews ?? {}).flat())

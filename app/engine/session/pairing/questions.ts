@@ -267,7 +267,11 @@ export class Questions {
     const { compare } = this.options
     if (file === undefined) return { note: 'not compared: the Set has no file' }
     try {
-      const { same, first, ms, apart, why } = await compare(copy, file, this.stopping.signal)
+      const { same, sameSounds, first, ms, apart, why } = await compare(
+        copy,
+        file,
+        this.stopping.signal,
+      )
       if (!apart && !this.saidCompareHere) {
         this.saidCompareHere = true
         this.ctx.log.warn("a return's comparison of the Set ran on the sync's own thread", {
@@ -275,7 +279,7 @@ export class Questions {
           ms,
         })
       }
-      return { same, compareMs: ms, ...(!same && { note: first }) }
+      return { same, sameSounds, compareMs: ms, ...(!same && { note: first }) }
     } catch (error) {
       return { note: `not compared: ${messageOf(error)}` }
     }

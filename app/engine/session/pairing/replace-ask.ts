@@ -69,6 +69,8 @@ export interface SetLook {
   copy: string | null
   /** Null when they weren't compared. */
   same: boolean | null
+  /** Whatever else differs, the plug-ins sound as in the file. */
+  sameSounds?: boolean
   file: SetFileStamp | null
   copyMs: number
   compareMs: number

@@ -18,6 +18,7 @@ import {
 import type {
   Abort,
   Conflicts,
+  LiveSince,
   Me,
   ReturnRead,
   Returning,
@@ -280,7 +281,7 @@ export class Resumer {
     const { shadow, ids } = this.ctx
     const { returning, capture } = this.options.workers
     const { point, sameLive } = plan
-    const since = sameLive ? 'running' : isUntouched(plan) ? 'untouched' : 'restarted'
+    const since = sameLive ? 'running' : sinceRestart(plan)
     const skip = this.options.leavesAlone?.() ?? (() => false)
     await this.readLanes(plan, abort)
     checkWanted(abort)
@@ -392,11 +393,17 @@ export class Resumer {
   }
 }
 
-/** Live is the file as it was saved before the point: nobody has worked in the Set since. */
-const isUntouched = ({ point, look }: ResumePlan): boolean =>
-  look?.same === true &&
-  look.file !== null &&
-  (point.file !== undefined || look.file.mtimeMs <= point.at)
+/** The Set's file is as it was at the point. */
+const isFileOfPoint = ({ point, look }: ResumePlan): boolean =>
+  !!look?.file && (point.file !== undefined || look.file.mtimeMs <= point.at)
+
+/** Live is that file: nobody has worked in the Set since. */
+const isUntouched = (plan: ResumePlan): boolean => plan.look?.same === true && isFileOfPoint(plan)
+
+function sinceRestart(plan: ResumePlan): LiveSince {
+  if (isUntouched(plan)) return 'untouched'
+  return plan.look?.sameSounds && isFileOfPoint(plan) ? 'same-sounds' : 'restarted'
+}
 
 /** Lanes, and envelopes that only the automation helper can read. */
 const isAutomation = (node: DocNode, doc: Doc): boolean =>

@@ -14,6 +14,8 @@ const STATE_TEXT =
 
 export interface FileComparison {
   same: boolean
+  /** The plug-ins sound alike in both, whatever else differs. */
+  sameSounds: boolean
   /** Up to six texts that name the first differences. */
   first: string[]
   ms: number
@@ -25,12 +27,18 @@ export function compareSetToFile(
   clock: Clock = systemClock,
 ): FileComparison {
   const began = clock.monotonic()
+  let sameSounds = true
   const { equal, elements } = compareModels(modelOf(copy), modelOf(file), {
     maxDiffs: DIFFS_PER_ELEMENT,
-    sameValue: (place, here, there) => isPluginState(place) && samePluginState(here, there),
+    sameValue(place, here, there) {
+      if (!isPluginState(place)) return false
+      const isSame = samePluginState(here, there)
+      sameSounds &&= isSame
+      return isSame
+    },
   })
   const first = elements.flatMap(differencesOf).slice(0, FIRST_TEXTS)
-  return { same: equal, first, ms: Math.round(clock.monotonic() - began) }
+  return { same: equal, sameSounds, first, ms: Math.round(clock.monotonic() - began) }
 }
 
 const modelOf = (path: string): SetModel => verifyModel(readAls(readFileSync(path)))
