@@ -133,7 +133,10 @@ class Song {
         ...(lacked < 0 ? [] : [{ on: id, tone: this.toneAfter(place, lacked) }]),
         ...(plugins.includes('Hall') ? [] : [{ on: 'master', tone: this.toneOnMain(place) }]),
       ]
-      const clips = live.set.tree.children(id, 'clip').filter(({ props }) => props.muted !== true)
+      // Live doesn't play a take lane.
+      const clips = live.set.tree
+        .children(id, 'clip')
+        .filter(({ props }) => props.muted !== true && !props.take)
       return clips.flatMap((clip) => {
         const notes = live.set.tree.children(clip.id, 'note')
         const start = clip.props.start as number
