@@ -10,7 +10,7 @@ import type { Action } from './actions.ts'
 import { band, waitOutThawLimit } from './band.ts'
 import type { Band } from './band.ts'
 import type { Musician } from './musician.ts'
-import { decideConflicts, stopEverything } from './random-band.ts'
+import { EVERY_WORKER, decideConflicts, stopEverything } from './random-band.ts'
 import { assertSameSets } from './same-sets.ts'
 
 const PACES = [0, 0, 30, 100, 300, 1000, 3000]
@@ -155,7 +155,12 @@ function assertNotesInPlace({ live: { set } }: Musician): void {
 
 export async function runRandomArranging(seed: number, actions = 25): Promise<void> {
   const names = ['ann', 'ben', 'cat'].slice(0, 2 + (seed % 2))
-  const people = names.map((name, place) => [name, { live: place === 0 ? { tracks: 2 } : {} }])
+  /** Everyone runs all that the app runs. */
+  const isWhole = seed % 5 === 0
+  const people = names.map((name, place) => {
+    const live = place === 0 ? { tracks: 2 } : {}
+    return [name, { live, ...(isWhole && EVERY_WORKER) }]
+  })
   const group = await band(null, { seed, people: Object.fromEntries(people) })
   const { clock, random, musicians, settle, logged } = group
   const [ann] = musicians
@@ -210,6 +215,7 @@ export async function runRandomArranging(seed: number, actions = 25): Promise<vo
     ann!.session.undo.clear()
     await clock.finish(Promise.all(musicians.map(arrange)), '2 h')
     await stopEverything(group)
+    if (isWhole) await clock.runAsync('8 min')
     await settle(60)
     await decideConflicts(group)
     await waitOutThawLimit(group)

@@ -30,7 +30,7 @@ const LATE_ROUNDS = 4
 const LATE_BEAT = 8000
 const OWN = 'Own '
 const LACKED = PLUGINS[1]!
-const EVERY_WORKER: MusicianOptions = {
+export const EVERY_WORKER: MusicianOptions = {
   render: true,
   session: { watchdog: {}, content: {}, shares: {}, lend: { enabled: true }, setName: {} },
 }
