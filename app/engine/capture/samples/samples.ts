@@ -3,12 +3,12 @@
 import { statSync } from 'node:fs'
 import { basename } from 'node:path'
 import { isFileRef, nodePath } from '@vantoro/core'
-import type { FileRef, SyncChange } from '@vantoro/core'
+import type { DocChange, FileRef, SyncChange } from '@vantoro/core'
 import { KeyedTimers, fileHash, mediaMissingMessage, textProp } from '../../context/index.ts'
 import type { FailedShare, SyncContext } from '../../context/index.ts'
 import { foldPath } from '../../live/index.ts'
 import type { IdMap, LiveNode } from '../../live/index.ts'
-import { fileToShare, transferTrouble } from '../../storage/index.ts'
+import { fileToShare, missingFiles, transferTrouble } from '../../storage/index.ts'
 import type { FileSync, TransferTrouble } from '../../storage/index.ts'
 import { announce } from '../contents/index.ts'
 import { SampleDownloads, troubleSentence } from './sample-downloads.ts'
@@ -98,13 +98,26 @@ export class Samples {
 
   /** An undo or redo brings back clips that were deleted before their file was named. */
   onDocChange({ origin, changes }: SyncChange): void {
-    if (origin !== 'local') return
+    if (origin !== 'local') return this.shareUnnamed(changes)
     for (const change of changes) {
       if (change.kind !== 'create' || isFileRef(change.node.props.file)) continue
       const { id } = change.node
       const path = this.sharing.get(id)
       if (path !== undefined && !this.isInLive(id)) this.share(id, path)
     }
+  }
+
+  /** A collaborator's undo may bring back a take of this person's as it was before it had its file. */
+  private shareUnnamed(changes: readonly DocChange[]): void {
+    const { client, shadow, ids } = this.ctx
+    const lives = changes.flatMap((change) => {
+      const isSet = change.kind === 'set' && change.key === 'file'
+      const id = change.kind === 'create' ? change.node.id : isSet ? change.id : ''
+      const live = shadow.get(ids.toLive(id))
+      return live?.type === 'clip' ? live : []
+    })
+    for (const [id, path] of missingFiles(lives, client.doc, (live) => ids.toDoc(live.id)))
+      if (this.sharing.get(id) !== path) this.share(id, path)
   }
 
   /** For the folder ledger's pass; false when there is nothing to share. */
