@@ -1,13 +1,6 @@
 // A running Live: the program with its windows and its main thread, the Set it has open, the person in
 // front of it, and the Remote Script through which the app sees all that.
-import {
-  appendFileSync,
-  existsSync,
-  renameSync,
-  statSync,
-  utimesSync,
-  writeFileSync,
-} from 'node:fs'
+import { appendFileSync, existsSync, statSync, utimesSync, writeFileSync } from 'node:fs'
 import { basename } from 'node:path'
 import {
   type Cancel,
@@ -23,6 +16,7 @@ import { Dialog } from './dialog.ts'
 import { markPack } from './file/file-refs.ts'
 import { writeLibrary } from './file/library.ts'
 import { readSet } from './file/read-set.ts'
+import { replaceFile } from './file/replace-file.ts'
 import type { SaveOptions } from './file/document.ts'
 import { packSet } from './file/write-set.ts'
 import { Habits } from './habits/index.ts'
@@ -52,8 +46,6 @@ import { BEATS_MAX } from './set/keys.ts'
 import { demoSet, freshSet, fullSet } from './set/new-set.ts'
 import { OpenSet } from './set/open-set.ts'
 
-const REPLACE_TRIES = 5
-const REPLACE_PAUSE_MS = 20
 const DEFAULTS = {
   port: 0,
   tickMs: 40,
@@ -374,17 +366,5 @@ export class Live {
       stepped: () => set === this.set && this.script.reporter.step(),
     })
     return set
-  }
-}
-
-/** Windows replaces no file that somebody looks at. Every program there tries again, but not for long. */
-function replaceFile(part: string, path: string): void {
-  for (let tries = 1; ; tries++) {
-    try {
-      return renameSync(part, path)
-    } catch (error) {
-      if (process.platform !== 'win32' || tries > REPLACE_TRIES) throw error
-    }
-    Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, REPLACE_PAUSE_MS)
   }
 }

@@ -53,7 +53,7 @@ test('a guest joins by the link, and picks up where it was when the host comes b
   const progress = (): void => void host.kill('SIGKILL')
   await assert.rejects(api.downloadBlob(room.id, key, sha256, copy, { progress }))
   const { size } = await stat(`${copy}.part`)
-  assert.ok(size > 0 && size < FILE_BYTES)
+  assert.ok(size > 0 && size < FILE_BYTES, `${size} bytes came`)
 
   assert.equal(await offline, 'offline')
   const reason = offlineReason(guest.lastClose!.code, await probeRelay(url), null, 1, null, false)

@@ -141,24 +141,30 @@ test('a folder that the person has just added is searched at the retry', async (
   assert.ok(await clock.finish(catalog.resolve(wanted('Nova'))))
 })
 
-test("a Mac's folders are the system's and the person's, and its bundles aren't searched", async (t) => {
-  const { ann, clock } = await simulation(t, {
-    computers: {
-      ann: { live: false, render: true, platform: 'darwin', env: { VST_PATH: '/a:/b;/c' } },
-    },
-  })
-  const own = join(ann.homeDir, 'Library/Audio/Plug-Ins')
-  assert.deepEqual((await defaultPluginDirs([], ann)).vst2, [
-    '/Library/Audio/Plug-Ins/VST',
-    join(own, 'VST'),
-    '/a',
-    '/b',
-    '/c',
-    ann.render.pluginDir,
-  ])
-  const module = installPlugin(join(own, 'VST3/Acme'), { name: 'Nova' })
-  installPlugin(join(own, 'VST3/Setup.app'), { name: 'Hall' })
-  const catalog = new PluginCatalog({ computer: ann })
-  assert.equal((await clock.finish(catalog.resolve(wanted('Nova'))))?.module, module)
-  assert.equal(await clock.finish(catalog.resolve(wanted('Hall'))), null)
-})
+const onMac = { skip: process.platform === 'win32' && "a Mac's paths aren't Windows'" }
+
+test(
+  "a Mac's folders are the system's and the person's, and its bundles aren't searched",
+  onMac,
+  async (t) => {
+    const { ann, clock } = await simulation(t, {
+      computers: {
+        ann: { live: false, render: true, platform: 'darwin', env: { VST_PATH: '/a:/b;/c' } },
+      },
+    })
+    const own = join(ann.homeDir, 'Library/Audio/Plug-Ins')
+    assert.deepEqual((await defaultPluginDirs([], ann)).vst2, [
+      '/Library/Audio/Plug-Ins/VST',
+      join(own, 'VST'),
+      '/a',
+      '/b',
+      '/c',
+      ann.render.pluginDir,
+    ])
+    const module = installPlugin(join(own, 'VST3/Acme'), { name: 'Nova' })
+    installPlugin(join(own, 'VST3/Setup.app'), { name: 'Hall' })
+    const catalog = new PluginCatalog({ computer: ann })
+    assert.equal((await clock.finish(catalog.resolve(wanted('Nova'))))?.module, module)
+    assert.equal(await clock.finish(catalog.resolve(wanted('Hall'))), null)
+  },
+)

@@ -100,7 +100,7 @@ test("another computer's library is the same, missing or different", async (t) =
 })
 
 test('a check that fails says why', async (t) => {
-  const { ann, clock, program, exe, install } = await simulatedStudio(t)
+  const { ann, clock, program, exe, install } = await simulatedStudio(t, {}, 'linux')
   const run = (module: string) =>
     clock.finish(program.runContent(exe, { module, settle: 1, notes: false }, 9000))
   assert.partialDeepStrictEqual(await run(install({ name: 'A', faults: ['content:hang'] })), {
@@ -131,7 +131,8 @@ test('a check that fails says why', async (t) => {
 })
 
 test('the program is asked once what it can do, whoever asks, until its file changes', async (t) => {
-  const { ann, clock, exe } = await simulatedStudio(t)
+  // On Windows it is known.
+  const { ann, clock, exe } = await simulatedStudio(t, {}, 'linux')
   const canServe = (): boolean => new RenderProgram(ann).renderCaps(exe).has('serve')
   ann.render.blocked = true
   assert.equal(canServe(), false)

@@ -60,9 +60,13 @@ function studio(computer: Computer, folder: string) {
   return { program, exe, folder, file, install, request, cold }
 }
 
-export async function simulatedStudio(t: TestContext, render: RenderSettings = {}) {
+export async function simulatedStudio(
+  t: TestContext,
+  render: RenderSettings = {},
+  platform = process.platform,
+) {
   const { ann, clock, logged } = await simulation(t, {
-    computers: { ann: { live: false, render } },
+    computers: { ann: { live: false, render, platform } },
   })
   return { ann, clock, logged, ...studio(ann, ann.homeDir) }
 }

@@ -47,10 +47,8 @@ test('two failures make a plug-in cold, also after a restart, until it is update
   )
   const [first, second] = [await render(request(nova)), await render(request(nova))]
   assert.deepEqual([first, second, await render(request(nova))], [CRASHED, CRASHED, COLD_ONLY])
-  assert.equal(
-    readFileSync(strikeFile, 'utf8'),
-    `{"marks":2,"coldOnly":["${pool.report().jobsOnly[0]}"]}\n`,
-  )
+  const coldOnly = [pool.report().jobsOnly[0]]
+  assert.equal(readFileSync(strikeFile, 'utf8'), `${JSON.stringify({ marks: 2, coldOnly })}\n`)
 
   ann.render.settings.faults = []
   assert.equal(await render(request(nova), newPool()), COLD_ONLY)

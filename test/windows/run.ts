@@ -38,8 +38,9 @@ const SKIPPED: Record<string, string[]> = {
   ],
 }
 
-/** Node 22 gives up a test that only waits for a timer in the background. */
-const KEEP_ALIVE = 'data:text/javascript,setInterval(()=>{},1e9)'
+/** Node 22 gives up a test that only waits for a timer in the background. Programs that it starts load this too. */
+const KEEP_ALIVE =
+  "data:text/javascript,if(process.argv[1].endsWith('.test.ts'))setInterval(()=>{},1e9)"
 
 const asked = process.argv.slice(2)
 const program = /(?<!\.test)\.ts$/.test(asked[0] ?? '') ? asked[0] : undefined

@@ -1,6 +1,7 @@
 // The small file by which others find this Live.
-import { mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
+import { replaceFile } from '../file/replace-file.ts'
 import type { Live } from '../live.ts'
 
 /** The Live that the script is for. */
@@ -19,7 +20,7 @@ export function writeDiscovery(path: string, { pid, env, rig, endpoint }: Live):
   const record = { ...endpoint, host: '127.0.0.1', features: ['observers'], pid, live: rig.version }
   const part = `${path}.${pid}.tmp`
   writeFileSync(part, JSON.stringify(record), { mode: 0o600 })
-  renameSync(part, path)
+  replaceFile(part, path)
   return () => {
     try {
       const there = JSON.parse(readFileSync(path, 'utf8')) as { token?: unknown }
