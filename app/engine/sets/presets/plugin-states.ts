@@ -1,7 +1,7 @@
 // The states of the plug-ins in a preset: untrusted input to native code when a collaborator wrote them.
 import { PLUGIN_CLASSES, entriesOf, fileChains } from './rack-file.ts'
 import type { FileEntry } from './rack-file.ts'
-import { replaceSpans } from './spans.ts'
+import { replaceEach, replaceSpans } from './spans.ts'
 import type { SpanEdit } from './spans.ts'
 
 /** Wherever they stand: Live may find a plug-in where the walk over the chains doesn't. */
@@ -16,7 +16,7 @@ const CONTAINER_HEAD = 16
 
 /** But for those at the paths of `kept`. */
 export function withoutPluginStates(xml: string, kept: ReadonlySet<string> = new Set()): string {
-  const bare = xml.replace(STATES, '$1')
+  const bare = replaceEach(xml, STATES, ([, tag]) => tag!)
   return withStatesOf(bare, xml, new Map(Array.from(kept, (path) => [path, path])))
 }
 
