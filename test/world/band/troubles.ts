@@ -73,8 +73,10 @@ export class Troubles {
 
   /** Goes on until `end`; resolves when all is well again. */
   async begin(seed: number): Promise<void> {
-    if (this.kinds.has('held') || this.kinds.has('full')) this.interceptFiles()
-    for (const musician of this.group.musicians) musician.agreesToReplace = 'with a copy'
+    if (this.kinds.has('held') || this.kinds.has('full')) {
+      this.interceptFiles()
+      for (const musician of this.group.musicians) musician.agreesToReplace = 'with a copy'
+    }
     const spells = [...this.kinds].flatMap((kind) => this.spells[kind] ?? [])
     await Promise.all(
       this.group.musicians.flatMap((musician, place) => {
@@ -191,6 +193,7 @@ export class Troubles {
     return Object.assign(systemError(isDenied ? 'EPERM' : 'EBUSY', call), { path })
   }
 
+  /** A scanner looks at each new file, and mostly lets others read it; a backup looks at any. */
   private isHeld({ name, computer }: Musician, call: string, path: string): boolean {
     const { homeDir, clock } = computer
     const file = join(name, relative(homeDir, path)).replace(/\.\d+\.\w+\.kestrin\.tmp$/, '')
