@@ -67,8 +67,9 @@ export class LaneWrite {
       this.plan(desired, changed, before)
       await this.drive()
     } catch (error) {
-      const isLate = errorCode(error) === 'timeout'
-      failure = { ok: false, reason: messageOf(error), ...(isLate && { retried: true }) }
+      // After a closed connection all lanes are compared anew.
+      const retried = ['timeout', 'closed'].includes(errorCode(error) ?? '')
+      failure = { ok: false, reason: messageOf(error), ...(retried && { retried }) }
     }
     const unfinished = Array.from(this.running, ({ id }) => id)
     for (const job of this.running) this.end(job)
