@@ -117,7 +117,7 @@ export class Looker {
     const due = doc
       .children(SONG_ID)
       .flatMap(({ id }) => objectsOn(doc, id))
-      .filter((node) => scope.isWatched(node) && this.isDue(node))
+      .filter((node) => this.isDue(node))
       // Of two that were never looked at, the difference is NaN.
       .sort((a, b) => this.lookedAt(a) - this.lookedAt(b) || 0)
     this.pass = new Set(due.map(({ id }) => id))
