@@ -39,12 +39,19 @@ export class LaunchedCopies {
   private comesFromOthers(clip: LiveNode): boolean {
     const { ctx } = this.scope
     const isTime = this.isRecording || ctx.clock.monotonic() - this.endedAt < AFTER_END_MS
-    if (!this.isFollowed || !isTime || !ctx.switches.launches()) return false
+    if (!this.isFollowed || !isTime || !ctx.switches.launches() || !this.isPresserHere())
+      return false
     const { type, parent, props } = clip
     if (type !== 'clip' || props.view !== 'arrangement' || props._recording === true) return false
     return ctx.shadow
       .children(parent!, 'clip')
       .some((other) => other.props.view === 'session' && this.isCopy(clip, other))
+  }
+
+  /** Once they have left, nobody else would share it. */
+  private isPresserHere(): boolean {
+    const { clientId, peers } = this.scope.ctx.client
+    return peers.some((peer) => peer.clientId !== clientId && peer.focus?.rec)
   }
 
   private isCopy(clip: LiveNode, original: LiveNode): boolean {
