@@ -221,6 +221,8 @@ function expectKept(base: Doc, mine: Doc, after: Doc, { conflicts }: MergeResult
     const isRecord = mine.get(id)?.type === 'conflict'
     if (kind !== 'set' || change.value === undefined || isRecord) return true
     const { key, value, prev = [] } = change
+    // Live works out how long a Session clip is, so that none is merged.
+    if (key === 'length' && mine.get(id)?.props['view'] === 'session') return true
     if (isHeld(id, key) || isDerivedName(key, base.get(id), mine.get(id)!)) return true
     if (key !== 'points') {
       const isThere = valuesEqual(after.get(id)?.props[key], value)
