@@ -57,23 +57,29 @@ test('an installed plug-in lands in Live, and a switch that the person turned of
   assert.ok(ben.state.notices.some(({ body }) => body?.includes('so Vantoro leaves it off')))
 })
 
-test('an installed Player that Live has not found is added, and the settings reach the running session', async (t) => {
-  const { ann, ben, clock, settle, logged } = await duo(t, { player: false })
-  await ben.call('settings.update', { addPluginsToLive: false })
-  ben.computer.writeFile(
-    join(installedPlayerPath(ben.computer), 'Contents/MacOS/Kestrin Player'),
-    'code',
-  )
-  ben.computer.render.install({ name: 'Nova' })
-  const { track, device } = await synthTrack(ann)
-  await clock.runAsync('200 s')
-  assert.deepEqual([ben.live.addOns.shadows.size, logged("but Live hasn't found it yet")], [1, 1])
+const onMac = { skip: process.platform === 'win32' && "it is a Mac's Player" }
 
-  await ben.call('settings.update', { hearPlugins: false })
-  await settle()
-  assert.equal(ben.live.addOns.shadows.size, 0)
-  await ben.call('settings.update', { hearPlugins: true, addPluginsToLive: true })
-  await settle()
-  assert.deepEqual([ben.live.pluginList.hasPlayer, ben.live.set.tree.has(device)], [true, true])
-  assert.deepEqual(scoreOn(ben, track), [])
-})
+test(
+  'an installed Player that Live has not found is added, and the settings reach the running session',
+  onMac,
+  async (t) => {
+    const { ann, ben, clock, settle, logged } = await duo(t, { player: false })
+    await ben.call('settings.update', { addPluginsToLive: false })
+    ben.computer.writeFile(
+      join(installedPlayerPath(ben.computer), 'Contents/MacOS/Kestrin Player'),
+      'code',
+    )
+    ben.computer.render.install({ name: 'Nova' })
+    const { track, device } = await synthTrack(ann)
+    await clock.runAsync('200 s')
+    assert.deepEqual([ben.live.addOns.shadows.size, logged("but Live hasn't found it yet")], [1, 1])
+
+    await ben.call('settings.update', { hearPlugins: false })
+    await settle()
+    assert.equal(ben.live.addOns.shadows.size, 0)
+    await ben.call('settings.update', { hearPlugins: true, addPluginsToLive: true })
+    await settle()
+    assert.deepEqual([ben.live.pluginList.hasPlayer, ben.live.set.tree.has(device)], [true, true])
+    assert.deepEqual(scoreOn(ben, track), [])
+  },
+)

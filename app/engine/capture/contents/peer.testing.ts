@@ -9,7 +9,7 @@ import type { DocNode, FileRef, Props } from '@vantoro/core'
 import { ManualClock } from '@vantoro/core/testing'
 import { steadyFolder } from '../../context/folder-ledger.testing.ts'
 import type { Problem } from '../../context/index.ts'
-import { IdMap, thisComputer } from '../../live/index.ts'
+import { IdMap, samePath, thisComputer } from '../../live/index.ts'
 import type { LiveBridge, LiveNode, Welcome } from '../../live/index.ts'
 import { temporaryFolder } from '../../temporary-folder.testing.ts'
 import type { LocalCopies, ManagerContext, SessionFiles } from './manager-parts.ts'
@@ -83,7 +83,8 @@ export class TestPeer {
   readonly samples: LocalCopies = {
     cachedPath: (ref) => this.cached.get(ref.sha256),
     localPath: (ref) => this.inProject.get(ref.sha256),
-    copyOf: (path) => [...this.cached, ...this.inProject].find(([, copy]) => copy === path)?.[0],
+    copyOf: (path) =>
+      [...this.cached, ...this.inProject].find(([, copy]) => samePath(copy, path))?.[0],
   }
 
   constructor(t: TestContext, relay = new Map<string, Buffer>()) {
