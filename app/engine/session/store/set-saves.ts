@@ -3,11 +3,12 @@
 // after the save, and that difference would be merged as new work. As Live may change again at once, the
 // file is looked at before every change of Live's mirror.
 import { stat } from 'node:fs/promises'
-import { inPieces, valuesEqual } from '@vantoro/core'
+import { valuesEqual } from '@vantoro/core'
 import type { Cancel } from '@vantoro/core'
 import type { SyncContext } from '../../context/index.ts'
 import { sameStamp } from '../../live/index.ts'
 import { agreedMerged, agreedSince, wordsIn } from '../../return/index.ts'
+import { takenPoint } from './resume-point.ts'
 import type { SetFileStamp, TakenPoint } from './resume-point.ts'
 import type { SessionStore } from './session-store.ts'
 
@@ -124,18 +125,13 @@ export class SetSaves {
     if (this.saved) return
     const stored = await this.store.loadSaved()
     if (!stored?.file || !sameFile(stored.file, file)) return this.store.saveSaved(point)
-    const { live, ids } = stored
-    const docIds = new Map(ids)
-    const words = wordsIn(live.nodes, { toDoc: (id) => docIds.get(id) ?? id })
+    const docIds = new Map(stored.ids)
+    const words = wordsIn(stored.live.nodes, { toDoc: (id) => docIds.get(id) ?? id })
     const agreed = agreedMerged(stored.agreed, words)
-    if (stored.pending.length === 0 && valuesEqual(agreed, stored.agreed ?? {})) return
-    await this.store.saveSaved({
-      ...stored,
-      ...this.sources.session(),
-      agreed,
-      live: { ...live, nodes: inPieces(live.nodes) },
-      ids: inPieces(ids),
-    })
+    const isPending = stored.pending.length > 0
+    if (!isPending && valuesEqual(agreed, stored.agreed ?? {})) return
+    const session = isPending && this.sources.session()
+    await this.store.saveSaved({ ...takenPoint(stored), ...session, agreed })
   }
 
   /** Live may have saved the Set as it quit; `point` is how it was then. */
