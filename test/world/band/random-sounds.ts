@@ -103,6 +103,7 @@ class Song {
       undo: () => musician.session.undo[random.chance(0.6) ? 'undoStep' : 'redoStep'](),
       erase: () => clips.length > 2 && hand.erase({ id: clip }),
       patch: () => own.length > 0 && this.pickPatch(musician, random.pick(own).at),
+      power: () => own.length > 0 && this.drawPower(musician, track, random.pick(own).at.id),
       play: () => this.play(musician, random.int(STRETCHES) * STRETCH_BEATS, random.int(20_000)),
       playAlong: () => this.playAlong(musician, track),
     }
@@ -204,6 +205,14 @@ class Song {
     await hand.openWindow({ ...at, open: false })
   }
 
+  /** It stays on all the time, but not every system can render what is drawn for an on switch. */
+  private drawPower({ do: hand }: Musician, track: string, device: string): Promise<unknown> {
+    const end = STRETCHES * STRETCH_BEATS
+    const points: [number, number][] = [0, end].map((beat) => [beat, 1])
+    const isDrawn = this.group.random.chance(0.6)
+    return hand.draw({ id: track, target: `${device}:0`, points: isDrawn ? points : null })
+  }
+
   /** They play into an armed track while its clips play. */
   private async playAlong(musician: Musician, track: string): Promise<void> {
     await musician.do.arm({ track })
@@ -296,7 +305,8 @@ export async function runRandomSounds(seed: number, actions = 10): Promise<void>
   const people = NAMES.map((name, place) => {
     const lacked = PLUGINS[(place + seed) % PLUGINS.length]
     const live = { plugins: PLUGINS.filter((one) => one !== lacked) }
-    return [name, { live, render: true, ...(checks && { session: { content: {} } }) }]
+    const platform: NodeJS.Platform = (seed >> place) % 2 === 0 ? 'win32' : 'darwin'
+    return [name, { live, platform, render: true, ...(checks && { session: { content: {} } }) }]
   })
   const group = await band(null, { seed, people: Object.fromEntries(people), onDisk: checks })
   const { clock, musicians, random, settle, logged } = group

@@ -207,11 +207,11 @@ export class RenderModel {
       powerCurves: this.powerCurves(),
       noLengthNotes: this.noLengthNotes(),
     }
-    const onWindows = !this.isWindows && {
+    const elsewhere: ExactSource = {
       ...source,
-      reasons: this.chainInexact(doc, trackId, plugins, true),
-      powerCurves: true,
-      noLengthNotes: true,
+      reasons: this.chainInexact(doc, trackId, plugins, !source.powerCurves),
+      powerCurves: !source.powerCurves,
+      noLengthNotes: !source.noLengthNotes,
     }
     const heard = devices.slice(0, devices.length - chain.rest.length)
     const context = shortDigest([
@@ -221,7 +221,7 @@ export class RenderModel {
       drivenState(doc, trackId, heard),
     ])
     const make = (clip: DocNode): ClipRenders | undefined =>
-      clipRendersOf(source, timing, clip, onWindows || undefined)
+      clipRendersOf(source, timing, clip, elsewhere)
     return { chain, timing, clips: this.recordsOf(doc, clips, this.clipRenders, context, make) }
   }
 

@@ -44,14 +44,14 @@ export const clipSignature = (
 ): string => shortDigest([RENDER_VERSION, chainKey(plugins), digest, exact])
 
 /**
- * Undefined for a clip that plays nothing. `onWindows`, on other systems: the same with what only the
- * render program for Windows can play, which changes the signature.
+ * Undefined for a clip that plays nothing. `elsewhere`: the same for the other kind of system, whose render
+ * program can play more or less of what is drawn, and whose signatures differ then.
  */
 export function clipRendersOf(
   source: ExactSource,
   timing: SongTiming,
   clip: DocNode,
-  onWindows?: ExactSource,
+  elsewhere: ExactSource,
 ): ClipRenders | undefined {
   const { doc, plugins, songTime, way } = source
   const own = playbackOf(clip, doc.children(clip.id, 'note'))
@@ -74,13 +74,14 @@ export function clipRendersOf(
   const exact = clipExactOf(source, clip, playback)
   const steps = stepsOf(exact)
   let inexactFrom = firstInexact(exact, plugins.length)
-  if (onWindows && inexactFrom < plugins.length) {
-    const there = clipExactOf(onWindows, clip, playback)
+  const isDrawn = exact.params.some(({ kind }) => kind === 'o')
+  if (isDrawn || inexactFrom < plugins.length) {
+    const there = clipExactOf(elsewhere, clip, playback)
     const made = stepsOf(there).slice(0, firstInexact(there, plugins.length))
     for (const [m, { current }] of made.entries()) {
-      if (m < inexactFrom || !current) continue
+      if (!current || (m < inexactFrom && steps[m]!.current)) continue
       steps[m]!.current = current
-      inexactFrom = m + 1
+      inexactFrom = Math.max(inexactFrom, m + 1)
     }
   }
   return { clip, playback, sig: steps.at(-1)!.sig, have: haveOf(clip), steps, exact, inexactFrom }
