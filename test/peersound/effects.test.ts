@@ -241,3 +241,15 @@ test('while the render program cannot be started nothing is given up, however lo
   await clock.runAsync('2 min')
   assert.deepEqual(states(), ['current', 'current'])
 })
+
+test('an effect whose plug-in crashes is tried now and then, and heard once it works', async (t) => {
+  const { ann, ben, track, clock, play } = await longClip(t, { ann: quiet('Hall') }, 20)
+  const { settings } = ann.computer.render
+  settings.faults = ['crash']
+  await play(ben, 12_000)
+  await clock.runAsync('30 min')
+  assert.ok(jobsOf(ann)[0]! <= 30)
+  settings.faults = []
+  await clock.runAsync('6 min')
+  assert.equal(scoreOn(ben, track)[0]?.state, 'current')
+})

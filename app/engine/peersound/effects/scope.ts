@@ -20,7 +20,8 @@ import { FAILOVER_MS, WaitTimes } from '../base/wait-times.ts'
 import type { PassLoop } from '../passes/pass-loop.ts'
 import { hasBackup, otherEditors } from '../sound/clip-captures.ts'
 
-export const MAX_TRIES = 3
+const MAX_TRIES = 3
+const SELDOM_MS = 300_000
 export const MAX_JOB_CLIPS = 8
 /** How soon to look again while Live is still loading a rack. */
 export const RACK_LOOK_MS = 3000
@@ -126,7 +127,7 @@ export class EffectScope {
     this.due.add(key)
     if (!this.dueSince.lasted(key, rank * FAILOVER_MS)) return false
     const failure = this.failures.get(key)
-    return !failure || (failure.n < MAX_TRIES && this.loop.reached(failure.until))
+    return !failure || this.loop.reached(failure.until)
   }
 
   /** Forgets since when the sounds are due that were not asked for since the last call. */
@@ -142,13 +143,14 @@ export class EffectScope {
   }
 
   /**
-   * Returns how often it has failed; the n-th failure waits n times `waitMs`. Without the render program
-   * it is no failure of the plug-in's.
+   * Returns how often it has failed; the n-th failure waits n times `waitMs`, and after too many it is
+   * tried again now and then. Without the render program it is no failure of the plug-in's.
    */
   countFailure(key: string, waitMs = this.retryMs): number {
     if (this.deps.tool() === undefined) return 0
     const n = (this.failures.get(key)?.n ?? 0) + 1
-    this.failures.set(key, { n, until: this.ctx.clock.monotonic() + waitMs * n })
+    const ms = n < MAX_TRIES ? waitMs * n : Math.max(waitMs * n, SELDOM_MS)
+    this.failures.set(key, { n, until: this.ctx.clock.monotonic() + ms })
     return n
   }
 
@@ -159,11 +161,11 @@ export class EffectScope {
   failed({ sig, deviceId }: Work, from: string, error: unknown): void {
     const n = this.countFailure(sig)
     this.unitFailed(deviceId)
-    const left = n >= MAX_TRIES ? ': left until the clip or the plug-in changes' : ''
+    const seldom = n < MAX_TRIES ? '' : ': tried again every 5 minutes'
     this.event(
-      `${this.where(deviceId)}: its sound could not be made from ${from} (${messageOf(error)})${left}`,
+      `${this.where(deviceId)}: its sound could not be made from ${from} (${messageOf(error)})${seldom}`,
     )
-    if (!left) this.loop.schedule(this.retryMs * n)
+    if (!seldom) this.loop.schedule(this.retryMs * n)
   }
 
   succeeded({ sig, deviceId }: Work): void {
