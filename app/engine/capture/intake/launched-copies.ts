@@ -28,11 +28,13 @@ export class LaunchedCopies {
     this.presses = press?.n
   }
 
-  /** Takes a new clip out of Live that comes from whoever pressed Record, and mends what it has cut. */
+  /** Takes a new clip out of Live that comes from whoever pressed Record, and mends what it has covered. */
   makesWay(clip: LiveNode): boolean {
     if (!this.comesFromOthers(clip)) return false
-    for (const one of this.scope.ctx.shadow.children(clip.parent!, 'clip'))
-      if (one.props.view === 'arrangement') this.scope.giveBack(this.scope.docIdOf(one))
+    const { doc, ctx } = this.scope
+    this.scope.giveBack(this.scope.docIdOf(clip))
+    for (const { id, props } of doc.children(ctx.ids.toDoc(clip.parent!), 'clip'))
+      if (props.view === 'arrangement') this.scope.giveBack(id)
     return true
   }
 
