@@ -88,6 +88,25 @@ for (const [what, hinder] of [
   })
 }
 
+test('an edit while a patch that was picked in their absence is downloaded leaves the old one uncaptured', async (t) => {
+  const people = [player('Nova'), player('Nova')] as const
+  const { ann, ben, cy, track, device, clip, clock, play } = await behindEffect(t, ...people)
+  await clock.finish(ann.leave())
+  await cy.do.pickSound({ id: cy.session.sync.ids.toLive(device), sound: 'Cave' })
+  await clock.runAsync('5 s')
+  const restore = slowDownloads(t, clock)
+  await clock.finish(ann.join())
+  await clock.until(() => tapsOn(ann, track).length > 0)
+  await clock.runAsync('1 s')
+  await ann.do.notes({ clip, add: [{ props: note(74) }] })
+  await clock.runAsync(100)
+  await play(ann, 12_000)
+  assert.equal(scoreOn(ben, track)[0]?.state, 'stale', eventsOf(ann))
+  restore()
+  await play(ann, 3000)
+  assert.equal(scoreOn(ben, track)[0]?.state, 'current', eventsOf(ann))
+})
+
 /** Picks a patch, plays the song with another one for a moment, and goes back to the first. */
 async function tryPatches(ann: Musician, clock: Clock, place: { id: string; inner?: string }) {
   await ann.do.openWindow(place)

@@ -139,7 +139,12 @@ export class Fingerprints {
       if (isOpen && isSame && !waits) return undefined
       // What Live didn't tell of as an edit may have begun before it told.
       if (isOpen) last.until = editedAt ?? now - timings.steadyMs
-      if (waits) return undefined
+      if (waits) {
+        // What holds next began no earlier than now.
+        if (!last)
+          this.histories.set(key, [{ sig, place, since: now, tempo, margin: 0, until: now }])
+        return undefined
+      }
       const margin = remote > (last?.since ?? 0) ? timings.steadyMs : 0
       const isOwn = margin === 0 && local > (last?.since ?? 0) && local <= now
       const since = isOwn && (isOpen || !last) ? local : now
