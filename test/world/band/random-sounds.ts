@@ -332,8 +332,10 @@ export async function runRandomSounds(seed: number, actions = 10): Promise<void>
     for (let hour = 0; hour < HOURS; hour++) {
       await clock.finish(Promise.all(musicians.map(evening)), '2 h')
       // One of them may go on without it: somebody else has each plug-in and a program.
-      const without = random.pick(musicians)
+      const without = checks ? undefined : random.pick(musicians)
       for (const musician of musicians) if (musician !== without) setProgram(musician, 'here')
+      // Until then a patch that couldn't be checked stays out of a Live.
+      if (checks) await clock.runAsync('11 min')
       await settle()
       await decideConflicts(group)
       for (const musician of [...musicians, ...musicians]) {
