@@ -120,13 +120,16 @@ test('a state that could not be fetched at first still waits for its check', asy
   await settle(30)
   const id = docId(ann, device)
   const before = inLive(ben, id)!.props._pstate
-  const fetch = t.mock.method(ben.session.files!, 'fetch', () => Promise.reject(new Error('no')))
+  const files = ben.session.files!
+  const fetch = t.mock.method(files, 'fetch', () => Promise.reject(new Error('no')))
+  const keep = t.mock.method(files, 'keep', () => Promise.reject(new Error('no')))
   await ann.do.pickSound({ id: device, sound: 'bells' })
   await settle(20)
   ok(fetch.mock.callCount() > 0)
   const { state } = contentOn(ben).diagnose(id)!
   deepEqual([contentOn(ben).allows(id, state), inLive(ben, id)!.props._pstate], [false, before])
   fetch.mock.restore()
+  keep.mock.restore()
   await settle(60)
   ok(stateChecks(ben).some(({ state, sandboxed }) => sandboxed && state.includes('bells')))
   assertSameSets(ann, ben)
