@@ -202,7 +202,10 @@ export class Pairing {
     checkWanted()
     if (!plan?.known) return null
     log.info('the session begins as the one that its Set comes from', { at: plan.point.at })
-    await hooks.uploadDoc(Doc.fromSnapshot(plan.point.doc))
+    const doc = Doc.fromSnapshot(plan.point.doc)
+    // A person's own samples were shared with that session alone: for this one they are asked again.
+    for (const { id, props } of doc.all()) if (props.pshare) doc.unset(id, ['pshare'])
+    await hooks.uploadDoc(doc)
     // What is merged next needs the session to have it.
     while (client.pendingOps > 0 || client.isMerging) {
       await pause(clock, CONNECTION_POLL_MS)
