@@ -385,7 +385,8 @@ test('a Player is put once the device before it is here, and Live is left alone 
   ben.session.sync.render.setLimitedAudio({
     scoreFor: async () => ({ lines: [], makers: ['ann'], frozen: false }),
   })
-  const fetch = t.mock.method(ben.session.files!, 'fetch', () => Promise.reject(new Error('no')))
+  for (const way of ['fetch', 'keep'] as const)
+    t.mock.method(ben.session.files!, way, () => Promise.reject(new Error('no')))
   const track = await ann.do.addTracks({ kind: 'audio' })
   await ann.do.load({
     track,
@@ -396,7 +397,7 @@ test('a Player is put once the device before it is here, and Live is left alone 
   await clock.runAsync('2 min')
   await settle(70)
   assert.equal(playersOn(ben, track).length, 0)
-  fetch.mock.restore()
+  t.mock.restoreAll()
   const isHere = () => ben.live.set.tree.order(`devices:${track}`).length > 0
   await clock.until(isHere, '20 min')
   await clock.until(() => playersOn(ben, track).length === 1, '61 s')
