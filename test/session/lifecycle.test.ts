@@ -337,6 +337,26 @@ test("what Live's own Undo brings back is what it was, and the steps before can 
   equal(doc.get(clip)?.props.name, '')
 })
 
+test("a track that Live's own Redo froze stays frozen when the next step is taken back", async (t) => {
+  const { ann, ben, clock, settle } = await band(t)
+  const id = firstTrack(ann)
+  const { undo } = ann.session
+  await ann.do.set({ id, props: { frozen: true } })
+  await settle()
+  await ann.do.rename({ id, name: 'Lead' })
+  await settle()
+  for (const step of ['undoStep', 'undoStep', 'redoStep', 'redoStep'] as const)
+    equal((await clock.finish(undo[step]())).live, true)
+  await settle()
+  // With Ben's edit on top, Live's own Undo can't take back the next step.
+  await ben.do.set({ id: 'song', props: { tempo: 99 } })
+  await settle()
+  equal((await clock.finish(undo.undoStep())).live, undefined)
+  await settle()
+  equal(ann.live.set.tree.get(id)?.props.frozen, true)
+  assertSameSets(ann, ben)
+})
+
 test("the devices and automation that the host's Set already held are nothing to undo", async (t) => {
   const { ann, ben, clock, settle } = await band(t)
   await settle()

@@ -174,6 +174,10 @@ export class Capture {
     return this.scope.heldEdits()
   }
 
+  shareFreezes(): void {
+    this.trackers.holds.shareFreezes()
+  }
+
   heardInput(): void {
     this.trackers.person.heardInput()
   }

@@ -210,7 +210,7 @@ export function createRules(scope: CaptureScope, trackers: Trackers): readonly R
       name: 'a track that froze',
       on: TRACK,
       when: ({ key, value }) => key === 'frozen' && value === true,
-      effect: (_, { node, live }) => holds.holdFreeze(node.id, live.id),
+      effect: (_, { node }) => holds.holdFreeze(node.id),
       outcome: 'omit',
     },
     {

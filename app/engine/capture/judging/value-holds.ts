@@ -57,17 +57,17 @@ export class ValueHolds {
     this.names.cancel(docId)
   }
 
-  holdFreeze(docId: string, liveId: string): void {
-    const { scope } = this
+  holdFreeze(docId: string): void {
     if (this.freezes.has(docId)) return
-    this.freezes.set(docId, FREEZE_SHARE_MS, () => {
-      const live = scope.ctx.shadow.get(liveId)
-      const session = scope.doc.get(docId)?.props
-      if (!scope.ready || !session || live?.type !== 'track' || live.props.frozen !== true) return
-      if (session.frozen !== true && session.kind === live.props.kind) {
-        scope.set(docId, { frozen: true })
-      }
-    })
+    this.freezes.set(docId, FREEZE_SHARE_MS, () => this.shareFreeze(docId))
+  }
+
+  /** What Live's own Undo or Redo froze belongs to that step, and not to the next one. */
+  shareFreezes(): void {
+    for (const docId of this.freezes.keys()) {
+      this.freezes.cancel(docId)
+      this.shareFreeze(docId)
+    }
   }
 
   /**
@@ -126,6 +126,16 @@ export class ValueHolds {
     this.sends.clear()
     this.asks.clear()
     this.notTaken.clear()
+  }
+
+  private shareFreeze(docId: string): void {
+    const { scope } = this
+    const live = scope.liveOf(docId)
+    const session = scope.doc.get(docId)?.props
+    if (!scope.ready || !session || live?.type !== 'track' || live.props.frozen !== true) return
+    if (session.frozen !== true && session.kind === live.props.kind) {
+      scope.set(docId, { frozen: true })
+    }
   }
 
   private dropOldAsks(): void {
