@@ -88,6 +88,22 @@ test('the same saved file, opened a second time, brings its work no second time'
   )
 })
 
+test('audio that is only in the saved file, as its Set was made like the session since, stays erased', async (t) => {
+  const { ann, ben, away, clock, settle } = await song(t)
+  const track = await ben.do.addTracks({ kind: 'audio' })
+  const path = ben.computer.writeFile('Samples/Voice.wav', 'a voice')
+  const props = { view: 'arrangement', start: 0, length: 4, name: 'Voice' }
+  const id = await ben.do.addClips({ track, props, path })
+  await settle()
+  await ben.do.save({})
+  await ben.do.erase({ id })
+  await settle()
+  await clock.finish(ben.restartLive())
+  await settle()
+  await away(() => clock.finish(ben.restartLive()))
+  deepEqual([has(ann, 'Voice'), has(ben, 'Voice'), statuses(ben)], [false, false, []])
+})
+
 test("what Live's Undo brought back while the app was closed is what it was", async (t) => {
   const { ann, ben, away } = await song(t)
   const { doc } = ann.session.client

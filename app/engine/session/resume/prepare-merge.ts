@@ -126,12 +126,12 @@ export function prepareMerge(
   return { edited, withLanes }
 }
 
-/** Nobody else saw these clips: the session never had their sound. */
+/** Nobody else saw these clips: the session has them, but never had their sound. */
 const unheardTakes = ({ base, mine, point }: MergeDocs): [docId: string, keys: string[]][] =>
   mine
     .all()
     .filter(({ type, props }) => type === 'clip' && props.kind === 'audio')
-    .filter(({ id }) => base.has(id) && !isFileRef(point.get(id)?.props.file))
+    .filter(({ id }) => base.has(id) && point.has(id) && !isFileRef(point.get(id)!.props.file))
     .map(({ id }) => [id, ['length']])
 
 function putFiles(
