@@ -14,10 +14,6 @@ export class LaptopClock extends ManualClock {
     this.shared = shared
   }
 
-  get isAsleep(): boolean {
-    return this.due !== null
-  }
-
   sleep(): void {
     this.due ??= []
   }
