@@ -1,7 +1,7 @@
 // The session's files as a whole. Any computer may host the song next, or be the only one that still has a
 // file: so each keeps what its Live can't hold, and provides what the relay lacks.
 import { isFileRef, isRenderKey, parseNestedSoundKey } from '@vantoro/core'
-import type { DocNode, FileRef, SyncChange } from '@vantoro/core'
+import type { BatchMessage, DocNode, FileRef } from '@vantoro/core'
 import { KeyedTimers, innerPlugins } from '../../context/index.ts'
 import type { SyncContext } from '../../context/index.ts'
 import { liveDevicesReady } from '../../live/index.ts'
@@ -51,12 +51,9 @@ export class SessionFiles {
     this.timers = new KeyedTimers(ctx.clock)
   }
 
-  onDocChange({ changes }: SyncChange): void {
-    const isNew = changes.some(
-      (change) =>
-        (change.kind === 'create' && change.node.type !== 'note') ||
-        (change.kind === 'set' && [change.value].flat().some(isFileRef)),
-    )
+  /** A file may come without a change that shows here: while a conflict is open, the person sees their version. */
+  onBatch({ ops }: BatchMessage): void {
+    const isNew = ops.some((op) => 'props' in op && Object.values(op.props).flat().some(isFileRef))
     if (isNew) this.keepSoon()
   }
 

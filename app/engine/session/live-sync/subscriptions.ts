@@ -33,7 +33,7 @@ export function subscribeWorkers(ctx: SyncContext, workers: Workers, run: Run): 
     client.on('change', (change) => owedLoops.onDocChange(change)),
     client.on('change', (change) => presets.onDocChange(change)),
     client.on('change', (change) => samples.onDocChange(change)),
-    client.on('change', (change) => samples.ofSession.onDocChange(change)),
+    client.on('batch', (batch) => samples.ofSession.onBatch(batch)),
     client.on('change', (change) => capture.onDocChange(change)),
     client.on('change', ({ origin, changes }) => {
       if (origin === 'local' && changes.some(isNewClip)) capture.clipShared()
