@@ -60,6 +60,8 @@ export interface DeviceCaptureHooks {
   /** This computer makes the unit's sound from notes; or outside Live in any way. */
   fromNotes(unitId: string): boolean
   makes(unitId: string): boolean
+  /** This computer has a render program that may be used. */
+  renders(): boolean
   /** The nodes that Live has otherwise than the session. Of devices it asks those on these tracks. */
   behind(trackIds: readonly string[]): ReadonlySet<string>
   /** A command's answer carried changes of Live's objects. */

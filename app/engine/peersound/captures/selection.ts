@@ -162,12 +162,20 @@ export class Selection {
     })
   }
 
-  /** Some clip renders inexactly at or before the plug-in. */
+  /**
+   * Some clip renders inexactly at or before the plug-in: here or, when this computer renders nothing, on the
+   * other kind of system, which may be the only one that does.
+   */
   private exactWants(trackId: string, unitId: string): boolean {
-    const { chain, clips } = this.scope.model.rendersOf(this.scope.ctx.client.doc, trackId)
+    const { ctx, model, hooks } = this.scope
+    const { chain, clips } = model.rendersOf(ctx.client.doc, trackId)
     const m =
       chain.kind === 'ok' ? chain.plugins.findIndex(({ deviceId }) => deviceId === unitId) : -1
-    return clips.some(({ inexactFrom }) => inexactFrom <= m)
+    const rendersHere = hooks.renders()
+    return clips.some(
+      ({ inexactFrom, inexactElsewhere, steps }) =>
+        inexactFrom <= m || (!rendersHere && inexactElsewhere <= m && !steps[m]?.current),
+    )
   }
 
   private accepts(unit: ChainUnit, needed: ReadonlySet<string>, gates: Gates): boolean {

@@ -240,6 +240,10 @@ export class PluginRender {
     return limitedNeeds(this.scope.ctx.client.doc, this.hearing)
   }
 
+  renders(): boolean {
+    return this.roles.mayRender
+  }
+
   /** By SHA-256: the sounds that play here in the place of a lacking plug-in. */
   playedFor(deviceId: string): ReadonlySet<string> {
     const standIn = this.hearing.standIns.find(({ devices }) => devices.includes(deviceId))

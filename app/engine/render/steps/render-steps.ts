@@ -74,17 +74,20 @@ export function clipRendersOf(
   const exact = clipExactOf(source, clip, playback)
   const steps = stepsOf(exact)
   let inexactFrom = firstInexact(exact, plugins.length)
+  let inexactElsewhere = plugins.length
   const isDrawn = exact.params.some(({ kind }) => kind === 'o')
   if (isDrawn || inexactFrom < plugins.length) {
     const there = clipExactOf(elsewhere, clip, playback)
-    const made = stepsOf(there).slice(0, firstInexact(there, plugins.length))
+    inexactElsewhere = firstInexact(there, plugins.length)
+    const made = stepsOf(there).slice(0, inexactElsewhere)
     for (const [m, { current }] of made.entries()) {
       if (!current || (m < inexactFrom && steps[m]!.current)) continue
       steps[m]!.current = current
       inexactFrom = Math.max(inexactFrom, m + 1)
     }
   }
-  return { clip, playback, sig: steps.at(-1)!.sig, have: haveOf(clip), steps, exact, inexactFrom }
+  const sig = steps.at(-1)!.sig
+  return { clip, playback, sig, have: haveOf(clip), steps, exact, inexactFrom, inexactElsewhere }
 }
 
 function haveOf(clip: DocNode): ClipRenders['have'] {

@@ -38,6 +38,8 @@ export interface ClipRenders {
   exact: ClipExact
   /** The first step that a render can't make exactly; the number of steps when there is none. */
   inexactFrom: number
+  /** The same for the render program of the other kind of system. */
+  inexactElsewhere: number
 }
 
 export interface TrackRenders {

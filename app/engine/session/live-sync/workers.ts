@@ -285,6 +285,7 @@ export class Workers {
         changed: () => this.run.emit('captures'),
         fromNotes: (id) => this.effects.makesFromNotes(id),
         makes: (id) => this.effects.words().includes(id) || this.effects.soon().includes(id),
+        renders: () => render.renders(),
         behind: (trackIds) => this.reconciler.behind(trackIds),
         liveChanges: (changes) => this.capture.onLiveChanges(changes),
       },
