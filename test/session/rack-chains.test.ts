@@ -60,6 +60,18 @@ for (const ms of [0, 900, 1600, 4000]) {
   })
 }
 
+test('a chain that was deleted and came back at once is muted for everybody', async (t) => {
+  const { ann, ben, clock, settle, id } = await rackOfFour(t)
+  await eraseFirst(ben, id)
+  await clock.runAsync(50)
+  ben.live.set.takeBack('undo')
+  await clock.runAsync('1 s')
+  await mute(ann, id, 0)
+  await settle(70)
+  deepEqual(chains(ben, id), ['Reverb muted', 'Glass muted', 'Delay', 'Compressor'])
+  assertSameSets(ann, ben)
+})
+
 for (const isOwner of [true, false]) {
   test(`a mute from offline finds its chain, whichever side ${isOwner ? 'moved' : 'kept'} the chains`, async (t) => {
     const { ann, ben, clock, settle, id } = await rackOfFour(t)

@@ -9,6 +9,8 @@ type Places = ChainMoves | null
 
 interface Rack {
   session: Places
+  /** From before the person first rearranged it: they may take that back. */
+  former?: { props: Props; session: Places } | undefined
   /** The contents that are on their way into Live: the session's at the time, and what it became since. */
   coming?: Places
   /** What automation inside the rack is called in Live, and what the session calls it by now. */
@@ -56,6 +58,10 @@ function withMarks(props: Props): Props {
   return marked
 }
 
+/** The chains are as they were. Of one that was deleted since, the last two reports don't tell that. */
+const isBack = (former: Props, now: Props): boolean =>
+  former._digest === now._digest && chainMoves(withMarks(now), withMarks(former)) === null
+
 export class ChainPlaces {
   /** By document id. */
   private readonly racks = new Map<string, Rack>()
@@ -68,7 +74,7 @@ export class ChainPlaces {
 
   /** Live and the session have different contents, and nobody saw how that came. */
   found(id: string, live: Props, session: Props): void {
-    this.rack(id).session = chainMoves(live, session)
+    Object.assign(this.rack(id), { session: chainMoves(live, session), former: undefined })
   }
 
   /** The person moved chains in Live, made some or deleted some. */
@@ -76,8 +82,10 @@ export class ChainPlaces {
     const moves = chainMoves(withMarks(now), withMarks(before))
     if (!moves) return
     const rack = this.rack(id)
-    rack.session = rack.session ? compose(moves, rack.session) : moves
-    const { exported } = rack
+    const { exported, former } = rack
+    rack.former ??= { props: before, session: rack.session }
+    if (former && isBack(former.props, now)) rack.session = former.session
+    else rack.session = rack.session ? compose(moves, rack.session) : moves
     // Live tells what changed a moment later, and may have written it to the file already.
     if (!exported || (standAs(exported.chains, now) && !standAs(exported.chains, before))) return
     exported.places = exported.places ? compose(moves, exported.places) : moves
@@ -87,6 +95,7 @@ export class ChainPlaces {
   sessionMoved(id: string, moves: ChainMoves): void {
     const rack = this.rack(id)
     rack.session = compose(rack.session, moves)
+    if (rack.former) rack.former.session = compose(rack.former.session, moves)
     if (rack.coming !== undefined) rack.coming = compose(rack.coming, moves)
   }
 
