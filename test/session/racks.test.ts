@@ -583,6 +583,25 @@ test("racks of a Set that the session's version replaces have its chains and dev
   assertSameSets(ann, ben)
 })
 
+for (const [name, other] of [
+  ['ann', 'ben'],
+  ['ben', 'ann'],
+] as const) {
+  test(`a rack in an older Set that ${name}'s Live opens again gets the session's devices`, async (t) => {
+    const { track, settle, ...people } = await duo(t)
+    const id = await addRack(people.ann, track, REVERB)
+    await settle(70)
+    await people[name].do.save({ path: join(people[name].computer.homeDir, 'Song.als') })
+    await settle(3)
+    await addReverb(people.ann, id)
+    await settle(70)
+    await people[name].restartLive()
+    await settle(70)
+    equal(inside(people[other], id).length, 2)
+    assertSameSets(people.ann, people.ben)
+  })
+}
+
 for (const [rearranged, side] of [
   ['mine', 'mine'],
   ['mine', 'theirs'],

@@ -124,6 +124,8 @@ export interface PresetRecords {
   loadedOf(id: string): string | null | undefined
   /** The preset that Live held under this contents word before it was started again, or opened a Set. */
   heldBefore(id: string, digest: string): string | null
+  /** Until then Live held something else in the device: it has opened an older Set, say. */
+  holdsOther(id: string, digest: string): boolean
   /** Live took only a part of the preset. */
   noteShort(id: string, sha: string): void
   isShort(id: string, sha: string): boolean

@@ -30,11 +30,14 @@ export function reloadAdopted(
     // Outside the tracks no watchdog heals unknown contents later.
     const isUnhealed = doc.get(parent!)?.type !== 'track' && !heldPreset(records, node).isKnown
     const isPart = records.partialOf(id) !== null
-    if (!isUnhealed && !isPart && !isEmptyRack(live.props) && !hasOtherChains(live, props)) continue
+    const digest = textProp(live, CONTENTS)
+    const isOther =
+      hasOtherChains(live, props) || (digest !== undefined && records.holdsOther(id, digest))
+    if (!isUnhealed && !isPart && !isEmptyRack(live.props) && !isOther) continue
     // The script may have been updated since, and load what it left out.
     const isDue = isPart && liveMaxRacksReady(bridge.welcome)
     // A load costs the device its automation, so what it still holds isn't loaded again.
-    const held = isDue ? null : records.heldBefore(id, textProp(live, CONTENTS) ?? '')
+    const held = isDue ? null : records.heldBefore(id, digest ?? '')
     records.noteLoaded(id, held)
   }
 }

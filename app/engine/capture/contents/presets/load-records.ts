@@ -2,7 +2,7 @@
 // what collaborators changed since. With these the workers distinguish Live's loads from the person's
 // edits.
 import type { Clock, Doc, DocChange, Json, SyncChange } from '@vantoro/core'
-import { AUDIO_TO_RE, fileHash } from '../../../context/index.ts'
+import { AUDIO_TO_RE, contentsShapeLoaded, fileHash } from '../../../context/index.ts'
 import type { KnownContents, PresetRecords } from '../../../context/index.ts'
 
 /** For so long a collaborator's preset is expected to be loaded any moment. */
@@ -38,6 +38,8 @@ export class LoadRecords implements PresetRecords {
   private readonly inLive = new Map<string, InLive>()
   /** What earlier runs of Live held last: the preset, and the contents word that it had there. */
   private readonly before = new Map<string, { sha: string; digest: string }>()
+  /** The last contents word of the run of Live before this one, for what had a preset. */
+  private readonly lastDigests = new Map<string, string>()
   private readonly settlingUntil = new Map<string, number>()
   private readonly underway = new Map<string, number>()
   private readonly marks = new Map<string, number>()
@@ -78,6 +80,11 @@ export class LoadRecords implements PresetRecords {
   heldBefore(id: string, digest: string): string | null {
     const before = this.before.get(id)
     return before?.digest === digest ? before.sha : null
+  }
+
+  holdsOther(id: string, digest: string): boolean {
+    const last = this.lastDigests.get(id)
+    return last !== undefined && contentsShapeLoaded(last) !== contentsShapeLoaded(digest)
   }
 
   noteShort(id: string, sha: string): void {
@@ -270,13 +277,15 @@ export class LoadRecords implements PresetRecords {
   forget(id: string): void {
     this.inLive.delete(id)
     this.before.delete(id)
+    this.lastDigests.delete(id)
     this.newer.delete(id)
     this.authors.delete(id)
   }
 
   /** Live was started again. Its Set has no more of a device than it had before. */
   reset(): void {
-    for (const [id, { loaded, confirmed, partial }] of this.inLive) {
+    for (const [id, { loaded, known, confirmed, partial }] of this.inLive) {
+      if (loaded && known?.digest !== undefined) this.lastDigests.set(id, known.digest)
       if (loaded && confirmed !== undefined) this.before.set(id, { sha: loaded, digest: confirmed })
       if (partial) this.inLive.set(id, { partial })
       else this.inLive.delete(id)
