@@ -4,6 +4,7 @@ import { readFileSync, renameSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { test } from 'node:test'
 import { isFileRef } from '@vantoro/core'
+import type { FileRef } from '@vantoro/core'
 import { assertSameSets, band } from '../world/index.ts'
 import type { Band, Musician } from '../world/index.ts'
 
@@ -86,6 +87,20 @@ test("a file that isn't on the relay yet is told once, and then arrives by itsel
   await settle(320)
   assertSameSets(ann, ben)
   equal(told().length, 1)
+})
+
+test('a computer whose Live has no room for a clip keeps its sample, also after a long upload', async (t) => {
+  const people = { ann: {}, ben: { live: { maxTracks: 4 } } }
+  const { ann, ben, clock, settle } = await band(t, { people })
+  const track = await ann.do.addTracks({ kind: 'audio' })
+  await settle()
+  ann.computer.network.bytesPerSecond = 50_000
+  const path = ann.computer.writeFile('take.wav', Buffer.alloc(5_000_000, 1))
+  const id = await ann.do.addClips({ track, props: CLIP, path })
+  await clock.runAsync('10 min')
+  equal(ben.live.set.tree.has(track), false)
+  const file = ben.session.client.doc.get(id)!.props.file as FileRef
+  ok(ben.session.files!.localPath(file))
 })
 
 test('a sample on a server that is away for a moment is shared once that is back', async (t) => {

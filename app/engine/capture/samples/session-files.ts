@@ -11,6 +11,8 @@ import type { FileSync } from '../../storage/index.ts'
 
 /** By then Live has asked for what it can hold. */
 const KEEP_AFTER_MS = 30_000
+/** While the relay still lacks some of it: a long upload, or a file whose owner is away. */
+const KEEP_AGAIN_MS = 2 * 60_000
 
 interface Named {
   ref: FileRef
@@ -41,7 +43,7 @@ export class SessionFiles {
   private readonly ctx: Context
   private readonly files: FileSync | undefined
   private readonly hooks: SessionFilesHooks
-  private readonly timers: KeyedTimers<'keep'>
+  private readonly timers: KeyedTimers<'keep' | 'again'>
   private stopped = false
 
   constructor(ctx: Context, files: FileSync | undefined, hooks: SessionFilesHooks) {
@@ -106,6 +108,7 @@ export class SessionFiles {
     if (lacked.length === 0) return
     try {
       const missing = new Set(await files.missing(lacked.map(({ sha256 }) => sha256)))
+      if (missing.size > 0) this.timers.set('again', KEEP_AGAIN_MS, () => this.keepSoon())
       for (const ref of lacked) {
         if (this.stopped) return
         if (!missing.has(ref.sha256)) await files.keep(ref)
