@@ -602,6 +602,22 @@ for (const [name, other] of [
   })
 }
 
+test('devices that changed places in a rack just before the app was killed do so for everybody', async (t) => {
+  const { ann, ben, track, settle, clock } = await duo(t)
+  const id = await addRack(ann, track, GLASS, REVERB)
+  await settle(70)
+  await swapInner(ben, id)
+  await clock.runAsync(500)
+  await ben.kill()
+  await clock.finish(ben.join())
+  await settle(70)
+  deepEqual(
+    inside(ann, id).map(({ name }) => name),
+    ['Reverb', 'Glass'],
+  )
+  assertSameSets(ann, ben)
+})
+
 for (const [rearranged, side] of [
   ['mine', 'mine'],
   ['mine', 'theirs'],

@@ -5,11 +5,14 @@ import { KEYED } from './tables/status.ts'
 
 /** Of Max devices and Loopers inside. A plug-in's sound lies in other elements. */
 const DATA = /<(?:Blob|Data)>[^<]*/g
+/** Members are numbered among their like: none tells whether a plug-in comes before a device of Live's. */
+const ORDER = /<\w+Preset(?= Id=)/g
 
 /** Equal for two presets that differ only in what keys carry. Null when the text holds no device. */
 export async function presetOnly(xml: string): Promise<string | null> {
   const norm = await normalizeInSlices('device', xml)
   if (!norm) return null
   const settings = norm.members.filter(({ status }) => !KEYED.has(status)).map(lineOf)
-  return [devicesIn(norm.members), ...settings, ...(xml.match(DATA) ?? [])].join('\n')
+  const parts = [DATA, ORDER].flatMap((part) => xml.match(part) ?? [])
+  return [devicesIn(norm.members), ...settings, ...parts].join('\n')
 }

@@ -37,6 +37,8 @@ test('numbers keep five digits, and what is no fraction stays', () => {
 test('only a preset carries the devices inside, their data and what no key does', async () => {
   const max = (data: string): string => tag('BlobSlot', tag('Value', tag('Blob', data)))
   const vst = (state: string): string => tag('PluginDesc', tag('Buffer', state))
+  const inOrder = (...kinds: string[]): string =>
+    kinds.map((kind, at) => tag(`${kind}Preset`, '', ` Id="${at}"`)).join('')
   const same = async (a: string, b: string): Promise<boolean> =>
     (await presetOnly(file(device('Vinyl', a)))) === (await presetOnly(file(device('Vinyl', b))))
   const cases: [a: string, b: string, isSame: boolean][] = [
@@ -45,6 +47,7 @@ test('only a preset carries the devices inside, their data and what no key does'
     [device('MxDeviceAudioEffect', max('00')), device('MxDeviceAudioEffect', max('FF')), false],
     [device('Reverb', values({ New: 1 })), device('Reverb', values({ New: 2 })), false],
     [device('Reverb', values({ New: 1 })), device('Delay', values({ New: 1 })), false],
+    [inOrder('Vst3', 'AbletonDevice'), inOrder('AbletonDevice', 'Vst3'), false],
   ]
   for (const [a, b, isSame] of cases) assert.equal(await same(a, b), isSame, a)
 })
