@@ -104,6 +104,27 @@ test('audio that is only in the saved file, as its Set was made like the session
   deepEqual([has(ann, 'Voice'), has(ben, 'Voice'), statuses(ben)], [false, false, []])
 })
 
+test('audio that two open conflicts are about reaches everyone when its person moves it', async (t) => {
+  const { ann, ben, away, settle } = await song(t)
+  const track = await ann.do.addTracks({ kind: 'audio' })
+  const path = ann.computer.writeFile('Samples/Voice.wav', 'a voice')
+  const props = { view: 'arrangement', start: 0, length: 4, name: 'Voice' }
+  await ann.do.addClips({ track, props, path })
+  await settle()
+  await away(async () => {
+    await change(ben, 'Voice', { gain: 0.7 })
+    await change(ann, 'Voice', { gain: 0.3 })
+  })
+  await ann.do.erase({ id: named(ann, 'Voice') })
+  await settle()
+  await away(() => change(ben, 'Voice', { pitchCoarse: 2 }))
+  deepEqual(statuses(ben), ['open', 'open'])
+  await change(ben, 'Voice', { start: 8 })
+  await settle()
+  ok(has(ann, 'Voice'))
+  assertSameSets(ann, ben)
+})
+
 test("what Live's Undo brought back while the app was closed is what it was", async (t) => {
   const { ann, ben, away } = await song(t)
   const { doc } = ann.session.client

@@ -107,7 +107,10 @@ export class Samples {
     }
   }
 
-  /** A collaborator's undo may bring back a take of this person's as it was before it had its file. */
+  /**
+   * A collaborator's undo may bring back a take of this person's as it was before it had its file. So may a
+   * conflict's version, which names none.
+   */
   private shareUnnamed(changes: readonly DocChange[]): void {
     const { client, shadow, ids } = this.ctx
     const lives = changes.flatMap((change) => {
