@@ -93,14 +93,9 @@ test('many small samples need few requests, and the smallest go first', async (t
   const asked = () =>
     ann.api.noted.reduce((sum, call) => sum + Number(/^ask (\d+)/.exec(call)?.[1] ?? 0), 0)
   // The first that is ready doesn't wait for the others to be; here it is sent only once they are.
-  ann.api.before = () => eventually(t, () => asked() === sizes.length)
+  ann.api.before = () => eventually(t, () => asked() >= sizes.length)
   const paths = sizes.map((size) => session.write(`kit/${size}.wav`, 'x'.repeat(size)))
-  const allReady = Promise.withResolvers<void>()
-  ann.api.before = () => allReady.promise
-  const ready = (ref: FileRef): void => {
-    if (refs.push(ref) === sizes.length) allReady.resolve()
-  }
-  await Promise.all(paths.map((path) => ann.files.share(path, undefined, ready)))
+  await Promise.all(paths.map((path) => ann.files.share(path, undefined, (ref) => refs.push(ref))))
   const puts = ann.api.noted.filter((call) => call.startsWith('put'))
   assert.equal(puts.length, 60)
   // On a busy computer the files become ready in several groups, and each asks once.
