@@ -694,6 +694,27 @@ test("while a rack is disputed, the session keeps the sounds in a collaborator's
   ok(isFileRef(ann.session.client.doc.get(id)!.props[sound]))
 })
 
+test('whoever returns while their version of a rack is disputed brings no sound of it', async (t) => {
+  const { ann, ben, id, settle, clock, assertHeard } = await rackOnDrives(t)
+  ben.drive!.setPlugged(false)
+  await ben.do.addInner({ id, at: '0.0', device: GLASS })
+  await ann.do.addChain({ id, chain: { name: 'B', devices: [] } })
+  await settle(5)
+  ben.drive!.setPlugged(true)
+  await settle(70)
+  const before = ann.session.client.confirmedDoc.get(id)!.props
+  await ben.do.save({ path: join(ben.computer.homeDir, 'Song.als') })
+  await settle()
+  await clock.finish(ben.leave())
+  await clock.finish(ben.restartLive({ plugins: PLUGINS }))
+  await clock.finish(ben.join())
+  await settle()
+  deepEqual([statuses(ben), ann.session.client.confirmedDoc.get(id)!.props], [['open'], before])
+  ben.session.sync.conflicts.keep('mine', 'all')
+  await settle(70)
+  assertHeard(/first patch/)
+})
+
 test("one's own version of a disputed rack, rearranged while away, is shared without sounds for former places", async (t) => {
   const { ann, ben, settle, clock, track } = await duo(t)
   const id = await addRack(ann, track)

@@ -13,6 +13,7 @@ import {
   slotValues,
   untoldFile,
   valuesSetBy,
+  versionFor,
 } from './file-slots.ts'
 import type { FileSlot } from './file-slots.ts'
 import type { KeptValues } from './kept-values.ts'
@@ -171,8 +172,8 @@ export class AgreedLedger {
     for (const [docId, file] of this.slots()) {
       const node = client.confirmedDoc.get(docId)
       const first = slotKey(docId, file.keys[0])
-      const entry =
-        node && this.entryNow(docId, file, node.props, pending.has(first), previewed.get(first))
+      const version = versionFor(previewed, docId, file)
+      const entry = node && this.entryNow(docId, file, node.props, pending.has(first), version)
       if (entry && Object.keys(entry).length > 0) put(ledger, docId, file.slot, entry)
     }
     this.agreed = ledger

@@ -120,3 +120,13 @@ export function valuesSetBy(ops: Iterable<DocOp>): Map<string, Json> {
   }
   return values
 }
+
+/** Of the versions of open conflicts, the one that is to play there. A rack's has the sounds inside. */
+export const versionFor = (
+  versions: ReadonlyMap<string, Json>,
+  docId: string,
+  { keys, inner }: FileSlot,
+  isInRack = inner !== undefined,
+): Json | undefined =>
+  versions.get(slotKey(docId, keys[0])) ??
+  (isInRack ? versions.get(slotKey(docId, 'preset')) : undefined)

@@ -8,7 +8,7 @@ import type { LiveNode } from '../../live/index.ts'
 import { NOT_KNOWN, hashOf, valuesFor } from '../merge-base.ts'
 import type { AgreedLedger } from './agreed-ledger.ts'
 import type { FileReader } from './file-reader.ts'
-import { filesOf, managerSlot, slotKey, slotOf, slotValues } from './file-slots.ts'
+import { filesOf, managerSlot, slotKey, slotOf, slotValues, versionFor } from './file-slots.ts'
 import type { FileSlot } from './file-slots.ts'
 import { knobsArePlayed } from './helper-waits.ts'
 import type { HelperWaits } from './helper-waits.ts'
@@ -183,7 +183,8 @@ export class ReturnRead {
     const isReadable = word !== undefined || kind === 'blob' || kind === 'loop'
     let isOnTheWay = false
 
-    const version = this.parts.previewed.get(slotKey(docId, keys[0]))
+    const isInRack = file.inner !== undefined && this.plays(docId, 'preset')
+    const version = versionFor(this.parts.previewed, docId, file, isInRack)
     if (version !== undefined) {
       if (await this.stillPlays(seen, version, abort)) return
       // A rack that was rearranged lacks the places for which the version has sounds.
