@@ -118,7 +118,9 @@ function newElement({ props, inside }: Device, minor: number): XmlElement {
     referTo(patch, '')
     patch.make('FileRef').put({ RelativePathType: FROM.live, RelativePath: `Devices/${name}.amxd` })
     device.make('ParameterList/ParameterList')
-    device.make('BlobSlot/Value')
+    device.make(`${BLOB}/Blob`)
+    // Live says so of a patch without data, too.
+    device.put({ [`${BLOB}/HasData`]: true })
     if (device.tag !== 'MxDeviceMidiEffect') {
       const routables = device.make('Routables')
       fillRouting(routables.make('InRoutings/MxDInRoutable[0]/Routable'), 'AudioIn/None', '')
@@ -181,9 +183,6 @@ export function writeDeviceElement({ props, inside }: Device, minor: number): Xm
   if (sound) putState(device, sound)
   // Also where a Looper was cleared since its Set was opened.
   if (loop || device.bytesAt(LOOP).length > 0) device.putBytes(LOOP, loop ?? new Uint8Array())
-  if (blob) {
-    device.putBytes(`${BLOB}/Blob`, blob)
-    device.put({ [`${BLOB}/HasData`]: blob.length > 0 })
-  }
+  if (blob) device.putBytes(`${BLOB}/Blob`, blob)
   return device
 }

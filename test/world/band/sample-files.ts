@@ -70,8 +70,9 @@ export class SampleFiles {
   }
 }
 
-/** New files may lie in the folder's place by now. */
+/** New files may lie in the folder's place by now, or its own drive be out: then it stays away. */
 function bringBack(away: string, place: string): void {
+  if (!existsSync(away)) return
   if (!existsSync(place)) return renameSync(away, place)
   for (const name of readdirSync(away))
     if (!existsSync(`${place}/${name}`)) renameSync(`${away}/${name}`, `${place}/${name}`)
