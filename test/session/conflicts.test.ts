@@ -418,3 +418,23 @@ test('a clip dragged into a scene that somebody deletes at that moment stays, an
   assertSameSets(ann, ben)
   ok([...tree.all()].some(({ props }) => props.name === 'Riff'))
 })
+
+test('two clips drawn on a track that somebody deletes at that moment both reach them with the next edit', async (t) => {
+  const { ann, ben, clock, settle, track } = await song(t)
+  for (const { computer } of [ann, ben]) computer.network.latency = [120, 120]
+  const id = named(ben, 'Lead')
+  const draw = (name: string, start: number): Promise<unknown> =>
+    ben.do.addClips({ track: id, props: { view: 'arrangement', start, length: 4, name } })
+  await draw('Hook', 64)
+  await draw('Fill', 72)
+  await clock.runAsync(50)
+  await ann.do.erase({ id: track })
+  await clock.runAsync('1 s')
+  deepEqual(statuses(ben), ['open', 'open'])
+  await change(ben, 'Hook', { color: 7 })
+  await settle()
+  conflictsOf(ben).keep('mine', 'all')
+  await settle()
+  assertSameSets(ann, ben)
+  ok(has(ann, 'Hook') && has(ann, 'Fill'))
+})

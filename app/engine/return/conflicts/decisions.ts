@@ -153,21 +153,20 @@ export class Decisions {
   }
 
   /**
-   * Ends the previews of other records, until the next sync, when one of them stands in the only slot
-   * that the session has for these operations: they would be refused here, and never sent.
+   * Ends the previews of other records, until the next sync, when one of them makes the same track or stands in the
+   * only slot that the session has for these operations: they would be refused here, and never sent.
    */
   private clearTheWay(ids: readonly string[], ops: readonly DocOp[]): void {
     const { client } = this.ctx
     const others = client.holds().filter((held) => !ids.includes(held))
-    const placesClip = ops.some((op) => op.op === 'create' && op.type === 'clip')
-    if (!placesClip || others.length === 0) return
+    if (others.length === 0 || !ops.some(({ op }) => op === 'create')) return
     const shown = withOps(
       this.sessionSoon(),
       others.flatMap((held) => client.heldOps(held) ?? []),
     )
     const isRefused = (op: DocOp): boolean => {
       const result = shown.apply(op)
-      return result.status === 'dropped' && result.code === 'slot_occupied'
+      return result.status === 'dropped' && ['slot_occupied', 'exists'].includes(result.code)
     }
     if (ops.some(isRefused)) client.replaceHolds(others)
   }
