@@ -332,6 +332,18 @@ test("a loop recorded over a conflict's version is the person's, also when Live 
   assertSameSets(ann, ben)
 })
 
+test('a loop that came in just after a save stays in the session when that save is opened again', async (t) => {
+  const { ann, ben, away, clock, settle } = await withContents(t)
+  await ben.do.save({})
+  await clock.runAsync('3 s')
+  await ann.do.recordLoop({ id: named(ann, 'Looper'), audio: 'the newest loop.' })
+  await settle()
+  await clock.runAsync('30 s')
+  await away(() => ben.restartLive())
+  match(Buffer.from(ann.live.set.get(named(ann, 'Looper')).inside!.loop!).toString(), /newest/)
+  assertSameSets(ann, ben)
+})
+
 test('a plug-in whose state changes by itself shares nothing', async (t) => {
   const { ann, ben, away, clock } = await song(t, {
     ann: { habits: { soundNoise: true } },

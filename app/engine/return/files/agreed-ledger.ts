@@ -81,6 +81,8 @@ export function wordsIn(
   return words
 }
 
+const wordOf = (entry: AgreedEntry | undefined): string | undefined => entry?.word ?? entry?.notMine
+
 /** The ledger of an earlier moment, with what was agreed only later of files that Live held `then` already. */
 export function agreedSince(
   earlier: unknown,
@@ -90,8 +92,12 @@ export function agreedSince(
   const ledger = agreedOf(earlier)
   for (const [docId, slots] of agreedOf(now))
     for (const [slot, entry] of slots) {
-      const word = entry.word ?? entry.notMine
-      if (word !== undefined && word === then.get(slotKey(docId, slot)))
+      const word = wordOf(entry)
+      const before = ledger.get(docId)?.get(slot)
+      // What has the same word later may be another file or stand in another place: a Looper says the same of a loop
+      // that was loaded into it, and a plug-in that was moved in its rack sounds as it did.
+      const stood = slot === 'loop' ? wordOf(before) : before?.word
+      if (word !== undefined && word === then.get(slotKey(docId, slot)) && word !== stood)
         put(ledger, docId, slot, entry)
     }
   return storedForm(ledger)
