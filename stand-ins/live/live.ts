@@ -226,6 +226,7 @@ export class Live {
   /** A copy beside the open Set, which stays as unsaved as it was. */
   write(path: string): number {
     const part = `${path}.tmp`
+    this.habits.saving(this.set)
     writeFileSync(
       part,
       packSet(this.set, path, { ...this.fileOptions, players: this.addOns.players }),

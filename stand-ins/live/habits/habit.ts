@@ -28,6 +28,8 @@ export interface Habit {
   derives?: true
   /** The Set has just been opened, and nobody has seen it yet. */
   opened?(set: OpenSet, setting: Json): void
+  /** The Set is about to be written to a file. */
+  saving?(set: OpenSet): void
   /** The script has answered a request with this. */
   answered?(set: OpenSet, changes: SetChanges, setting: Json): void
 }

@@ -163,6 +163,10 @@ export class Habits {
     for (const [habit, setting] of this.active) habit.opened?.(set, setting)
   }
 
+  saving(set: OpenSet): void {
+    for (const [habit] of this.active) habit.saving?.(set)
+  }
+
   answered(set: OpenSet, changes: SetChanges): void {
     for (const [habit, setting] of this.active) habit.answered?.(set, changes, setting)
   }

@@ -13,8 +13,10 @@ export const names: Habit = {
   start: 100,
   accepts: isDelay,
   derives: true,
-  /** The file may have been saved before the names had followed. */
+  /** Another version of Live may have named them otherwise. */
   opened: (set) => set.build(() => showAll(set)),
+  /** Nobody can save a Set before its names have followed. */
+  saving: (set) => set.edit('live', '', () => showAll(set)),
   /** What is typed is the track's own name; the one it shows follows from that. */
   wish: (_set, object, props) => {
     if (!isTrack(object)) return props
