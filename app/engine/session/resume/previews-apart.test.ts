@@ -1,6 +1,6 @@
 import { deepEqual } from 'node:assert/strict'
 import { test } from 'node:test'
-import { Doc, SONG_ID } from '@vantoro/core'
+import { Doc, SONG_ID, laneId } from '@vantoro/core'
 import type { DocOp } from '@vantoro/core'
 import { previewsApart } from './previews-apart.ts'
 
@@ -44,4 +44,24 @@ test('a note in a clip of a late preview stays though its slot was taken before'
   const preview = { ops: [clip('previewed')], atPoint: true, current: true, recorded: true }
   previewsApart({ point, base, mine, session }, new Map([['conflict', preview]]), () => true)
   deepEqual([base.has('previewed'), mine.has('note')], [false, true])
+})
+
+test("automation that Live only ever had in one's version of a conflict is no new work", () => {
+  const id = laneId('master', 'mixer:pan')
+  const withLane = (...points: [number, number][]): Doc => {
+    const doc = Doc.empty()
+    const props = { target: 'mixer:pan', kind: 'float', points }
+    doc.apply({ op: 'create', id, type: 'lane', parent: 'master', props })
+    return doc
+  }
+  const [base, mine, session] = [Doc.empty(), withLane([0, 0], [28, 1]), withLane([0, 0], [22, 1])]
+  const ops: DocOp[] = [{ op: 'splice', id, from: 22, to: 28, points: [[28, 1]] }]
+  const preview = { ops, atPoint: true, current: true, recorded: true }
+  previewsApart(
+    { point: session, base, mine, session },
+    new Map([['conflict', preview]]),
+    () => true,
+  )
+  const sessions = session.get(id)!.props
+  deepEqual([base.get(id)?.props, mine.get(id)?.props], [sessions, sessions])
 })

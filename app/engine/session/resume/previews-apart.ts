@@ -67,9 +67,12 @@ function plays(docs: MergeDocs, op: DocOp, preview: Preview, filePlays: FilePlay
 }
 
 /** What the person drew outside of a splice's range stays theirs. */
-function undoOn(mine: Doc, base: Doc, ops: readonly DocOp[]): void {
+function undoOn({ mine, base, point }: MergeDocs, ops: readonly DocOp[]): void {
   const isSplice = (op: DocOp): op is SpliceOp => op.op === 'splice'
   for (const op of ops.filter(isSplice)) {
+    // Live may never have had the lane without the preview.
+    const sessions = point.get(op.id)
+    if (sessions && !base.has(op.id)) base.apply(createOpOf(sessions))
     const before = base.get(op.id)
     if (before) mine.apply({ ...op, points: pointsWithin(pointsOf(before), op.from, op.to) })
   }
@@ -128,7 +131,7 @@ export function previewsApart(
     const { ops, atPoint, recorded } = preview
     const isPlaying = recorded && ops.every((op) => plays(docs, op, preview, filePlays))
     if (isPlaying && lateIntoBase(docs, ops)) {
-      undoOn(mine, base, ops)
+      undoOn(docs, ops)
       // An object that a collaborator deleted may be made again from these, which lack its files.
       const orphaned = ops.filter((op) => op.op === 'set' && !session.has(op.id))
       for (const doc of [base, mine]) revertOps(doc, point, orphaned)
