@@ -76,7 +76,7 @@ export function describeSet(live: {
     return `${parent}${type} ${withPlaces(
       mark
         .filter((one) => one != null)
-        .map((one) => JSON.stringify(one))
+        .map((one) => JSON.stringify(typeof one === 'number' ? Number(one.toFixed(5)) : one))
         .join(' ')
         .replaceAll('"', ''),
     )}`

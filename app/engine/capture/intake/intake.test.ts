@@ -108,6 +108,15 @@ test('clips that move down a column each leave their slot before the next one en
   )
 })
 
+test("a loop is shared with both its ends, as Live has them when a collaborator's are on the way", (t) => {
+  const rig = captureRig(t)
+  withScenes(rig, 1)
+  rig.both('riff', 'clip', 'midi', { ...CLIP, scene: 'scene0', loopStart: 0, loopEnd: 4 })
+  rig.edit('riff', { loopStart: 3 })
+  rig.report('riff', { loopEnd: 2 })
+  assert.deepEqual(rig.sets(), [{ loopStart: 0, loopEnd: 2 }])
+})
+
 test('the fewest siblings move, and a device moves to its place on another track', (t) => {
   const rig = captureRig(t)
   withScenes(rig, 4)

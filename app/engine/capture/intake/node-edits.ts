@@ -3,6 +3,7 @@
 import {
   isFileRef,
   GROOVE_REFS,
+  LOOP_ENDS,
   OVERRIDE_PREFIX,
   SONG_ID,
   diffPoints,
@@ -67,6 +68,7 @@ export class NodeEdits {
     this.shareBaseValues(node, up, change)
     this.shareOwnOperations(node, change)
     this.completeName(node, live, change)
+    this.completeLoop(node, live, change)
     const making = deps.echoes.madeNotChanged(report, change, grown)
     this.completeOverrides(node, live, change, making)
     Object.assign(change, grown)
@@ -194,6 +196,13 @@ export class NodeEdits {
     this.deps.holds.cancelName(node.id)
     const name = textProp(live, 'name')
     if (name !== undefined && !showsSessionName(node, live)) change.name ??= name
+  }
+
+  /** A loop is one thing: beside the other end that the session has by now, this one may lie on the wrong side. */
+  private completeLoop({ type }: DocNode, live: LiveNode, change: Props): void {
+    if (type !== 'clip' || !LOOP_ENDS.some((end) => end in change)) return
+    const values = this.scope.docProps(live)
+    for (const end of LOOP_ENDS) if (values[end] !== undefined) change[end] = values[end]
   }
 
   /**

@@ -35,8 +35,10 @@ export interface SongMove extends TransportEvent {
   places: boolean
 }
 
-const isEarlier = (a: SongMove, b: SongMove): boolean =>
-  a.t === b.t ? a.by < b.by : (a.t ?? 0) < (b.t ?? 0)
+function isEarlier(a: SongMove, b: SongMove): boolean {
+  if (a.t !== b.t) return (a.t ?? 0) < (b.t ?? 0)
+  return a.by === b.by ? a.n < b.n : a.by < b.by
+}
 
 /**
  * The moves that crossed on their way, and how the song runs in the end: every peer hears of them in

@@ -66,6 +66,8 @@ test('the song runs by the last start, and rests after a stop, in whatever order
   assert.deepEqual(ends(late, early), ends(early, late))
   assert.deepEqual(ends(clip, late, early), [true, 64])
   assert.deepEqual(ends(stop, clip, late), [false, undefined])
+  // Record and Play are pressed at once.
+  assert.deepEqual(ends({ ...early, at: 32, n: 2 }, early), [true, 32])
   // The clock of whoever made the first is wrong.
   assert.deepEqual(ends({ ...stop, t: 9000 }, early), [true, 0])
   assert.deepEqual(

@@ -231,14 +231,24 @@ test('a set applies the keys that fit and returns the effective operation', () =
   ])
 })
 
-test('of two crossing files of a device, the later one ends with its own list of files', () => {
+test('of two crossing files of a device, or loops of a clip, the later one ends as its author has it', () => {
   const file = (n: number) => ({ sha256: `${n}`.repeat(64), name: `${n}`, size: 1 })
-  const [relay, ann, ben] = [smallSong(), smallSong(), smallSong()]
-  for (const song of [relay, ann, ben])
-    song.apply(set('filter', { preset: file(1), presetFiles: [file(2)] }))
-  relay.apply(applied(ann.apply(set('filter', { preset: file(3), presetFiles: [] }))).op)
-  relay.apply(applied(ben.apply(set('filter', { preset: file(4), presetFiles: [file(2)] }))).op)
-  assert.deepEqual(relay.doc.get('filter'), ben.doc.get('filter'))
+  const cases: [id: string, before: Props, ann: Props, ben: Props][] = [
+    [
+      'filter',
+      { preset: file(1), presetFiles: [file(2)] },
+      { preset: file(3), presetFiles: [] },
+      { preset: file(4), presetFiles: [file(2)] },
+    ],
+    ['verse', { loopStart: 0, loopEnd: 8 }, { loopStart: 6 }, { loopEnd: 4 }],
+  ]
+  for (const [id, before, anns, bens] of cases) {
+    const [relay, ann, ben] = [smallSong(), smallSong(), smallSong()]
+    for (const song of [relay, ann, ben]) song.apply(set(id, before))
+    relay.apply(applied(ann.apply(set(id, anns))).op)
+    relay.apply(applied(ben.apply(set(id, bens))).op)
+    assert.deepEqual(relay.doc.get(id), ben.doc.get(id))
+  }
 })
 
 test('a move keeps the order unless given one, and a move to the same place is a no-op', () => {

@@ -2,7 +2,8 @@
 // become pointless, such as the send to a deleted return, is left out and the rest applies.
 import { isPlainObject, valuesEqual } from '../base/index.ts'
 import type { Json } from '../base/index.ts'
-import { fileCompanions, specFor, validateValue } from '../schema/index.ts'
+import { LOOP_ENDS, fileCompanions, specFor, validateValue } from '../schema/index.ts'
+import type { NodeType } from '../schema/index.ts'
 import type { NodeStore } from './node-store.ts'
 import { GROOVE_REFS, isGroupTrack, isReturn, isScene, sendReturn } from './references.ts'
 import { chainPlaceOf } from './rack-chains.ts'
@@ -43,7 +44,7 @@ export function applySet(store: NodeStore, op: SetOp): ApplyResult {
     }
   }
 
-  if (node.type === 'device') addFileCompanions(node, props, applied)
+  addCompanions(node, props, applied)
 
   if (changes.length > 0) {
     return { status: 'applied', op: { op: 'set', id, props: applied }, changes }
@@ -54,16 +55,22 @@ export function applySet(store: NodeStore, op: SetOp): ApplyResult {
 }
 
 /**
- * A new file is sent with its companions even where they didn't change here: a collaborator's change
- * may reach the relay first, and would leave its own beside this file.
+ * A new file, or one end of a loop, is sent with its companions even where they didn't change here: a
+ * collaborator's change may reach the relay first, and would leave its own beside this one.
  */
-function addFileCompanions(device: DocNode, props: Props, applied: Props): void {
-  const ofChains =
-    'preset' in applied ? Object.keys(props).filter((key) => chainPlaceOf(key) !== undefined) : []
-  for (const key of [...Object.keys(applied).flatMap(fileCompanions), ...ofChains]) {
-    const value = device.props[key]
+function addCompanions(node: DocNode, props: Props, applied: Props): void {
+  for (const key of companionsOf(node.type, props, applied)) {
+    const value = node.props[key]
     if (value !== undefined) applied[key] = value
   }
+}
+
+function companionsOf(type: NodeType, props: Props, applied: Props): string[] {
+  if (type === 'clip') return LOOP_ENDS.some((end) => end in applied) ? LOOP_ENDS : []
+  if (type !== 'device') return []
+  const ofChains =
+    'preset' in applied ? Object.keys(props).filter((key) => chainPlaceOf(key) !== undefined) : []
+  return [...Object.keys(applied).flatMap(fileCompanions), ...ofChains]
 }
 
 /** Whether a clip stays where it is because every slot of its track is taken. */

@@ -1,7 +1,7 @@
 // Nodes that the person and the session both have: their place, and their keys one by one.
 import { MOVE_KEY, NO_CHAIN, chainPlaceOf, hasPoints } from '../document/index.ts'
 import type { DocNode, DocOp, Props } from '../document/index.ts'
-import { NAME_OWN, fileCompanions, isNestedSoundKey, specFor } from '../schema/index.ts'
+import { LOOP_ENDS, NAME_OWN, fileCompanions, isNestedSoundKey, specFor } from '../schema/index.ts'
 import { withChainsFollowed } from './chains-followed.ts'
 import { mergePoints } from './merge-points.ts'
 import type { MergeState } from './merge-state.ts'
@@ -16,8 +16,6 @@ const NAME_KEYS = ['name', NAME_OWN]
 
 /** The props that belong to an arrangement clip's place. */
 const CLIP_PLACE_KEYS = ['start']
-
-const LOOP_KEYS = ['loopStart', 'loopEnd']
 
 export function bothSides(merge: MergeState): void {
   for (const { mine, now } of merge.shared) {
@@ -103,7 +101,7 @@ function mergeProps(merge: MergeState, sides: Sides, leftOut: readonly string[] 
   if (changed.length === 0) return
   if (type === 'clip' && isCrossed({ ...now.props, ...setOpOf(mine, changed)?.props }))
     for (const keys of [changed, clashing])
-      keys.push(...LOOP_KEYS.filter((key) => !keys.includes(key)))
+      keys.push(...LOOP_ENDS.filter((key) => !keys.includes(key)))
   // What describes a changed file is disputed only when the file is.
   const following = type === 'device' ? changed.flatMap(fileCompanions) : []
   clashing = clashing.filter((key) => !following.includes(key))

@@ -105,6 +105,9 @@ export const CLIP_KEYS: KeyTable = {
   copySig: SIGNATURE,
 }
 
+/** They are one thing: one person's start and another's end may have nothing between them. */
+export const LOOP_ENDS = ['loopStart', 'loopEnd']
+
 /** How a clip's sample is warped. */
 export const CLIP_SETTINGS: KeyTable = {
   tones: number(12, 100),

@@ -2,7 +2,7 @@
 export type { FileRef, NodeType, ValueSpec } from './types.ts'
 export * from './automation-checks.ts'
 export * from './clip-checks.ts'
-export { CLIP_GROOVE_ID_KEY, CLIP_SETTINGS } from './clip-keys.ts'
+export { CLIP_GROOVE_ID_KEY, CLIP_SETTINGS, LOOP_ENDS } from './clip-keys.ts'
 export * from './conflict-checks.ts'
 export { CONFLICT_MAX_BYTES } from './conflict-keys.ts'
 export * from './device-checks.ts'
