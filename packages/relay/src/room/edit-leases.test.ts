@@ -99,7 +99,13 @@ test('one gesture is refused whole, unless it brings music that exists nowhere e
   }
   dropped(ann, [addClip('c001', 0), addClip('c002', 8), addClip('c003', 16), note('c002', 60)])
   const split = [set('c002', { length: 2 }), addClip('c004', 10), note('c004', 60)]
+  const consolidation = [
+    { op: 'delete', id: 'c002' },
+    addClip('c005', 8),
+    note('c005', 60),
+  ] as DocOp[]
   const gestures: [ops: DocOp[], refused: number[]][] = [
+    [consolidation, [0, 1, 2]],
     [
       [set('c001', { start: 4 }), set('c002', { start: 12 }), splice(1)],
       [0, 1, 2],
@@ -120,6 +126,10 @@ test('one gesture is refused whole, unless it brings music that exists nowhere e
     dropped(ann, [set('c002', { start: 24 + place })])
     assert.deepEqual(dropped(ben, ops)?.map(({ i }) => i) ?? [], refused)
   }
+  session.clock.run(400)
+  dropped(ann, consolidation)
+  // What she has put in their place would stay where it is.
+  assert.equal(dropped(ben, [set('c001', { start: 4 }), set('c002', { start: 12 })])?.length, 2)
 })
 
 test('automation that follows a refused gesture is refused with it', () => {

@@ -55,11 +55,15 @@ const changesPlace = (op: DocOp): boolean =>
   op.op === 'splice' ||
   (op.op === 'set' && Object.keys(op.props).some((key) => PLACE_KEYS.has(key)))
 
-/** What a clip plays: its file, or its notes. */
+/** Whether the batch may put clips in the place of those that it deletes, as consolidating does. */
+export const replacesClips = (ops: readonly DocOp[]): boolean =>
+  ops.some((op) => op.op === 'create' && op.type === 'clip')
+
+/** What a clip plays: its file, or its notes, which a consolidated clip has at other beats. */
 function contentsOf({ file }: Props, notes: readonly { props: Props }[]): string[] {
   if (isFileRef(file)) return [file.sha256]
-  return notes.map(({ props: { pitch, start, duration, velocity } }) =>
-    JSON.stringify([pitch, start, duration, velocity]),
+  return notes.map(({ props: { pitch, duration, velocity } }) =>
+    JSON.stringify([pitch, duration, velocity]),
   )
 }
 
@@ -118,7 +122,8 @@ export class EditLeases {
    */
   gestureHolder(peer: Editor, ops: readonly DocOp[], now: number, doc: Doc): string | null {
     if (this.leases.size === 0) return null
-    const placed = ops.filter(changesPlace)
+    const replaces = replacesClips(ops)
+    const placed = ops.filter((op) => changesPlace(op) || (replaces && op.op === 'delete'))
     const refusal = this.refusals.get(peer.clientId)
     const isSameGesture = placed.length > 0 && refusal !== undefined && refusal.until > now
     let name = isSameGesture ? refusal.name : null
@@ -156,14 +161,11 @@ export class EditLeases {
     return null
   }
 
-  /** `op` is the operation as it took effect. */
-  takeLeases(peer: Editor, op: DocOp, now: number): void {
+  /** `op` is the operation as it took effect; `replaces` says whether its batch replaces clips. */
+  takeLeases(peer: Editor, op: DocOp, now: number, replaces: boolean): void {
     if (this.leaseMs <= 0) return
-    if (op.op === 'delete') {
-      this.leases.delete(op.id)
-      return
-    }
-    const changed = claimedKeys(op)
+    if (op.op === 'delete') this.leases.delete(op.id)
+    const changed = replaces && op.op === 'delete' ? ['start'] : claimedKeys(op)
     const claimed = changed.filter((key) => !goesWithContents(op, key))
     let keys = this.leases.get(op.id)
     // Each number may be another chain's now, which nobody holds.
