@@ -80,6 +80,25 @@ test('a state that could not be kept to a sandbox stays out until it can', async
   assertSameSets(ann, ben)
 })
 
+test('while a virus scanner blocks the render program, sounds wait; half a minute later they are checked', async (t) => {
+  const { ann, ben, settle } = await checkingDuo(t)
+  const { device } = await synthTrack(ann)
+  await settle(30)
+  for (const { computer } of [ann, ben]) computer.render.blocked = true
+  await ann.do.pickSound({ id: device, sound: 'strings' })
+  await settle(60)
+  const id = docId(ann, device)
+  ok(inLive(ben, id)!.props._pstate !== inLive(ann, id)!.props._pstate)
+
+  for (const { computer } of [ann, ben]) computer.render.blocked = false
+  await settle(40)
+  assertSameSets(ann, ben)
+  deepEqual(
+    [ann, ben].map((person) => contentOn(person).diagnose(id)!.status),
+    ['same', 'same'],
+  )
+})
+
 for (const [lacks, settings] of [
   ['no sandbox', { caps: ['job', 'scan', 'content'] }],
   ['no checks and no sandbox', { caps: ['job', 'scan'] }],

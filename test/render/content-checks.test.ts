@@ -120,7 +120,6 @@ test('a check that fails says why', async (t) => {
   ann.render.settings.caps = ['job']
   assert.partialDeepStrictEqual(await run('any'), {
     error: 'this render program has no content mode (an older one)',
-    missing: true,
   })
   assert.equal(program.toolWith(exe, 'content'), undefined)
   assert.equal(

@@ -20,7 +20,8 @@ export interface CheckResult {
   content?: ContentResult
   /** Why there is no content. */
   why?: string
-  noProgram?: true
+  /** The render program couldn't be started, which says nothing about the sound. */
+  noProgram?: true | undefined
   /** The key of the sandbox that it ran in. */
   policy?: string
   /** Of the state that ran in the sandbox. */

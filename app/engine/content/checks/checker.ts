@@ -1,7 +1,7 @@
 // Runs the render program on one state, another peer's only inside the sandbox, and keeps the result.
 import { existsSync } from 'node:fs'
 import { messageOf } from '@vantoro/core'
-import { NO_PROGRAM, conclusive, contentOf } from '../../render/index.ts'
+import { conclusive, contentOf } from '../../render/index.ts'
 import type {
   ContentArgs,
   ContentManifest,
@@ -9,6 +9,7 @@ import type {
   ContentRunResult,
   FoundPlugin,
 } from '../../render/index.ts'
+import { BaseUnknown } from '../sandbox/index.ts'
 import type { BaseManifest, ForeignSandbox } from '../sandbox/index.ts'
 import { lightKey, moduleKey, resultKey } from './check-cache.ts'
 import type { CheckCache, CheckResult } from './check-cache.ts'
@@ -40,9 +41,10 @@ interface Job extends Subject {
 
 type Outcome = Omit<CheckResult, 'sound' | 'stamp' | 'at'>
 
-const sandboxFailure = ({ name }: ContentUnit, why: string): Outcome => ({
+const sandboxFailure = ({ name }: ContentUnit, why: string, noProgram?: true): Outcome => ({
   why: `Vantoro couldn't check another computer's sound of ${name} in its sandbox (${why}), so it isn't given to ${name} in your Live; it is tried again in a while`,
   sandboxFailed: true,
+  noProgram,
 })
 
 function whyNotSandboxed({ manifest, error }: ContentRunResult): string {
@@ -110,7 +112,7 @@ export class Checker {
     }
     this.keep(job, outcome)
     if (outcome.content) await this.summarize(job, outcome.content)
-    return true
+    return !outcome.noProgram
   }
 
   /** Of a state file that this computer made, so never in the sandbox. */
@@ -138,9 +140,8 @@ export class Checker {
   }
 
   private async runOwn(job: Job, state: string): Promise<Outcome> {
-    const { manifest, error, missing } = await this.runNoted(job, { state })
-    if (missing) return { why: error || NO_PROGRAM, noProgram: true }
-    if (!manifest) return { why: error || CHECK_FAILED }
+    const { manifest, error, noProgram } = await this.runNoted(job, { state })
+    if (!manifest) return { why: error || CHECK_FAILED, noProgram }
     const content = this.reduce(manifest, await this.ownBase(job, manifest))
     this.logChecked(job, content)
     return { content }
@@ -161,7 +162,8 @@ export class Checker {
         plugin: unit.name,
         error: messageOf(error),
       })
-      return sandboxFailure(unit, messageOf(error))
+      const noProgram = error instanceof BaseUnknown ? error.noProgram : undefined
+      return sandboxFailure(unit, messageOf(error), noProgram)
     }
 
     const base = sandbox.baseManifest(plugin)
@@ -173,7 +175,8 @@ export class Checker {
       ...(quick && { settle: Math.min(settings.settle, QUICK_SETTLE) }),
     }).finally(() => policy.done())
     const { manifest } = run
-    if (manifest?.sandbox !== 'on') return sandboxFailure(unit, whyNotSandboxed(run))
+    if (manifest?.sandbox !== 'on')
+      return sandboxFailure(unit, whyNotSandboxed(run), run.noProgram)
 
     const content = this.reduce(
       manifest,

@@ -42,8 +42,9 @@ export class Judge {
     if (entry.status === 'checking') return
     entry.settled = entry.status
     const { ctx, settings } = this.scope
-    const { at = ctx.clock.now(), sandboxFailed } = entry.result ?? {}
-    entry.due = entry.lacking || sandboxFailed ? at + settings.recheckMs : 0
+    const { at = ctx.clock.now(), sandboxFailed, noProgram } = entry.result ?? {}
+    if (noProgram) entry.due = at
+    else entry.due = entry.lacking || sandboxFailed ? at + settings.recheckMs : 0
   }
 
   /** Undefined while there is nothing to judge by. */

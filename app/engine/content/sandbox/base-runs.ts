@@ -19,6 +19,12 @@ const MOST_WINDOWS = 16
 /** Its message says why a plug-in's own files can't be known. */
 export class BaseUnknown extends Error {
   override readonly name = 'BaseUnknown'
+  readonly noProgram: true | undefined
+
+  constructor(message: string, noProgram?: true) {
+    super(message)
+    this.noProgram = noProgram
+  }
 }
 
 export interface BaseManifest {
@@ -105,12 +111,13 @@ export class BaseRuns {
 
   private async makeBase({ module, classId, name }: SandboxedPlugin): Promise<SandboxBase> {
     const { tool, whyNoTool, run, clock, places, temps } = this.parts
-    const unknown = (why: string): Error =>
-      new BaseUnknown(`${name}'s own files can't be known (${why})`)
+    const unknown = (why: string, noProgram?: true): Error =>
+      new BaseUnknown(`${name}'s own files can't be known (${why})`, noProgram)
     const exe = tool()
     if (exe === undefined) throw new BaseUnknown(whyNoTool?.() ?? NO_PROGRAM)
-    const { manifest, error } = await run(exe, { module, classId, ...BASE_RUN }, BASE_TIMEOUT_MS)
-    if (!manifest) throw unknown(error || 'the check failed')
+    const args = { module, classId, ...BASE_RUN }
+    const { manifest, error, noProgram } = await run(exe, args, BASE_TIMEOUT_MS)
+    if (!manifest) throw unknown(error || 'the check failed', noProgram)
 
     const [check, at] = [rawOf(manifest), clock.now()]
     if (!check.loaded)

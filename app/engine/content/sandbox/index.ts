@@ -1,4 +1,5 @@
 // What another peer's plug-in state may read on this computer.
+export { BaseUnknown } from './base-runs.ts'
 export type { BaseManifest } from './base-runs.ts'
 export * from './folder-rules.ts'
 export { ForeignSandbox } from './foreign-sandbox.ts'

@@ -167,7 +167,7 @@ export class RenderProgram {
   }
 
   async runContent(exe: string, args: ContentArgs, timeoutMs: number): Promise<ContentRunResult> {
-    if (!existsSync(exe)) return { error: NO_PROGRAM, missing: true }
+    if (!existsSync(exe)) return { error: NO_PROGRAM, noProgram: true }
     const { clock } = this.computer
     const began = clock.monotonic()
     const argv = contentArguments(args)
@@ -190,7 +190,7 @@ export class RenderProgram {
       stderr: stderr.slice(-STDERR_TAIL),
       ms: Math.round(clock.monotonic() - began),
     }
-    if (failure !== undefined) return { error: failure, ...record }
+    if (failure !== undefined) return { error: failure, noProgram: true, ...record }
     if (timedOut) return { error: 'the check took too long and was stopped', timedOut, ...record }
     return { ...contentOutcome(stdout, stderr, code), ...record }
   }

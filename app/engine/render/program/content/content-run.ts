@@ -20,12 +20,12 @@ export interface ContentArgs {
 }
 
 export type ContentOutcome =
-  | { manifest: ContentManifest; error?: never; missing?: never; timedOut?: never }
+  | { manifest: ContentManifest; error?: never; noProgram?: never; timedOut?: never }
   | {
       manifest?: never
       error: string
-      /** The program, or its content mode, isn't there. */
-      missing?: true
+      /** There is none, or the system didn't start it. */
+      noProgram?: true
       timedOut?: true
     }
 
@@ -67,7 +67,7 @@ export function contentOutcome(
   const manifest = parseContentManifest(stdout)
   if (typeof manifest !== 'string') return { manifest }
   if ([stdout, stderr].some((text) => text.includes('could not read the job content'))) {
-    return { error: 'this render program has no content mode (an older one)', missing: true }
+    return { error: 'this render program has no content mode (an older one)' }
   }
   const said = firstError(stdout) ?? firstError(stderr)
   return { error: said || (code === 0 ? manifest : endedWith(code)) }
