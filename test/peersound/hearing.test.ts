@@ -435,12 +435,14 @@ test('a peer who will render soon holds back the notice that nobody can, for two
   assert.equal(told(ben, 'nobody in the session').length, 1)
 })
 
-for (const [has, lacks, isCapture] of [
-  ['win32', 'darwin', false],
-  ['darwin', 'win32', true],
+for (const [has, lacks, isCapture, render] of [
+  ['win32', 'darwin', false, true],
+  ['darwin', 'win32', true, true],
+  ['win32', 'darwin', true, false],
 ] as const) {
-  test(`a plug-in whose on switch is automated is heard on ${lacks} as ${has} made it`, async (t) => {
-    const people = { ann: { ...owner('Nova'), platform: has }, ben: { platform: lacks } }
+  const tool = render ? 'renders' : 'records'
+  test(`a plug-in whose on switch is automated is heard on ${lacks} as ${has} ${tool} it`, async (t) => {
+    const people = { ann: { ...owner('Nova'), render, platform: has }, ben: { platform: lacks } }
     const { ann, ben, clock, settle } = await band(t, { people })
     const { track, device } = await synthTrack(ann)
     const [on, off] = [[0, 1] as [number, number], [1.5, 0] as [number, number]]
@@ -454,3 +456,18 @@ for (const [has, lacks, isCapture] of [
     assert.equal(rate === TAP_RATE, isCapture)
   })
 }
+
+test('where nobody has a render program, a plug-in is heard as its owner last played it', async (t) => {
+  const people = { ann: { ...owner('Nova'), render: false }, ben: {} }
+  const { ann, ben, clock, settle } = await band(t, { people })
+  const { track, clip } = await synthTrack(ann)
+  for (const expected of [[69], [69, 72]]) {
+    await settle(20)
+    await ann.do.play({ at: 0 })
+    await clock.runAsync('3 s')
+    await ann.do.stop()
+    await settle()
+    assert.deepEqual(pitchesIn(scoreOn(ben, track)[0]!.file), expected)
+    await ann.do.notes({ clip, add: [{ props: note(72) }] })
+  }
+})

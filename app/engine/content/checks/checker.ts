@@ -175,8 +175,7 @@ export class Checker {
       ...(quick && { settle: Math.min(settings.settle, QUICK_SETTLE) }),
     }).finally(() => policy.done())
     const { manifest } = run
-    if (manifest?.sandbox !== 'on')
-      return sandboxFailure(unit, whyNotSandboxed(run), run.noProgram)
+    if (manifest?.sandbox !== 'on') return sandboxFailure(unit, whyNotSandboxed(run), run.noProgram)
 
     const content = this.reduce(
       manifest,

@@ -2,7 +2,7 @@
 import type { Samples } from '../../capture/index.ts'
 import type { SyncContext } from '../../context/index.ts'
 import type { LiveChanges } from '../../live/index.ts'
-import type { RenderModel } from '../../render/index.ts'
+import type { RenderChain, RenderModel } from '../../render/index.ts'
 import type { FileSync } from '../../storage/index.ts'
 import type { CommandChannel } from '../passes/command-channel.ts'
 import type { PassLoop } from '../passes/pass-loop.ts'
@@ -60,8 +60,8 @@ export interface DeviceCaptureHooks {
   /** This computer makes the unit's sound from notes; or outside Live in any way. */
   fromNotes(unitId: string): boolean
   makes(unitId: string): boolean
-  /** This computer has a render program that may be used. */
-  renders(): boolean
+  /** By client id: the computers that can render the step of a chain. */
+  makersOf(chain: Extract<RenderChain, { kind: 'ok' }>, step: number): string[]
   /** The nodes that Live has otherwise than the session. Of devices it asks those on these tracks. */
   behind(trackIds: readonly string[]): ReadonlySet<string>
   /** A command's answer carried changes of Live's objects. */

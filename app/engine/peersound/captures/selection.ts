@@ -15,6 +15,7 @@ import type { ChainPlugin, ChainUnit, LiveChain, OkLiveChain } from '../../rende
 import { lostPlugin } from '../effects/exact-effects.ts'
 import { captureRefusedMessage } from '../messages/index.ts'
 import type { ContentChecker } from '../base/ports.ts'
+import { WaitTimes } from '../base/wait-times.ts'
 import { hasOwnVersion } from '../base/own-versions.ts'
 import { peersListing } from '../base/render-words.ts'
 import { neededUnits, otherEditors } from '../sound/clip-captures.ts'
@@ -52,13 +53,14 @@ export class Selection {
   readonly busReasons = new Map<string, string>()
   private readonly scope: CaptureScope
   private readonly forced: DeviceCaptureOptions['forceCapture']
-  private readonly unmadeSince = new Map<string, number>()
+  private readonly unmade: WaitTimes
   private readonly busInexacts = new Map<string, { checksum: string; why: string | undefined }>()
   private chains = new Map<string, { checksum: unknown; chain: LiveChain }>()
 
   constructor(scope: CaptureScope, forced: DeviceCaptureOptions['forceCapture']) {
     this.scope = scope
     this.forced = forced
+    this.unmade = new WaitTimes(scope)
   }
 
   /** The tracks whose renders `select` looks at. */
@@ -157,25 +159,35 @@ export class Selection {
     return this.playing(chain).filter((unit, m) => {
       if (m < first) return false
       const { deviceId } = unit
-      const isRendered = pluginRenderable(chain, m, doc) && !this.exactWants(trackId, deviceId)
+      const isRendered =
+        pluginRenderable(chain, m, doc) && !this.lacksRender(trackId, deviceId, needed)
       return (!isRendered || this.forced?.(trackId, deviceId)) && this.accepts(unit, needed, gates)
     })
   }
 
   /**
-   * Some clip renders inexactly at or before the plug-in: here or, when this computer renders nothing, on the
-   * other kind of system, which may be the only one that does.
+   * Some clip renders inexactly at or before the plug-in: here or, when this computer doesn't render it, on the
+   * other kind of system, which may be the only one that does. Or nobody renders it at all.
    */
-  private exactWants(trackId: string, unitId: string): boolean {
+  private lacksRender(trackId: string, unitId: string, needed: ReadonlySet<string>): boolean {
     const { ctx, model, hooks } = this.scope
     const { chain, clips } = model.rendersOf(ctx.client.doc, trackId)
-    const m =
-      chain.kind === 'ok' ? chain.plugins.findIndex(({ deviceId }) => deviceId === unitId) : -1
-    const rendersHere = hooks.renders()
+    if (chain.kind !== 'ok') return false
+    const m = chain.plugins.findIndex(({ deviceId }) => deviceId === unitId)
+    const makers = hooks.makersOf(chain, m)
+    const isMadeHere = makers.includes(ctx.client.clientId ?? '')
+    const isUnmade = needed.has(unitId) && this.isUnmade(unitId, makers.length > 0)
     return clips.some(
       ({ inexactFrom, inexactElsewhere, steps }) =>
-        inexactFrom <= m || (!rendersHere && inexactElsewhere <= m && !steps[m]?.current),
+        inexactFrom <= m ||
+        (!steps[m]?.current && (isUnmade || (!isMadeHere && inexactElsewhere <= m))),
     )
+  }
+
+  /** For a while nobody has been there who makes its sound outside Live. */
+  private isUnmade(unitId: string, isMade: boolean): boolean {
+    if (isMade) this.unmade.end(unitId)
+    return !isMade && this.unmade.lasted(unitId, this.scope.timings.unmadeMs)
   }
 
   private accepts(unit: ChainUnit, needed: ReadonlySet<string>, gates: Gates): boolean {
@@ -211,7 +223,7 @@ export class Selection {
 
   /** Why its sound can't be had from outside Live. */
   private busWhy(chain: OkLiveChain, m: number): string | undefined {
-    const { ctx, hooks, loop, timings } = this.scope
+    const { ctx, hooks } = this.scope
     const { deviceId } = chain.units[m]!
     const checksum = ctx.client.doc.checksum()
     if (this.busInexacts.get(deviceId)?.checksum !== checksum) {
@@ -221,11 +233,8 @@ export class Selection {
     if (why) return why
     const lists = (list: 'can' | 'soon'): boolean =>
       peersListing(otherEditors(ctx), list, deviceId).length > 0
-    if (hooks.makes(deviceId) || lists('can') || lists('soon'))
-      return void this.unmadeSince.delete(deviceId)
-    const since = this.unmadeSince.get(deviceId) ?? ctx.clock.monotonic()
-    this.unmadeSince.set(deviceId, since)
-    return loop.reached(since + timings.unmadeMs) ? UNMADE_WHY : undefined
+    const isMade = hooks.makes(deviceId) || lists('can') || lists('soon')
+    return this.isUnmade(deviceId, isMade) ? UNMADE_WHY : undefined
   }
 
   private busInexact(chain: OkLiveChain, m: number): string | undefined {

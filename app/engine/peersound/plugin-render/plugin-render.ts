@@ -240,8 +240,9 @@ export class PluginRender {
     return limitedNeeds(this.scope.ctx.client.doc, this.hearing)
   }
 
-  renders(): boolean {
-    return this.roles.mayRender
+  /** By client id: the computers that can render the step of a chain. */
+  makersOf(chain: OkChain, step: number): string[] {
+    return this.roles.planOf(chain)[step]?.map(({ id }) => id) ?? []
   }
 
   /** By SHA-256: the sounds that play here in the place of a lacking plug-in. */

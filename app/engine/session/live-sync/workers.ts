@@ -285,7 +285,7 @@ export class Workers {
         changed: () => this.run.emit('captures'),
         fromNotes: (id) => this.effects.makesFromNotes(id),
         makes: (id) => this.effects.words().includes(id) || this.effects.soon().includes(id),
-        renders: () => render.renders(),
+        makersOf: (chain, step) => render.makersOf(chain, step),
         behind: (trackIds) => this.reconciler.behind(trackIds),
         liveChanges: (changes) => this.capture.onLiveChanges(changes),
       },

@@ -95,7 +95,7 @@ export function chooseChains(scope: RenderScope, parts: Parts, chains: readonly 
     }
     const plan = parts.roles.planOf(chain)
     const step = plan.findLastIndex((makers, m) => m >= from && m <= to && makers.length > 0)
-    if (step >= 0) choice.need.add(chain.plugins[step]!.deviceId)
+    choice.need.add(chain.plugins[step < 0 ? to : step]!.deviceId)
     choice.standIns.set(key, { ...run, limited: false, devices, chain, plan, step })
   }
 
