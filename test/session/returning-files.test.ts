@@ -438,7 +438,12 @@ test('a refusal that passes is tried again, and a missing audio file holds nothi
 
 const NO_HELPER = { devices: 'outdated', capture: 'outdated' } as const
 
-for (const when of ['during the session', 'while away', 'and works at home']) {
+for (const when of [
+  'during the session',
+  'while away',
+  'while Live runs on',
+  'and works at home',
+]) {
   test(`whoever gets Live's helper ${when} gets what Live couldn't hold, and has no version of it`, async (t) => {
     const { ann, ben, clock, settle, track, away } = await song(t, { ben: { services: NO_HELPER } })
     await ann.do.load({ track, device: 'Audio Effect Rack', chains: [{ name: 'A', devices: [] }] })
@@ -448,6 +453,8 @@ for (const when of ['during the session', 'while away', 'and works at home']) {
     await ben.do.save({})
     const restart = (): Promise<void> => clock.finish(ben.restartLive({ services: {} }))
     if (when === 'during the session') await restart()
+    else if (when === 'while Live runs on')
+      await away(() => ben.do.service({ name: 'devices', state: 'ready' }))
     else {
       await away(async () => {
         await restart()

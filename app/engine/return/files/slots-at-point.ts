@@ -34,10 +34,10 @@ export interface PointSlot extends SlotRead {
 }
 
 /**
- * `untouched`: it was started again, and its Set is exactly as it was at the point; `same-sounds`: at least
- * its plug-ins sound as they did.
+ * `idle`, `untouched`: it ran on, or was started again, and its Set is exactly as it was at the point;
+ * `same-sounds`: it was started again, and at least its plug-ins sound as they did.
  */
-export type LiveSince = 'running' | 'restarted' | 'same-sounds' | 'untouched'
+export type LiveSince = 'running' | 'idle' | 'restarted' | 'same-sounds' | 'untouched'
 
 interface Sources {
   ctx: ReturnContext
@@ -49,7 +49,7 @@ interface Sources {
 export class SlotsAtPoint {
   /** Live's words are of another run than the point's. */
   readonly isRestarted: boolean
-  /** It was started again, and its plug-ins sound as they did then. */
+  /** Its plug-ins are known to sound as they did then. */
   readonly hasSameSounds: boolean
   private readonly isUntouched: boolean
   private readonly sources: Sources
@@ -62,8 +62,8 @@ export class SlotsAtPoint {
   constructor(sources: Sources, point: PointState, since: LiveSince) {
     this.sources = sources
     this.isUntouched = since === 'untouched'
-    this.hasSameSounds = this.isUntouched || since === 'same-sounds'
-    this.isRestarted = since !== 'running' && !this.isUntouched
+    this.hasSameSounds = since !== 'running' && since !== 'restarted'
+    this.isRestarted = since === 'restarted' || since === 'same-sounds'
     this.doc = point.doc
     this.pending = valuesSetBy(point.pending)
     this.previewed = valuesSetBy(Object.values(point.previews ?? {}).flat())

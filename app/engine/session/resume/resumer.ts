@@ -280,13 +280,12 @@ export class Resumer {
   private async readLive(plan: ResumePlan, confirmed: Doc, abort: Abort): Promise<Reads> {
     const { shadow, ids } = this.ctx
     const { returning, capture } = this.options.workers
-    const { point, sameLive } = plan
-    const since = sameLive ? 'running' : sinceRestart(plan)
+    const { point } = plan
     const skip = this.options.leavesAlone?.() ?? (() => false)
     await this.readLanes(plan, abort)
     checkWanted(abort)
     returning.reset(agreedOf(pointAgreesNothing(point) ? undefined : point.agreed))
-    const read = await returning.read({ ...point, doc: confirmed }, abort, skip, since)
+    const read = await returning.read({ ...point, doc: confirmed }, abort, skip, liveSince(plan))
     const grooves = new Map<string, Json>()
     for (const { id } of shadow.children(SONG_ID, 'groove')) {
       const file = confirmed.has(ids.toDoc(id)) ? null : await capture.grooveFileOf(id, abort)
@@ -400,8 +399,9 @@ const isFileOfPoint = ({ point, look }: ResumePlan): boolean =>
 /** Live is that file: nobody has worked in the Set since. */
 const isUntouched = (plan: ResumePlan): boolean => plan.look?.same === true && isFileOfPoint(plan)
 
-function sinceRestart(plan: ResumePlan): LiveSince {
-  if (isUntouched(plan)) return 'untouched'
+function liveSince(plan: ResumePlan): LiveSince {
+  if (isUntouched(plan)) return plan.sameLive ? 'idle' : 'untouched'
+  if (plan.sameLive) return 'running'
   return plan.look?.sameSounds && isFileOfPoint(plan) ? 'same-sounds' : 'restarted'
 }
 
