@@ -46,6 +46,9 @@ export function runRandomSession({ seed, rounds = 120, peer = {} }: RandomSessio
     one.conditions.bytesPerSecond = null
     one.join()
   }
+  clock.run('1 min')
+  // The host removed them while their connection stood still, and only now could they hear of it.
+  for (const one of actors) if (one.status === 'closed') one.join()
   life.settle()
   for (const one of peers) {
     equal(one.status, 'synced', one.name)

@@ -210,8 +210,8 @@ export class Persistence {
   /** Looks at all of the Set, which later points needn't: a part of it in each turn. */
   private async putInPieces(): Promise<void> {
     this.inPieces = true
-    const { client, shadow, ids, clock } = this.ctx
-    for (const list of [client.confirmedDoc, shadow, ids])
+    const { shadow, ids, clock } = this.ctx
+    for (const list of [shadow, ids])
       while (!list.putInPieces(VALUES_AT_ONCE)) await pause(clock, 0)
     this.saves.start()
   }

@@ -18,7 +18,7 @@ test('each point reads back whole after any edits, though most of it is not writ
   // As after a new start of Live.
   const ids = IdMap.from(doc.all().map(({ id }) => [`${id}b`, id]))
   // People work on while the first point is prepared.
-  for (const list of [doc, shadow, ids]) assert.equal(list.putInPieces(1500), false)
+  for (const list of [shadow, ids]) assert.equal(list.putInPieces(1500), false)
   const encoder = new PointEncoder()
   const stringify = t.mock.method(JSON, 'stringify')
   const pending: DocOp[] = []

@@ -6,14 +6,9 @@ import type { DocChange, DocNode } from './types.ts'
 
 export function diffDocs(from: Doc, to: Doc): DocChange[] {
   const changes: DocChange[] = []
-  // Documents share the nodes that neither has changed since one was cloned from the other, and most
-  // of those stand at the same place: then nothing has to be looked up.
-  const before = from.all()
-  const after = to.all()
-  before.forEach((node, i) => {
-    if (node === after[i] || to.has(node.id)) return
-    changes.push({ kind: 'delete', node: cloneNode(node) })
-  })
+  const unlike = from.unlike(to)
+  for (const [before, after] of unlike)
+    if (before && !after) changes.push({ kind: 'delete', node: cloneNode(before) })
   const made = new Set<string>()
   // A new parent comes before its new children.
   const make = (node: DocNode): void => {
@@ -23,12 +18,10 @@ export function diffDocs(from: Doc, to: Doc): DocChange[] {
     if (parent && !from.has(parent.id)) make(parent)
     changes.push({ kind: 'create', node: cloneNode(node) })
   }
-  after.forEach((node, i) => {
-    if (node === before[i]) return
-    const old = from.get(node.id)
-    if (!old) make(node)
-    else if (old !== node) diffNodes(old, node, changes)
-  })
+  for (const [before, after] of unlike) {
+    if (before && after) diffNodes(before, after, changes)
+    else if (after) make(after)
+  }
   return changes
 }
 

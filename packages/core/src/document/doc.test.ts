@@ -162,6 +162,25 @@ test("a clone and a snapshot don't see later changes", () => {
   assert.equal(Doc.fromSnapshot(JSON.parse(text)).checksum(), sum)
 })
 
+test('copies of a large song stay apart, however many notes come and go in each', () => {
+  const random = seededRandom(8)
+  const song = smallSong().doc
+  const copies = [song, song.clone(), song.clone()]
+  for (let take = 0; take < 6; take++) {
+    const doc = random.pick(copies)
+    for (let n = 0; n < 600; n++) doc.apply(create('note', `take${take}-${n}`, 'verse', NOTE))
+    copies[random.int(3)] = doc.clone()
+    // What was recorded first often comes back when someone presses Undo.
+    for (let n = 0; n < 590; n++) doc.apply(remove(`take${take}-${n}`))
+    doc.apply(create('note', 'take0-0', 'verse', NOTE))
+    for (const one of copies) {
+      expectConsistent(one)
+      const [loaded, other] = [one, copies[0]!].map((each) => Doc.fromSnapshot(each.toSnapshot()))
+      assert.deepEqual(diffDocs(other!, loaded!), diffDocs(copies[0]!, one))
+    }
+  }
+})
+
 test('unset takes off what a set may change, and nothing else', () => {
   const { doc } = smallSong()
   doc.unset('verse', ['view', 'length', 'gone'])

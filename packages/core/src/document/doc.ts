@@ -9,6 +9,7 @@ import { applyDelete, deletionEffects } from './delete.ts'
 import type { DeletionEffects } from './delete.ts'
 import { applyMove } from './move.ts'
 import { NodeStore } from './node-store.ts'
+import type { Unlike } from './node-table.ts'
 import { cloneNode, drop } from './results.ts'
 import { applySet } from './set.ts'
 import { SCHEMA_VERSION, storeFromNodes, storeFromSnapshot } from './snapshots.ts'
@@ -57,11 +58,6 @@ export class Doc {
     return { schema: SCHEMA_VERSION, nodes: this.store.freezeInPieces() }
   }
 
-  /** Looks at so many nodes ahead of the first `snapshotInPieces`; true when none are left. */
-  putInPieces(most: number): boolean {
-    return this.store.putInPieces(most)
-  }
-
   clone(): Doc {
     return new Doc(this.store.clone())
   }
@@ -81,6 +77,11 @@ export class Doc {
   /** Every node in the order in which they came. */
   all(): DocNode[] {
     return this.store.all()
+  }
+
+  /** What differs may be in the nodes that this gives: few, where one document was cloned from the other. */
+  unlike(other: Doc): Unlike[] {
+    return this.store.unlike(other.store)
   }
 
   /** Sorted as siblings. */

@@ -4,7 +4,6 @@
 // A clone shares its nodes with the document it was made from: whoever changes one first takes a
 // copy. Hashes wait until someone asks for the checksum, since many documents are never asked.
 import {
-  PiecewiseList,
   ZERO_HASH,
   addHashes,
   applySplice,
@@ -16,6 +15,8 @@ import {
 import type { Hash64, Json, Pieces, Point, Splice } from '../base/index.ts'
 import type { NodeType } from '../schema/index.ts'
 import { pointsOf } from './checksum.ts'
+import { NodeTable } from './node-table.ts'
+import type { Unlike } from './node-table.ts'
 import { StoredNode } from './stored-node.ts'
 import type { DocNode } from './types.ts'
 
@@ -39,8 +40,7 @@ function sceneOf(node: DocNode): string | null {
 
 export class NodeStore {
   private owner = {}
-  /** In the order in which the nodes came. */
-  private nodes = new Map<string, StoredNode>()
+  private nodes = new NodeTable()
   private kids = new Map<string, Kids>()
   /** "<track>|<scene>" to the session clip there. */
   private slots = new Map<string, string>()
@@ -51,8 +51,6 @@ export class NodeStore {
   private changed: Set<StoredNode> | null = null
   /** Of the nodes with children that someone asked about, until anything in their subtree changes. */
   private readonly subtrees = new Map<string, { hash: Hash64; text: string }>()
-  /** Null until someone first asks for pieces. */
-  private pieces: PiecewiseList<DocNode> | null = null
 
   // ---- reading ----
 
@@ -65,16 +63,15 @@ export class NodeStore {
   }
 
   has(id: string): boolean {
-    return this.nodes.has(id)
+    return this.nodes.get(id) !== undefined
   }
 
   all(): DocNode[] {
-    // A list of its final size takes half the time of one that grows, or of `map`.
-    // oxlint-disable-next-line unicorn/no-new-array
-    const all = new Array<DocNode>(this.nodes.size)
-    let at = 0
-    for (const { node } of this.nodes.values()) all[at++] = node
-    return all
+    return this.nodes.all()
+  }
+
+  unlike(other: NodeStore): Unlike[] {
+    return this.nodes.unlike(other.nodes)
   }
 
   children(parentId: string, type?: NodeType): DocNode[] {
@@ -141,7 +138,6 @@ export class NodeStore {
     const { id, type, parent } = node
     const stored = new StoredNode(this.owner, node)
     this.nodes.set(id, stored)
-    this.pieces?.set(id, node)
     this.changed?.add(stored)
     this.forgetSubtrees(id)
     if (parent !== null) this.kidsOf(parent).add(id)
@@ -157,8 +153,7 @@ export class NodeStore {
     if (stored.isHashed) this.sum = subtractHashes(this.sum, stored)
     else this.changed?.delete(stored)
     this.forgetSubtrees(id)
-    this.nodes.delete(id)
-    this.pieces?.delete(id)
+    this.nodes.delete(id, this.owner)
     this.kids.delete(id)
     this.noteCounts.delete(id)
     const { node } = stored
@@ -216,14 +211,7 @@ export class NodeStore {
   clone(): NodeStore {
     this.share()
     const copy = new NodeStore()
-    const visit = (stored: StoredNode): void => {
-      const { id, parent } = stored.node
-      if (copy.nodes.has(id)) return
-      // Parents come first, as in a document that is loaded from a snapshot.
-      if (parent !== null && !copy.nodes.has(parent)) visit(this.nodes.get(parent)!)
-      copy.nodes.set(id, stored)
-    }
-    for (const stored of this.nodes.values()) visit(stored)
+    copy.nodes = this.nodes.copy()
     copy.kids = new Map(this.kids)
     copy.slots = new Map(this.slots)
     copy.noteCounts = new Map(this.noteCounts)
@@ -238,18 +226,10 @@ export class NodeStore {
     return this.all()
   }
 
-  /** The same, without looking at each. */
+  /** The same, where a piece is the same array for as long as nothing in it changes. */
   freezeInPieces(): Pieces<DocNode> {
     this.share()
-    this.putInPieces(0)
-    return this.pieces!.pieces()
-  }
-
-  /** Looks at so many nodes for the first `freezeInPieces`, which must look at all; true when it has none left. */
-  putInPieces(most: number): boolean {
-    const nodes = this.nodes.values().map(({ node }): [string, DocNode] => [node.id, node])
-    this.pieces ??= new PiecewiseList(nodes)
-    return this.pieces.take(most)
+    return this.nodes.pieces()
   }
 
   /** Prepares the nodes for sharing: none is changed in place any more, and each has its hash. */
@@ -265,7 +245,6 @@ export class NodeStore {
     if (stored.owner !== this.owner) {
       stored = stored.copyFor(this.owner)
       this.nodes.set(id, stored)
-      this.pieces?.set(id, stored.node)
     }
     if (stored.isHashed) {
       this.sum = subtractHashes(this.sum, stored)

@@ -62,19 +62,12 @@ export class Versions {
     this.ignore = settings.ignore ?? (() => false)
     this.provenance = settings.provenance
     this.carrier = settings.carrier ?? (() => undefined)
-    // Most nodes are the same object at the same place in all three: nothing is looked up for them.
-    const ours = mine.all()
-    const theirs = current.all()
-    ours.forEach((node, i) => {
-      if (node === theirs[i]) return
-      const now = current.get(node.id)
-      if (!now) this.missing.push(node)
-      else if (this.differs(node, now)) this.shared.push({ mine: node, now })
-    })
-    base.all().forEach((node, i) => {
-      if (node === ours[i] || mine.has(node.id)) return
-      if (current.has(node.id)) this.gone.push(node)
-    })
+    for (const [node, now] of mine.unlike(current)) {
+      if (node && !now) this.missing.push(node)
+      else if (node && now && this.differs(node, now)) this.shared.push({ mine: node, now })
+    }
+    for (const [before, node] of base.unlike(mine))
+      if (before && !node && current.has(before.id)) this.gone.push(before)
   }
 
   /** Conflict records have rules of their own, and the caller may leave nodes out. */
