@@ -377,6 +377,28 @@ test('what a relay lost comes back from those who were there, and nothing that w
   close()
 })
 
+test('who brings back what a relay lost comes in, however much somebody new does meanwhile', () => {
+  const { ann, ben, clock, relay, add, settle, close } = world()
+  const rename = (name: string): DocOp[] => [set('t001', { name })]
+  const backup = relay.room.currentSeq
+  ann.submit(rename('Lead'))
+  clock.run('1 s')
+  ben.cut()
+  ann.close()
+  relay.kill()
+  relay.loseBatchesAfter(backup)
+  relay.start()
+  const cem = add('cem')
+  cem.connect()
+  clock.run('1 s')
+  ben.join()
+  // Ben hears that the relay is behind him, and asks again.
+  ben.once('status', () => ben.once('status', () => cem.submit(rename('Bass'))))
+  settle()
+  assertSame(ben, cem, relay)
+  close()
+})
+
 test('a session without room for new objects takes the rest, and says what it could not take', () => {
   const pair = world({
     relay: {

@@ -8,6 +8,10 @@ export class LostBatches {
   /** Of the session as it came back. */
   private last: { seq: number; isNew: boolean | undefined } | undefined
 
+  get isAsking(): boolean {
+    return this.last !== undefined
+  }
+
   /** The number after which the next hello asks for the missed batches. */
   get asksAfter(): number | undefined {
     return this.last && this.last.isNew === undefined ? this.last.seq - 1 : undefined

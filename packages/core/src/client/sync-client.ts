@@ -518,14 +518,15 @@ export class SyncClient extends Emitter<SyncEvents> {
     }
     const { documents } = this
     const before = this.confirmedDoc
-    const isOlder = this.mayMerge && welcome.seq < this.seq
+    // Others may have taken it past our own number while that was being asked.
+    const isOlder = this.mayMerge && (welcome.seq < this.seq || this.lost.isAsking)
     const othersWorked = isOlder && this.lost.othersWorked(welcome, this.seenAt)
     if (othersWorked === null) {
       this.resynchronise('the session came back without its newest changes', true)
       return
     }
     // Taken now: the welcome changes the confirmed document under it.
-    const work = this.mustMerge(welcome) ? documents.merge.takeWork() : null
+    const work = isOlder || this.mustMerge(welcome) ? documents.merge.takeWork() : null
     this.link.markWelcomed()
     const { clientId, role, room, features = [] } = welcome
     this.welcome = { clientId, role, room, features }
@@ -575,7 +576,7 @@ export class SyncClient extends Emitter<SyncEvents> {
       welcome.snapshot !== undefined || !this.joined || missed.some(({ b }) => !outbox.find(b))
     // A relay that only loaded the session again has what we have.
     if (this.link.closeCode === RELOADED_CLOSE && !othersWrote) return false
-    return this.mayMerge && (this.documents.hasUnsent() || welcome.seq < this.seq)
+    return this.mayMerge && this.documents.hasUnsent()
   }
 
   private get mayMerge(): boolean {
