@@ -1,8 +1,10 @@
 // What Live does by itself stays in that Live; what the person does meanwhile travels.
 import { deepEqual, equal, notEqual, ok } from 'node:assert/strict'
+import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { test } from 'node:test'
 import type { TestContext } from 'node:test'
+import { textOf } from '@vantoro/core'
 import type { DocOp, Json, Props } from '@vantoro/core'
 import type { LiveOptions } from '../../stand-ins/live/index.ts'
 import { assertSameSets, band } from '../world/index.ts'
@@ -261,6 +263,22 @@ test('what is set by hand on an object that has just arrived, or was just analys
   await ben.do.set({ id: idAt(ben, clip), props: { warps } })
   await settle(40)
   for (const [id, key, value] of edits) deepEqual(propsAt(ann, id)[key], value)
+  assertSameSets(ann, ben)
+})
+
+test('a marker set by hand the moment after Live has warped a new clip its own way is shared', async (t) => {
+  const { ann, ben, audio, clock, settle } = await duo(t, { autoWarp: 2000 })
+  const timing = [0, 4].map((beat) => [beat, beat / 2])
+  const props = { view: 'arrangement', start: 0, length: 4, warps: timing }
+  const path = ann.computer.writeFile('Samples/loop.wav', 'a loop')
+  const clip = (await ann.do.addClips({ track: audio, props, path })) as string
+  await clock.until(() => ben.live.set.tree.has(idAt(ben, clip)))
+  await clock.until(() => existsSync(`${textOf(propsAt(ben, clip)._path)}.asd`))
+  await clock.runAsync(100)
+  const warps = timing.toSpliced(1, 0, [1, 0.75])
+  await ben.do.set({ id: idAt(ben, clip), props: { warps } })
+  await settle()
+  deepEqual(propsAt(ann, clip).warps, warps)
   assertSameSets(ann, ben)
 })
 

@@ -16,7 +16,7 @@ const AUTO_WARP_MS = 180_000
 /** Past this age a warp change is Live's own only during the build. */
 const AUTO_WARP_QUIET_MS = 1_800_000
 const ANALYSED_JUST_MS = 6000
-/** Live's markers and the file come together: what a hand on the clip does after that is the person's. */
+/** Live's markers come with the file: what a hand on the clip does after either is the person's. */
 const ANALYSED_NOW_MS = 250
 /** A file's date may lie this far ahead of our clock. */
 const ANALYSED_AHEAD_MS = 2000
@@ -40,6 +40,7 @@ export class WarpWatch {
   /** The markers of held clips that were set under the person's hand. */
   private readonly byHand = new Map<string, Json | undefined>()
   private readonly ownWarps = new Map<string, Json>()
+  private readonly ownCameAt = new Map<string, number>()
   private readonly firstAnalysisSeen = new Map<string, number>()
 
   constructor(scope: CaptureScope, person: PersonActivity, reads: FirstReads) {
@@ -86,6 +87,7 @@ export class WarpWatch {
 
   noteOwn(docId: string, warps: Json): void {
     this.ownWarps.set(docId, warps)
+    this.ownCameAt.set(docId, this.scope.now())
   }
 
   holdWarps(docId: string, liveId: string): void {
@@ -97,8 +99,7 @@ export class WarpWatch {
   }
 
   forget(docId: string): void {
-    this.ownWarps.delete(docId)
-    this.firstAnalysisSeen.delete(docId)
+    for (const known of [this.ownWarps, this.ownCameAt, this.firstAnalysisSeen]) known.delete(docId)
   }
 
   stop(): void {
@@ -154,7 +155,8 @@ export class WarpWatch {
     if (typeof at !== 'number') return false
     const age = this.scope.since(this.scope.fromWallTime(at))
     if (age < -ANALYSED_AHEAD_MS) return false
-    if (age > ANALYSED_NOW_MS && this.person.holds(docId, followsWarps)) return false
+    const hasCome = this.scope.since(this.ownCameAt.get(docId)) <= age && !this.ownWarpsStill(docId)
+    if ((age > ANALYSED_NOW_MS || hasCome) && this.person.holds(docId, followsWarps)) return false
     const isJustNow = age <= ANALYSED_JUST_MS
     if (!isJustNow && (age >= madeAgo || age > ANALYSED_FIRST_MS)) return false
     if (!this.firstAnalysisSeen.has(docId)) this.firstAnalysisSeen.set(docId, this.scope.now())
