@@ -221,13 +221,11 @@ test('what a patch writes of the data it was given is never shared back', async 
   }
 })
 
-test('Max data that is drawn or cleared right after its device arrived ends alike everywhere', async (t) => {
-  const cases = [
-    { data: '{"curve":[1,3]}', hangs: true, ends: '{"curve":[1,3]}' },
-    // An empty slot is also what a patch that is still loading shows.
-    { data: '', hangs: false, ends: '{"curve":[1,2]}' },
-  ]
-  for (const { data, hangs, ends } of cases) {
+test('Max data that is drawn or cleared right after its device arrived is shared', async (t) => {
+  for (const [data, hangs] of [
+    ['{"curve":[1,3]}', true],
+    ['', false],
+  ] as const) {
     const { ann, ben, clock, settle, close, track } = await duo(t)
     const id = await ann.do.loadMax({ track, name: 'Shaper' })
     await ann.do.drawData({ id, data: '{"curve":[1,2]}' })
@@ -236,11 +234,7 @@ test('Max data that is drawn or cleared right after its device arrived ends alik
     await ben.do.drawData({ id, data })
     await settle(30)
     assertSameSets(ann, ben)
-    equal(Buffer.from(ann.live.set.get(id).inside!.blob!).toString(), ends)
-    const isTold = ben.live.record.some(({ said }) =>
-      JSON.stringify(said)?.includes('its data is put back'),
-    )
-    equal(isTold, data === '')
+    equal(Buffer.from(ann.live.set.get(id).inside!.blob!).toString(), data)
     await close()
   }
 })

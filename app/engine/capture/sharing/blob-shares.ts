@@ -18,7 +18,7 @@ import { changeLostNotice } from './device-notices.ts'
 import { ShareFlow } from './share-flow.ts'
 import type { FlowDescription, Target } from './share-flow.ts'
 
-/** For so long after its first word, an empty slot is a patch that hasn't loaded. */
+/** For so long after its first word, an empty slot may be a patch that hasn't loaded. */
 const PATCH_LOAD_MS = 30_000
 /** A loading patch that changes more values than this has put data of its own in place. */
 const PATCH_OWN_VALUES = 4
@@ -29,10 +29,6 @@ const EMPTIED_SETTLE_MS = 2500
 const WROTE_WHILE_LOADING = "a Max device's patch wrote its blob while it loaded: not shared"
 const WROTE_OWN_DATA =
   "a Max device's patch wrote data of its own over the session's blob while it loaded: not shared"
-
-/** Only the person knows whether they emptied it, or the patch hadn't loaded yet. */
-const dataPutBackMessage = (where: string): string =>
-  `Vantoro: ${where} has only just loaded, so its data is put back: to clear it for everyone, clear it once more in half a minute`
 
 type Deps = Pick<Trackers, 'person' | 'reads' | 'patches'>
 
@@ -46,6 +42,8 @@ export class BlobShares implements FlowDescription<string, PreparedBlob> {
   private readonly blobs: BlobManager
   private readonly deps: Deps
   private readonly firstSeenAt = new Map<string, number>()
+  /** The session's files of slots that went empty under the person's hand while the patch may load. */
+  private readonly cleared = new Map<string, string>()
   private readonly given = new Map<string, { times: number; at: number }>()
   private readonly gives: KeyedTimers
   /** Words that came while the person was at work. They may be judged much later, after an export. */
@@ -62,8 +60,9 @@ export class BlobShares implements FlowDescription<string, PreparedBlob> {
   /** The known word once more means a change taken back, for which a collaborator's data may have waited. */
   reported(live: LiveNode): void {
     const { scope, blobs } = this
-    const node = scope.nodeOf(live)
-    if (!node || wordOf(live) !== blobs.knownOf(node.id)) return this.changed(live)
+    const [word, node] = [wordOf(live), scope.nodeOf(live)]
+    if (node && word !== EMPTY_BLOB_SIG) this.cleared.delete(node.id)
+    if (!node || word !== blobs.knownOf(node.id)) return this.changed(live)
     if (blobStanding(blobs, node, live).behind) scope.giveBack(node.id)
   }
 
@@ -87,10 +86,10 @@ export class BlobShares implements FlowDescription<string, PreparedBlob> {
       this.firstSeenAt.set(id, scope.now())
       return scope.giveBack(id)
     }
-    if (word === EMPTY_BLOB_SIG && file && scope.since(this.firstSeenAt.get(id)) < PATCH_LOAD_MS) {
+    if (word === EMPTY_BLOB_SIG && file && this.loadsFor(id) > 0) {
+      if (deps.person.holds(id)) this.cleared.set(id, file)
       const why = "a Max device's patch is loading (its slot says nothing for now): not shared"
-      if (deps.person.holds(id)) scope.ctx.notify(dataPutBackMessage(scope.pathOf(id)))
-      return this.restore(id, word, why)
+      if (!this.cleared.has(id)) return this.restore(id, word, why)
     }
     if (known === undefined && scope.fromSession(id)) return blobs.noteKnown(id, word)
     if (props.blobSig === word) {
@@ -121,7 +120,12 @@ export class BlobShares implements FlowDescription<string, PreparedBlob> {
     const { scope, blobs, deps } = this
     const { id, props } = node
     if (wordOf(live) !== EMPTY_BLOB_SIG || blobs.knownOf(id) === EMPTY_BLOB_SIG) return
-    if (isFileRef(props.blob) && (deps.person.isAway() || deps.reads.madeByBuild(id))) {
+    const cleared = this.cleared.get(id)
+    this.cleared.delete(id)
+    const isPatchs = cleared
+      ? cleared !== fileHash(props.blob)
+      : deps.person.isAway() || deps.reads.madeByBuild(id)
+    if (isFileRef(props.blob) && isPatchs) {
       return this.restore(
         id,
         EMPTY_BLOB_SIG,
@@ -189,6 +193,7 @@ export class BlobShares implements FlowDescription<string, PreparedBlob> {
     this.gives.cancel(docId)
     this.given.delete(docId)
     this.firstSeenAt.delete(docId)
+    this.cleared.delete(docId)
     this.attended.delete(docId)
   }
 
@@ -196,8 +201,15 @@ export class BlobShares implements FlowDescription<string, PreparedBlob> {
     this.gives.clear()
   }
 
+  /** What the person emptied stays so; a patch that was loading has its data by then. */
   private settleEmptied(target: Target): void {
-    if (!this.flow.settling(target)) this.flow.settle(target, EMPTIED_SETTLE_MS)
+    const ms = Math.max(EMPTIED_SETTLE_MS, this.loadsFor(target.node.id))
+    if (!this.flow.settling(target)) this.flow.settle(target, ms)
+  }
+
+  /** How much longer the patch may take to load. */
+  private loadsFor(docId: string): number {
+    return PATCH_LOAD_MS - this.scope.since(this.firstSeenAt.get(docId))
   }
 
   private unattended(docId: string, word: string): boolean {
