@@ -1,11 +1,12 @@
 import { deepEqual, equal, match, ok } from 'node:assert/strict'
 import fs from 'node:fs'
+import type { FileHandle } from 'node:fs/promises'
 import { syncBuiltinESMExports } from 'node:module'
 import { join } from 'node:path'
 import { test } from 'node:test'
 import type { TestContext } from 'node:test'
 import { isFileRef, nestedSoundKey, parseNestedSoundKey, textOf } from '@vantoro/core'
-import { failure, intercept } from '../../app/engine/storage/storage.testing.ts'
+import { failure, intercept, noteOpen } from '../../app/engine/storage/storage.testing.ts'
 import { randomContentEdit } from '../../stand-ins/live/index.ts'
 import { assertSameSets, band } from '../world/index.ts'
 import { realFiles, withReal } from '../real-files.ts'
@@ -115,6 +116,36 @@ test('what a person changes is shared although a virus scanner held the file tha
   await settle()
   ok(held.size >= 3)
   deepEqual(codes(ann), [])
+  assertSameSets(ann, ben)
+})
+
+test('what a collaborator changes reaches Live although a virus scanner is after the same files', async (t) => {
+  const live = { plugins: PLUGINS }
+  const { ann, ben, settle } = await band(t, {
+    people: { ann: { live }, ben: { live, platform: 'win32' } },
+  })
+  const track = ann.live.set.tree.order('tracks')[0]!
+  const glass = await ann.do.load({ track, device: 'Glass', plugin: true })
+  const id = await addRack(ann, track)
+  await settle()
+  const opened = new Set<string>()
+  intercept(t, ['open'], async (path, real) => noteOpen(opened, path, (await real()) as FileHandle))
+  // It takes each new file just before Live reads it, unless that is open.
+  const { readFileSync } = fs
+  const scanned = new Set<string>()
+  const read = t.mock.method(fs, 'readFileSync', (path: string, ...rest: []) => {
+    const isNew = String(path).startsWith(ben.computer.homeDir) && !scanned.has(path)
+    if (isNew && scanned.add(path) && !opened.has(path))
+      throw Object.assign(new Error('held'), { code: 'EBUSY' })
+    return readFileSync(path, ...rest)
+  })
+  syncBuiltinESMExports()
+  await addReverb(ann, id)
+  await ann.do.pickSound({ id: glass, sound: 'bells' })
+  await settle().finally(() => {
+    read.mock.restore()
+    syncBuiltinESMExports()
+  })
   assertSameSets(ann, ben)
 })
 

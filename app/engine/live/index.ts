@@ -118,6 +118,7 @@ export {
   readRegistry,
   readStateFile,
   readText,
+  openWhenFree,
   readWhenFree,
   readWhileHeld,
   removeShareCopy,

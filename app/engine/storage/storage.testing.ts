@@ -2,6 +2,7 @@
 // system's calls fail or hang.
 import fs, { existsSync, mkdirSync, mkdtempSync, readFileSync, readdirSync } from 'node:fs'
 import { rmSync, utimesSync, writeFileSync } from 'node:fs'
+import type { FileHandle } from 'node:fs/promises'
 import { syncBuiltinESMExports } from 'node:module'
 import { tmpdir } from 'node:os'
 import { dirname, join, resolve } from 'node:path'
@@ -58,6 +59,17 @@ export function intercept(
     })
   }
   syncBuiltinESMExports()
+}
+
+/** Adds the path to `opened` for as long as the file stays open. */
+export function noteOpen(opened: Set<string>, path: string, file: FileHandle): FileHandle {
+  const close = file.close.bind(file)
+  opened.add(path)
+  file.close = () => {
+    opened.delete(path)
+    return close()
+  }
+  return file
 }
 
 export class StorageRig {

@@ -1,11 +1,13 @@
 // What real evenings bring with them: a phone's hotspot, a Live that stands still or answers late, other
 // programs that hold files, a full disk. Spells of it come and go while people work.
 import fs, { existsSync } from 'node:fs'
+import type { FileHandle } from 'node:fs/promises'
 import { syncBuiltinESMExports } from 'node:module'
 import { join, relative, sep } from 'node:path'
 import { fnv1a64, pause } from '@vantoro/core'
 import { seededRandom } from '@vantoro/core/testing'
 import type { SeededRandom } from '@vantoro/core/testing'
+import { noteOpen } from '../../../app/engine/storage/storage.testing.ts'
 import { systemError } from '../simulation/index.ts'
 import { unlessRefused } from './actions.ts'
 import type { Action } from './actions.ts'
@@ -63,6 +65,8 @@ export class Troubles {
   private readonly full = new Set<Musician>()
   /** By path: until when a scanner has the file, and whether it lets others read. */
   private readonly scans = new Map<string, { until: number; shares: boolean }>()
+  /** Files that the app has open: no other program can take them then. */
+  private readonly opened = new Set<string>()
   private over = false
   private restoreFiles = (): void => {}
 
@@ -153,7 +157,9 @@ export class Troubles {
       }
       system.promises[call] = async (...args) => {
         check(args[0], args[1])
-        return realPromises[call]!(...args)
+        const result = await realPromises[call]!(...args)
+        if (call === 'open') noteOpen(this.opened, String(args[0]), result as FileHandle)
+        return result
       }
       system[`${call}Sync`] = (...args) => {
         // Live replaces its own files all the same.
@@ -186,8 +192,8 @@ export class Troubles {
     if (!owner || this.over) return undefined
     const { computer } = owner
     if (writes && this.full.has(owner)) return systemError('ENOSPC', call)
-    if (!this.kinds.has('held') || !existsSync(path) || !this.isHeld(owner, call, path))
-      return undefined
+    if (!this.kinds.has('held') || this.opened.has(path) || !existsSync(path)) return undefined
+    if (!this.isHeld(owner, call, path)) return undefined
     computer.log.debug('another program holds a file', { call, path })
     const isDenied = computer.platform === 'win32' && !READS.has(call)
     return Object.assign(systemError(isDenied ? 'EPERM' : 'EBUSY', call), { path })

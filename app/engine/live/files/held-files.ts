@@ -2,6 +2,7 @@
 // with each new one: what fails meanwhile is tried again.
 import { randomUUID } from 'node:crypto'
 import { open, readFile, rename, rm, writeFile } from 'node:fs/promises'
+import type { FileHandle } from 'node:fs/promises'
 import { join } from 'node:path'
 import { errorCode, pause, systemClock } from '@vantoro/core'
 import type { Clock } from '@vantoro/core'
@@ -56,9 +57,12 @@ export const readWhileHeld = <T>(read: () => Promise<T>, timed: Timed = {}): Pro
 export const readWhenFree = (path: string, timed?: Timed): Promise<Buffer> =>
   readWhileHeld(() => readFile(path), timed)
 
-/** Waits for a moment while something holds the file. */
-export const untilReadable = (path: string, timed?: Timed): Promise<void> =>
-  readWhileHeld(async () => (await open(path)).close(), timed)
+/** Waits for a moment while something holds the file. On Windows nothing can take it while it is open. */
+export const openWhenFree = (path: string, timed?: Timed): Promise<FileHandle> =>
+  readWhileHeld(() => open(path), timed)
+
+export const untilReadable = async (path: string, timed?: Timed): Promise<void> =>
+  (await openWhenFree(path, timed)).close()
 
 /** Removes the file at once or, when it is held, in the background. Never fails. */
 export async function removeWhenFree(path: string, timed: Timed = {}): Promise<void> {

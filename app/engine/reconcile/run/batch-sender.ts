@@ -1,10 +1,11 @@
 // One batch: sent, awaited however long Live takes, and handled without a break, so that nothing changes
 // the mirror between reading the answer against it and folding the answer in.
+import type { FileHandle } from 'node:fs/promises'
 import { errorCode, isArrangementClip } from '@vantoro/core'
 import type { TimerScope, Cancel } from '@vantoro/core'
 import { isViewer } from '../../context/index.ts'
 import type { SyncContext } from '../../context/index.ts'
-import { BridgeError, docIdOfLive, untilReadable } from '../../live/index.ts'
+import { BridgeError, docIdOfLive, openWhenFree } from '../../live/index.ts'
 import type { ApplyAnswer, CommandResult, LiveNode } from '../../live/index.ts'
 import type { NoteCorrections } from '../corrections/note-corrections.ts'
 import type { DirtySet, Work } from '../dirty-set.ts'
@@ -92,26 +93,34 @@ export class BatchSender {
   }
 
   private async answerOf(all: Batch): Promise<ApplyAnswer> {
-    const held = await this.heldBack(all)
+    const opened: FileHandle[] = []
+    const held = await this.heldBack(all, opened)
     const batch = all.filter((planned) => !held.has(planned))
-    const { results, state } = await this.answerTo(batch)
+    const { results, state } = await this.answerTo(batch).finally(() => {
+      for (const file of opened) file.close().catch(() => {})
+    })
     const resultOf = (planned: Batch[number]): CommandResult =>
       held.has(planned) ? FILE_HELD : results[batch.indexOf(planned)]!
     return { results: all.map(resultOf), state }
   }
 
-  /** Live gives up at once on a file that it can't read. */
-  private async heldBack(batch: Batch): Promise<ReadonlySet<Batch[number]>> {
+  /**
+   * Live gives up at once on a file that it can't read. The others stay open on Windows, or a virus scanner
+   * could take one before Live has it.
+   */
+  private async heldBack(batch: Batch, opened: FileHandle[]): Promise<ReadonlySet<Batch[number]>> {
     const { computer } = this.ctx
     const held = new Set<Batch[number]>()
     for (const planned of batch) {
       for (const path of filesOf(planned)) {
         if (computer.folders.folderKnownOut(path)) continue
-        const isHeld = await untilReadable(path, computer).then(
-          () => false,
-          (error: unknown) => errorCode(error) !== 'ENOENT',
-        )
-        if (isHeld) held.add(planned)
+        try {
+          const file = await openWhenFree(path, computer)
+          if (computer.platform === 'win32') opened.push(file)
+          else await file.close()
+        } catch (error) {
+          if (errorCode(error) !== 'ENOENT') held.add(planned)
+        }
       }
     }
     return held
