@@ -649,6 +649,24 @@ test('devices that changed places in a rack just before the app was killed do so
   assertSameSets(ann, ben)
 })
 
+test("a rack in a Set whose work was merged before gets the session's devices when it is opened again", async (t) => {
+  const { ann, ben, track, settle, clock } = await duo(t)
+  const id = await addRack(ann, track, REVERB)
+  await settle()
+  await ben.do.save({ path: join(ben.computer.homeDir, 'Song.als') })
+  await clock.finish(ben.leave())
+  await ben.do.save({})
+  await ben.do.set({ id: 'master', props: { volume: 0.5 } })
+  await clock.finish(ben.join())
+  await addReverb(ann, id)
+  await settle()
+  await clock.finish(ben.leave())
+  await clock.finish(ben.restartLive())
+  await clock.finish(ben.join())
+  await settle()
+  assertSameSets(ann, ben)
+})
+
 for (const [rearranged, side] of [
   ['mine', 'mine'],
   ['mine', 'theirs'],

@@ -4,7 +4,7 @@
 // A "word" is the Remote Script's short signature of what Live holds now. A "slot" is a device's
 // document id or, for a plug-in inside a rack, its `innerSlot`.
 import type { DocNode, FileRef, SyncChange, Json } from '@vantoro/core'
-import type { LiveNode } from '../live/index.ts'
+import type { IdMap, LiveNode } from '../live/index.ts'
 import type { FileRefBlock, PackSample } from '../sets/index.ts'
 import type { BlobPlan, GroovePlan, LoopPlan, PresetPlan } from './content-plan.ts'
 import type { InnerPlugin } from './plugin-words.ts'
@@ -124,6 +124,8 @@ export interface PresetRecords {
   loadedOf(id: string): string | null | undefined
   /** The preset that Live held under this contents word before it was started again, or opened a Set. */
   heldBefore(id: string, digest: string): string | null
+  /** What the last run of Live held, by an earlier run of the app. */
+  rememberRun(nodes: Iterable<LiveNode>, ids: Pick<IdMap, 'toDoc'>): void
   /** Until then Live held something else in the device: it has opened an older Set, say. */
   holdsOther(id: string, digest: string): boolean
   /** Live took only a part of the preset. */

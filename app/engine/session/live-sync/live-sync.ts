@@ -138,9 +138,11 @@ export class LiveSync extends Emitter<LiveSyncEvents> {
 
   /** Before `start`: the last point of an earlier run. */
   restore(point: ResumePoint): void {
-    const { live, ids } = point
+    const { nodes } = point.live
+    const ids = IdMap.from(point.ids)
     this.lastPoint = point
-    this.workers.samples.rememberTakes(live.nodes, IdMap.from(ids))
+    this.workers.samples.rememberTakes(nodes, ids)
+    this.workers.presets.records.rememberRun(nodes, ids)
   }
 
   /** Live has a collaborator's copy of their Set open, before `start`. */

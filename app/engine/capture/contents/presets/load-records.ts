@@ -2,8 +2,15 @@
 // what collaborators changed since. With these the workers distinguish Live's loads from the person's
 // edits.
 import type { Clock, Doc, DocChange, Json, SyncChange } from '@vantoro/core'
-import { AUDIO_TO_RE, contentsShapeLoaded, fileHash } from '../../../context/index.ts'
+import {
+  AUDIO_TO_RE,
+  CONTENTS,
+  contentsShapeLoaded,
+  fileHash,
+  textProp,
+} from '../../../context/index.ts'
 import type { KnownContents, PresetRecords } from '../../../context/index.ts'
+import type { IdMap, LiveNode } from '../../../live/index.ts'
 
 /** For so long a collaborator's preset is expected to be loaded any moment. */
 const CROSSING_MS = 120_000
@@ -80,6 +87,13 @@ export class LoadRecords implements PresetRecords {
   heldBefore(id: string, digest: string): string | null {
     const before = this.before.get(id)
     return before?.digest === digest ? before.sha : null
+  }
+
+  rememberRun(nodes: Iterable<LiveNode>, ids: Pick<IdMap, 'toDoc'>): void {
+    for (const live of nodes) {
+      const digest = textProp(live, CONTENTS)
+      if (digest !== undefined) this.lastDigests.set(ids.toDoc(live.id), digest)
+    }
   }
 
   holdsOther(id: string, digest: string): boolean {
