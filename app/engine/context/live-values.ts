@@ -62,7 +62,7 @@ export function isOfLackingChain(live: Props, key: string): boolean {
   const chain = CHAIN_PREFIX.exec(key)?.[0]
   // Live says null of a chain that was deleted.
   const exists = (prefix: string): boolean => (live[`${prefix}name`] ?? null) !== null
-  return chain !== undefined && exists('c:0:') && !exists(chain)
+  return chain !== undefined && (exists('c:0:') || isEmptyRack(live)) && !exists(chain)
 }
 
 const RETURN_LETTER = /^[A-L]-/

@@ -195,6 +195,10 @@ export class ReturnRead {
     } else if (!isUnconfirmed) {
       if (!entry && !point.isVouchedFor(seen))
         return isReadable ? this.readWithoutBase(seen, abort) : undefined
+      if (point.isStillEmpty(seen)) {
+        this.noteHeld(seen, undefined)
+        return this.takeUnchanged(seen)
+      }
       if (point.isUnchanged(seen)) {
         this.seen.push(seen)
         if (seen.word === entry?.word) this.noteHeld(seen, against[keys[0]], entry?.key)

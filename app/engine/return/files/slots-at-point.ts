@@ -2,7 +2,7 @@
 // reads the slots of which it can't tell that they are as they were.
 import { isFileRef } from '@vantoro/core'
 import type { Doc, DocOp, Json, Props } from '@vantoro/core'
-import { fileHash } from '../../context/index.ts'
+import { fileHash, isEmptyRack } from '../../context/index.ts'
 import type { LiveNode, LiveSnapshot } from '../../live/index.ts'
 import { hashOf } from '../merge-base.ts'
 import type { AgreedEntry, AgreedLedger } from './agreed-ledger.ts'
@@ -119,6 +119,11 @@ export class SlotsAtPoint {
   /** The document at the point says by itself what Live held there. */
   isVouchedFor({ docId, file, atPoint, said }: PointSlot): boolean {
     return said !== undefined && this.sources.records.selfSays(file, docId, atPoint, said)
+  }
+
+  /** Live was never given the session's contents of the rack, and nobody has put anything in since. */
+  isStillEmpty({ live, file, entry }: PointSlot): boolean {
+    return file.kind === 'preset' && entry?.props?.preset === null && isEmptyRack(live.props)
   }
 
   /** Live holds what it held at the point, or a file of the session's. */
