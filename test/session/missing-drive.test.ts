@@ -1,5 +1,7 @@
 // Ben's drive is unplugged while both go on working, and Live or the app may end before it is back.
 import { deepEqual, equal, match, ok } from 'node:assert/strict'
+import { rmSync } from 'node:fs'
+import { join } from 'node:path'
 import { test } from 'node:test'
 import { fileHash } from '../../app/engine/context/index.ts'
 import { assertSameSets } from '../world/index.ts'
@@ -230,6 +232,18 @@ test("an offline clip whose file is found again doesn't undo a collaborator's ne
   await put(ann, 'anns')
   await plug(true)
   deepEqual([heard(ann, sample), heard(ben, sample)], ['anns', 'anns'])
+})
+
+test("a sample that is deleted before the drive is back gives way to a collaborator's", async (t) => {
+  const { ann, ben, put, plug } = await onDrive(t, [sample])
+  const path = ben.computer.writeFile('.kestrin/cache/bens.wav', 'bens')
+  ben.drive!.setPlugged(false)
+  await ben.do.sample({ id: named(ben, 'Kick'), path })
+  await put(ann, 'anns')
+  rmSync(join(ben.computer.homeDir, 'Drive away/bens.wav'))
+  await plug(true)
+  equal(heard(ben, sample), 'anns')
+  assertSameSets(ann, ben)
 })
 
 test('a blob is emptied although nobody has noticed yet that the drive is gone', async (t) => {

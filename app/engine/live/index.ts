@@ -105,6 +105,7 @@ export {
   appLog,
   dateByClock,
   fileExists,
+  isDeleted,
   foldPath,
   localDay,
   namesIn,

@@ -6,7 +6,7 @@ import { isFileRef, nodePath } from '@vantoro/core'
 import type { DocChange, FileRef, SyncChange } from '@vantoro/core'
 import { KeyedTimers, fileHash, mediaMissingMessage, textProp } from '../../context/index.ts'
 import type { FailedShare, SyncContext } from '../../context/index.ts'
-import { foldPath } from '../../live/index.ts'
+import { foldPath, isDeleted } from '../../live/index.ts'
 import type { IdMap, LiveNode } from '../../live/index.ts'
 import { fileToShare, missingFiles, transferTrouble } from '../../storage/index.ts'
 import type { FileSync, TransferTrouble } from '../../storage/index.ts'
@@ -40,6 +40,8 @@ export class Samples {
   private readonly unread = new Map<string, { path: string; base: string | null }>()
   /** By path: the nodes that wait for its hash. */
   private readonly reading = new Map<string, Set<string>>()
+  /** What these held can't be compared any more. */
+  private readonly deleted = new Set<string>()
   private readonly waitingSince = new Map<string, number>()
   /** By clip: the file that Live played in the last run, and the session hadn't got. */
   private readonly unnamed = new Map<string, string>()
@@ -254,6 +256,7 @@ export class Samples {
     if (this.files.lastContent(path) === ref.sha256) return false
     const known = this.files.knownContent(path)
     if (known !== null) return known !== ref.sha256
+    if (this.deleted.has(path)) return true
     const askers = this.reading.get(path)
     if (askers) askers.add(docId)
     else void this.hashFor(this.files, path, new Set([docId]))
@@ -334,7 +337,9 @@ export class Samples {
     this.reading.set(path, askers)
     const sha256 = await files.contentOf(path).catch(() => null)
     this.reading.delete(path)
-    if (sha256 === null || this.stopped) return
+    if (sha256 === null && (await isDeleted(path))) this.deleted.add(path)
+    else if (sha256 === null) return
+    if (this.stopped) return
     for (const docId of askers) this.hooks.fetched(docId)
     this.hooks.fetched(null)
   }

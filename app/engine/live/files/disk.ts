@@ -1,6 +1,7 @@
 // Questions to the disk for which a failure simply means "nothing there".
 import { readFileSync, readdirSync } from 'node:fs'
 import { access } from 'node:fs/promises'
+import { dirname } from 'node:path'
 import { fieldsOf } from '@vantoro/core'
 
 export const fileExists = (path: string): Promise<boolean> =>
@@ -8,6 +9,10 @@ export const fileExists = (path: string): Promise<boolean> =>
     () => true,
     () => false,
   )
+
+/** Not one whose drive is only away. */
+export const isDeleted = async (path: string): Promise<boolean> =>
+  !(await fileExists(path)) && fileExists(dirname(path))
 
 export function namesIn(folder: string): string[] {
   try {

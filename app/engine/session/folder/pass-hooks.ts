@@ -1,6 +1,8 @@
 // What the session does for each verdict of the folder ledger's pass.
 import { messageOf } from '@vantoro/core'
+import { textProp } from '../../context/index.ts'
 import type { FolderEntry } from '../../context/index.ts'
+import { isDeleted } from '../../live/index.ts'
 import { shareFileOf } from '../../return/index.ts'
 import type { FolderPassHooks } from '../../return/index.ts'
 import { tellLost } from './scope.ts'
@@ -19,6 +21,11 @@ export function passHooks(
     capture.folderLost(entry)
     workers.replan(entry.docId)
   }
+  const theirs = (entry: FolderEntry, by = 'a collaborator'): void => {
+    const why = `${by} changed it while ${entry.words}, and their version is the session's now.`
+    tellLost(ctx, entry.docId, why)
+    giveUp(entry)
+  }
   const onlyPreviewed = (docId: string): boolean =>
     client
       .holds()
@@ -31,12 +38,8 @@ export function passHooks(
         ? samples.shareAgain(entry.docId)
         : capture.folderReshare(entry)
     },
-    conflict: (entry) => !onlyPreviewed(entry.docId) && mergeHeld(scope, entry, retry),
-    theirs(entry, by = 'a collaborator') {
-      const why = `${by} changed it while ${entry.words}, and their version is the session's now.`
-      tellLost(ctx, entry.docId, why)
-      giveUp(entry)
-    },
+    conflict: (entry) => !onlyPreviewed(entry.docId) && mergeHeld(scope, entry, { retry, theirs }),
+    theirs,
     lost(entry) {
       const why = `Live was restarted while ${entry.words}, and the session's version is in your Live now.`
       if (!entry.owed) tellLost(ctx, entry.docId, why)
@@ -51,7 +54,11 @@ export function passHooks(
 }
 
 /** Starts to merge the person's change with a collaborator's; false when that can't be done now. */
-function mergeHeld(scope: FolderScope, entry: FolderEntry, retry: () => void): boolean {
+function mergeHeld(
+  scope: FolderScope,
+  entry: FolderEntry,
+  { retry, theirs }: Pick<FolderPassHooks, 'theirs'> & { retry: () => void },
+): boolean {
   const { ctx, ledger, workers, started } = scope
   const { kind, docId: node, slot, basis, by } = entry
   if (!ctx.status.ready || ctx.client.role === 'viewer' || !workers.returning.ready) return false
@@ -87,7 +94,13 @@ function mergeHeld(scope: FolderScope, entry: FolderEntry, retry: () => void): b
         )
         ended(result === 'merged' || result === 'agreed')
       },
-      (error: unknown) => {
+      async (error: unknown) => {
+        const path = kind === 'sample' && textProp(live, '_path')
+        if (path && (await isDeleted(path))) {
+          ended(true)
+          if (started()) theirs(entry, by)
+          return
+        }
         const fields = { node, error: messageOf(error) }
         ctx.log.warn(
           "a change held while the folder was out couldn't be read from Live yet",
