@@ -67,6 +67,7 @@ export {
   timeoutSignal,
   upperBound,
   valuesEqual,
+  whileHeld,
   withoutAbsent,
 } from './base/index.ts'
 export type {
@@ -79,6 +80,7 @@ export type {
   NewId,
   Pieces,
   Point,
+  WhileHeldOptions,
 } from './base/index.ts'
 export {
   CONFLICT_MAX_BYTES,

@@ -1,43 +1,14 @@
-// Files that another program holds for a moment, as virus scanners, indexers and backups do on Windows
-// with each new one: what fails meanwhile is tried again.
+// Files that another program holds for a moment are read, replaced and removed once they are free.
 import { randomUUID } from 'node:crypto'
 import { open, readFile, rename, rm, writeFile } from 'node:fs/promises'
 import type { FileHandle } from 'node:fs/promises'
 import { join } from 'node:path'
-import { errorCode, pause, systemClock } from '@vantoro/core'
-import type { Clock } from '@vantoro/core'
-
-const HELD: ReadonlySet<unknown> = new Set(['EPERM', 'EBUSY', 'EACCES'])
-/** Almost three seconds in all. */
-const RETRIES = 10
-const RETRY_PAUSE_MS = 50
-
-/** Each pause is longer than the one before by `pauseMs`. */
-interface Retrying {
-  retries?: number
-  pauseMs?: number
-}
+import { errorCode, whileHeld } from '@vantoro/core'
+import type { Clock, WhileHeldOptions } from '@vantoro/core'
 
 /** A `Computer` fits. */
 export interface Timed {
   clock?: Clock
-}
-
-const isHeld = (error: unknown): boolean => HELD.has(errorCode(error))
-
-async function whileHeld<T>(
-  work: () => Promise<T>,
-  again: (error: unknown) => boolean,
-  { clock = systemClock, retries = RETRIES, pauseMs = RETRY_PAUSE_MS }: Timed & Retrying,
-): Promise<T> {
-  for (let retry = 1; ; retry++) {
-    try {
-      return await work()
-    } catch (error) {
-      if (!again(error) || retry > retries) throw error
-    }
-    await pause(clock, retry * pauseMs)
-  }
 }
 
 export const renameWithRetry = (
@@ -46,12 +17,12 @@ export const renameWithRetry = (
   {
     move = rename,
     ...retrying
-  }: Timed & Retrying & { move?: (from: string, to: string) => Promise<void> } = {},
-): Promise<void> => whileHeld(() => move(from, to), isHeld, retrying)
+  }: WhileHeldOptions & { move?: (from: string, to: string) => Promise<void> } = {},
+): Promise<void> => whileHeld(() => move(from, to), retrying)
 
 /** Retries for a moment while a file that is there can't be read. */
 export const readWhileHeld = <T>(read: () => Promise<T>, timed: Timed = {}): Promise<T> =>
-  whileHeld(read, (error) => errorCode(error) !== 'ENOENT', timed)
+  whileHeld(read, { ...timed, again: (error) => errorCode(error) !== 'ENOENT' })
 
 /** The bytes of a file that may be new, as a download or an export of Live's is. */
 export const readWhenFree = (path: string, timed?: Timed): Promise<Buffer> =>
@@ -67,7 +38,7 @@ export const untilReadable = async (path: string, timed?: Timed): Promise<void> 
 /** Removes the file at once or, when it is held, in the background. Never fails. */
 export async function removeWhenFree(path: string, timed: Timed = {}): Promise<void> {
   const remove = (): Promise<void> => rm(path, { force: true })
-  await remove().catch(() => void whileHeld(remove, isHeld, timed).catch(() => {}))
+  await remove().catch(() => void whileHeld(remove, timed).catch(() => {}))
 }
 
 /** Why the folder takes no file, or null. That the new file is held afterwards doesn't count. */

@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict'
 import { hash } from 'node:crypto'
 import fs from 'node:fs/promises'
+import { syncBuiltinESMExports } from 'node:module'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { buffer } from 'node:stream/consumers'
@@ -49,8 +50,8 @@ test('a file is kept once, under its hash, for every session that uploads it', a
   assert.deepEqual(await Promise.all([upload(), upload()]), [11, 11])
   assert.deepEqual(links, [11, 11])
   assert.deepEqual(await filesIn(store), [sha(kick)])
-  assert.deepEqual(await buffer(store.open(sha(kick))), kick)
-  assert.deepEqual(await buffer(store.open(sha(kick), { start: 2, end: 5 })), kick.subarray(2, 6))
+  assert.deepEqual(await buffer(store.read(sha(kick))), kick)
+  assert.deepEqual(await buffer(store.read(sha(kick), { start: 2, end: 5 })), kick.subarray(2, 6))
   assert.deepEqual([await store.remove(sha(kick)), await store.remove(sha(kick))], [true, false])
 })
 
@@ -148,10 +149,10 @@ test('a file that a power cut left short is replaced by the next upload', async 
   await store.put([kick], sha(kick), 100)
   await fs.truncate(store.path(sha(kick)), 4)
   await store.put([kick], sha(kick), 100)
-  assert.deepEqual(await buffer(store.open(sha(kick))), kick)
+  assert.deepEqual(await buffer(store.read(sha(kick))), kick)
 })
 
-test('moving into place is retried while another program holds the file', async (t) => {
+test('a file that another program holds for a moment is stored and sent once it is free', async (t) => {
   const store = await newStore(t)
   const failing = (code: string) => () => Promise.reject(Object.assign(new Error(code), { code }))
   const rename = t.mock.method(fs, 'rename')
@@ -159,6 +160,9 @@ test('moving into place is retried while another program holds the file', async 
   rename.mock.mockImplementationOnce(failing('EPERM'), 1)
   assert.equal(await store.put([kick], sha(kick), 100), kick.length)
   assert.equal(rename.mock.callCount(), 3)
+  t.mock.method(fs, 'open').mock.mockImplementationOnce(failing('EBUSY'))
+  syncBuiltinESMExports()
+  assert.deepEqual(await buffer(store.read(sha(kick))), kick)
 
   await store.remove(sha(kick))
   rename.mock.mockImplementationOnce(failing('ENOSPC'), 3)

@@ -1,10 +1,9 @@
 // The relay's files, each kept once under the SHA-256 of its content. Which session may read which
 // file is kept by the database, not here.
 import { createHash, randomBytes } from 'node:crypto'
-import { type ReadStream, createReadStream } from 'node:fs'
 import { type FileHandle, mkdir, open, rm } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
-import { type Clock, SHA256_RE, errorCode } from '@vantoro/core'
+import { type Clock, SHA256_RE, errorCode, whileHeld } from '@vantoro/core'
 import { backgroundClock } from '../background-clock.ts'
 import { StatusError } from '../errors.ts'
 import { FreeSpace, type Reservation, statfsFree } from './free-space.ts'
@@ -117,8 +116,10 @@ export class BlobStore {
     return this.lost.has(sha256)
   }
 
-  open(sha256: string, range?: ByteRange): ReadStream {
-    return createReadStream(this.path(sha256), { ...range, highWaterMark: READ_CHUNK })
+  /** The file's bytes, once no other program holds it. */
+  async *read(sha256: string, range?: ByteRange): AsyncGenerator<Buffer> {
+    const file = await whileHeld(() => open(this.path(sha256)), { clock: this.clock })
+    yield* file.createReadStream({ ...range, highWaterMark: READ_CHUNK })
   }
 
   /** Deletes a file that nothing references any more, or whichever. Returns whether it did. */
@@ -135,7 +136,7 @@ export class BlobStore {
 
   /** Forgets what a relay that stopped in the middle of uploads left behind. */
   async clean(): Promise<void> {
-    await rm(this.partsDir, { recursive: true, force: true })
+    await rm(this.partsDir, { recursive: true, force: true, maxRetries: 6 })
   }
 
   /** The upload of the file into the session that is in progress, if any. */

@@ -50,7 +50,7 @@ async function sendBlob(exchange: Exchange, sha256: string, size: number): Promi
     response.end()
     return
   }
-  await pipeline(blobs.open(sha256, range), response).catch((error) => {
+  await pipeline(blobs.read(sha256, range), response).catch((error) => {
     // Anything but a client that left is worth a line in the log.
     if (error.code !== 'ERR_STREAM_PREMATURE_CLOSE') throw error
   })
