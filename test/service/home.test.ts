@@ -178,6 +178,17 @@ test('an app that cannot take its lock as it starts finds Live once it can', asy
   equal(ann.state.live.status, 'connected')
 })
 
+test('an app connects to Live as soon as another one lets go of it, however late', async (t) => {
+  const { ann, clock } = await apps(t, { ann: {} })
+  const other = ann.service
+  ann.service = ann.newService()
+  await ann.start()
+  await clock.runAsync('1 min')
+  equal(ann.state.live.status, 'taken')
+  await clock.finish(other.stop())
+  await ann.until(({ live }) => live.status === 'connected')
+})
+
 test("an old script holds sessions until Live is restarted, and a restart that doesn't help is told", async (t) => {
   const live = { lacks: ['script-files'], nativeHelper: 'load-failed' }
   const { ann } = await apps(t, { ann: { live } })

@@ -54,6 +54,8 @@ export class LiveWatcher implements Flow {
       computer,
       logger: log,
       agentName: 'kestrin-desktop',
+      // Whoever is connected leaves in the end, if only as Live notices that an app was killed.
+      busyRetryMs: Infinity,
       ...(options.bridge && { endpoint: options.bridge }),
     }))
     bridge.on('set', (set) => {
