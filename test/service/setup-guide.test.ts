@@ -87,7 +87,7 @@ for (const system of SYSTEMS) {
     const facts = `its settings file has Vantoro in slot 1; Vantoro's files in ${live.userLibrary}: current`
     deepEqual(app.state.setup.problem, {
       code: 'script_failed',
-      detail: `Traceback (most recent call last):\n  File "${live.remoteScripts}/Vantoro/__init__.py", line 9\n${live.scriptError}; ${facts}`,
+      detail: `Traceback (most recent call last):\n  File "${join(live.remoteScripts, 'Vantoro')}/__init__.py", line 9\n${live.scriptError}; ${facts}`,
     })
     await clock.runAsync('30 s')
     equal(sim.logged.filter(({ message }) => message.includes("didn't start in it")).length, 1)

@@ -86,16 +86,15 @@ test('a download onto a short disk waits under one notice, and goes on when room
   await settle()
   await recordTake(ann, MiB)
   await settle()
-  match(
-    transfer(ben)!.detail!,
-    /^Not enough space on .* \(1\.0 MB\): free up 7 MB and it comes by itself\.$/,
-  )
-  deepEqual(titles(ben), ['Vantoro made room', "Not enough space on this computer's disk"])
+  const told =
+    /^Not enough space on (.+) for “take\.wav” \(1\.0 MB\): free up 7 MB and it comes by itself\.$/
+  const disk = told.exec(transfer(ben)!.detail!)?.[1]
+  deepEqual(titles(ben), ['Vantoro made room', `Not enough space on ${disk}`])
   deepEqual([existsSync(render), ben.state.storage?.waiting], [false, { count: 1, bytes: MiB }])
 
   ben.computer.disk.free = 600 * MiB
   await clock.runAsync('30 s')
-  deepEqual(titles(ben), ["There's room on this computer's disk again", 'Vantoro made room'])
+  deepEqual(titles(ben), [`There's room on ${disk} again`, 'Vantoro made room'])
   assertSameSets(ann, ben)
 })
 

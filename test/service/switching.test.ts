@@ -6,7 +6,7 @@ import type { TestContext } from 'node:test'
 import { parseLink } from '../../app/engine/access/index.ts'
 import { factorySetPlaces } from '../../app/engine/setup/index.ts'
 import { temporaryFolder } from '../../app/engine/temporary-folder.testing.ts'
-import { assertSameSets, describeSet, differencesBetween } from '../world/index.ts'
+import { SYSTEMS, assertSameSets, describeSet, differencesBetween } from '../world/index.ts'
 import { apps, saveAs, trackNames } from './apps.ts'
 import type { App } from './apps.ts'
 import { connected, setUpApp } from './workstation-app.ts'
@@ -256,6 +256,7 @@ test('a session resumes after an update or a crash, unless that was long ago or 
 })
 
 test('Save As on one computer has every Live save under that name, made legal there', async (t) => {
+  if (process.platform === 'win32') return t.skip("Windows takes no Mac's file names")
   const { ann, ben, win, mac, settle } = await apps(t, {
     ann: { live: { demo: true } },
     ben: {},
@@ -293,7 +294,7 @@ test('Save As on one computer has every Live save under that name, made legal th
   deepEqual([ben.live.set.record.name, failure()], ['Take 3', undefined])
 })
 
-for (const system of ['win32', 'darwin'] as const) {
+for (const system of SYSTEMS) {
   test(`on ${system} a Live that can't hold the session is closed, and one that can is started`, async (t) => {
     const { app, station, live: suite, clock } = await setUpApp(t, system)
     const lite = station.install('12.2.1', {

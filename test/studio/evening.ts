@@ -1,6 +1,7 @@
 // An evening in the studio, in real time and real processes: four built apps edit one Set at a musician's
 // pace while connections are cut, engines, Lives and the server are killed, drives go and disks fill.
-import { appendFileSync, mkdirSync, mkdtempSync, rmSync } from 'node:fs'
+import { appendFileSync, mkdirSync, mkdtempSync } from 'node:fs'
+import { rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
@@ -112,7 +113,8 @@ export async function runStudioEvening(options: EveningOptions): Promise<void> {
     await Promise.all(seats.map((seat) => seat.stop()))
     await server.kill()
   }
-  rmSync(folder, { recursive: true })
+  // The virus scanner lets go of its last files meanwhile.
+  await rm(folder, { recursive: true, maxRetries: 10 })
   say('all is well')
 }
 

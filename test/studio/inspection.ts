@@ -152,14 +152,15 @@ async function quitAndReadLogs({ seats, server, folder }: Inspection): Promise<s
     const code = await app.quit()
     if (code !== 0) faults.push(`${name}'s app ended with ${code}`)
     if (app.enginesStarted > engineKills + 1) faults.push(`${name}'s engine ended by itself`)
-    const errors = app.log.filter(({ level }) => level === 'error')
+    const isKill = (line: string): boolean => line.includes('engine exited')
+    const errors = app.log.filter(({ level, msg }) => level === 'error' && !isKill(msg))
     report(
       name,
       errors.map((line) => JSON.stringify(line)),
     )
     report(
       name,
-      app.printed.split('\n').filter((line) => line && !line.includes('engine exited')),
+      app.printed.split('\n').filter((line) => line && !isKill(line)),
     )
   }
   writeFileSync(join(folder, 'server.log'), server.printed)

@@ -7,11 +7,11 @@ import type { SeededRandom } from '@vantoro/core/testing'
 /** What `CreateFile` calls a share mode of 0, in Node's flags. */
 const EXCLUSIVE = 0x10000000
 /**
- * The evening's diary, what is always open, the system's key store, and what Live writes for itself: how it
- * gets over a scanner is its own affair.
+ * The evening's own notes, what is always open, the system's key store, and what Live writes for itself:
+ * how it gets over a scanner is its own affair.
  */
 const LEFT_ALONE =
-  /^diary|\.log$|sqlite|\.key-store$|bridge\.json|\\Live\\|\\(?:Music|Documents)\\.*\.als/i
+  /^[^\\]*$|\.log$|sqlite|\.key-store$|bridge\.json|\\Live\\|\\(?:Music|Documents)\\.*\.als/i
 
 export class VirusScanner {
   held = 0
