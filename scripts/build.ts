@@ -52,7 +52,7 @@ export async function buildApp(folder: string, options: AppOptions = {}): Promis
     bundle({ main: 'app/main/electron/main.ts', start: 'app/main/start.ts' }, { splitting: true }),
     bundle({ engine: 'app/engine/service/main.ts' }),
     bundle(
-      { 'setfile-worker': 'app/engine/session/set-comparison/setfile-worker.ts' },
+      { 'setfile-worker': 'app/engine/session/set-thread/setfile-worker.ts' },
       { outExtension: {} },
     ),
     // A sandboxed window takes only one CommonJS file, and has nothing of Node.

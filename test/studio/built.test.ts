@@ -65,7 +65,7 @@ test('the built relay and two built apps share an edit', async (t) => {
 
   const set = join(folder, 'Song.als')
   ann.live.write(set)
-  const workerData = { kind: 'unsaved', here: set, there: set }
+  const workerData = { kind: 'compareSetToFile', input: [set, set] }
   const worker = new Worker(join(built, 'app', 'setfile-worker.js'), { workerData })
   assert.deepEqual(Object.keys((await once(worker, 'message'))[0] as object), ['result'])
 

@@ -15,7 +15,7 @@ const NOT_COPIED = new Set(['.git', 'node_modules', 'dist', 'data', '.demo'])
 const PROGRAMS = [
   '{app,packages,stand-ins}/**/main.ts',
   '**/*.testing.ts',
-  'app/engine/session/set-comparison/setfile-worker.ts',
+  'app/engine/session/set-thread/setfile-worker.ts',
   'app/engine/live/settings/peer-secret.ts',
   'stand-ins/desktop/parent-port.ts',
   'stand-ins/live/index.ts',

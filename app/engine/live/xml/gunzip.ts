@@ -1,12 +1,9 @@
 // Sets and presets are gzipped XML. They may come from a peer, so their unzipped size is bounded.
-import { Readable } from 'node:stream'
-import { buffer } from 'node:stream/consumers'
-import { createGunzip, createGzip, gunzipSync } from 'node:zlib'
+import { gunzipSync } from 'node:zlib'
 import { errorCode } from '@vantoro/core'
 
 /** The longest text that fits one string. */
 export const MAX_UNZIPPED = 2 ** 29 - 24
-const PIECE = 2 ** 20
 
 export class UnzipsTooLarge extends RangeError {
   override readonly name = 'UnzipsTooLarge'
@@ -36,29 +33,3 @@ export function gunzipText(bytes: Uint8Array, limit = MAX_UNZIPPED): string {
 }
 
 export const readAls = (bytes: Uint8Array): string => gunzipText(bytes)
-
-/** The same, a piece at a time: a large Set would hold up the event loop. */
-export async function unzipAls(bytes: Uint8Array): Promise<string> {
-  if (!isGzip(bytes)) return readAls(bytes)
-  const pieces = createGunzip({ chunkSize: PIECE }).setEncoding('utf8')
-  pieces.end(bytes)
-  let text = ''
-  for await (const piece of pieces as AsyncIterable<string>) {
-    if (text.length + piece.length > MAX_UNZIPPED) throw new UnzipsTooLarge(MAX_UNZIPPED)
-    text += piece
-  }
-  return text
-}
-
-/** Also a piece at a time. */
-export const zipAls = (xml: string): Promise<Buffer> =>
-  buffer(Readable.from(piecesOf(xml)).pipe(createGzip()))
-
-/** Each ends with a line, and so never within a character. */
-function* piecesOf(text: string): Generator<string> {
-  for (let from = 0; from < text.length;) {
-    const to = text.indexOf('\n', from + PIECE) + 1 || text.length
-    yield text.slice(from, to)
-    from = to
-  }
-}

@@ -30,7 +30,7 @@ import type { FolderLedger, Me, ReturnWait, WaitHandle } from '../../return/inde
 import { presetOnly } from '../../watchdog/index.ts'
 import type { Watchdog } from '../../watchdog/index.ts'
 import { Presence } from '../presence/index.ts'
-import { compareForResync } from '../set-comparison/index.ts'
+import { workApart } from '../set-thread/index.ts'
 import { setNameFollower } from '../set-name/index.ts'
 import type { SetNameFollower } from '../set-name/index.ts'
 import { reloadAdopted } from './adopted-devices.ts'
@@ -407,7 +407,7 @@ export class Workers {
       {
         pause: () => this.run.pauseForResync(),
         advertise: () => this.capture.advertise(),
-        compare: (mine, theirs) => compareForResync(mine, theirs, this.ctx.computer),
+        apart: workApart(this.ctx.computer),
         project: () => this.project(),
         report: (report) => this.run.emit('resync', report),
         packFile: (block) => this.presets.shareablePackFile(block),

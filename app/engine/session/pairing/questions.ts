@@ -3,7 +3,7 @@
 import { rm } from 'node:fs/promises'
 import { Pauses, messageOf } from '@vantoro/core'
 import type { SyncContext } from '../../context/index.ts'
-import type { SetComparison } from '../set-comparison/index.ts'
+import type { SetComparison } from '../set-thread/index.ts'
 import { RETURN_GIVEN_UP } from '../../return/index.ts'
 import type { SessionStore } from '../store/index.ts'
 import { setFileOf } from './choose-return.ts'

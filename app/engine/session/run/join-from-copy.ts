@@ -1,8 +1,7 @@
 // A guest with a new Set starts from a collaborator's copy of theirs, which Live opens far faster than
 // the session is built into it. Any failure only means that it is built piece by piece after all.
 import { dirname } from 'node:path'
-import { isDeepStrictEqual, promisify } from 'node:util'
-import { gzip } from 'node:zlib'
+import { isDeepStrictEqual } from 'node:util'
 import { messageOf } from '@vantoro/core'
 import type { Logger, PeerInfo, SyncClient } from '@vantoro/core'
 import { replaceFile, samePath } from '../../live/index.ts'
@@ -67,7 +66,7 @@ export async function joinFromCopy(deps: JoinCopyDeps, options: JoinCopyOptions)
   try {
     copy = await fetchCopy(deps, giver, dirname(path))
     if (await workedIn()) return await skip('the new Set was worked in meanwhile')
-    written = await writeCopy(deps, copy.xml, path)
+    written = await writeCopy(deps, copy.set, path)
     if (deps.stopped()) return
     deps.report({ stage: 'opening', from: giver.name })
     await closeNewSet(deps, options, path)
@@ -108,9 +107,13 @@ function fetchCopy(deps: JoinCopyDeps, giver: PeerInfo, project: string): Promis
     .finally(stopListening)
 }
 
-async function writeCopy(deps: JoinCopyDeps, xml: string, path: string): Promise<FileStamp | null> {
+async function writeCopy(
+  deps: JoinCopyDeps,
+  set: Uint8Array,
+  path: string,
+): Promise<FileStamp | null> {
   try {
-    await replaceFile(path, await promisify(gzip)(xml), () => !deps.stopped(), deps.computer)
+    await replaceFile(path, set, () => !deps.stopped(), deps.computer)
     return await stampOf(path)
   } catch (error) {
     throw new Error(`the copy couldn't be written (${messageOf(error)})`, { cause: error })

@@ -169,6 +169,3 @@ export function packSampleOf(block: FileRefBlock): PackSample {
   const sha = placeholderSha(block.path)
   return { pack: packRefOf(block), ...(sha && { sha }), size: block.size, crc: block.crc }
 }
-
-export const packSamplesOf = (xml: string): PackSample[] =>
-  scanFileRefs(xml).filter(isPackSample).map(packSampleOf)

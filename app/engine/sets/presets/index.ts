@@ -20,7 +20,6 @@ export {
   lastSegment,
   packRefOf,
   packSampleOf,
-  packSamplesOf,
   placeholderSha,
   sampleKey,
   scanFileRefs,

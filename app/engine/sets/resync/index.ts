@@ -1,8 +1,8 @@
 // Fetches a collaborator's copy of their Set, and puts its tracks in place where this Set differs.
-export { compareSets } from './compared-sets.ts'
-export type { ComparedSets } from './compared-sets.ts'
 export { ResyncError, resyncLine } from './resync-texts.ts'
 export { SetResync } from './set-resync.ts'
+export { SET_WORK } from './set-work.ts'
+export type { WorkApart } from './set-work.ts'
 export type {
   CopyProgress,
   FetchedCopy,

@@ -11,7 +11,7 @@ import { planResync } from './plan-resync.ts'
 import { findPeer, resyncLine } from './resync-texts.ts'
 import { returnFiles } from './return-files.ts'
 import { SetCopies } from './set-copies.ts'
-import { rewriteTrackIds } from './track-ids.ts'
+import { rewriteTrackIds, trackIdsIn } from './track-ids.ts'
 import type { ResyncContext, ResyncOutcome } from './types.ts'
 
 function plan(here: string, there: string, chains = true) {
@@ -90,13 +90,13 @@ test('track ids are rewritten in both kinds of quotes, and never by something un
   const view = (a: string, b: string): string =>
     `<A Value="{&quot;kestrin.id&quot;: &quot;${a}&quot;}"/><B Value='{"kestrin.id":"${b}"}'/>`
   equal(
-    rewriteTrackIds(view('a', 'b'), (id) => `${id}2`),
+    rewriteTrackIds(
+      view('a', 'b'),
+      new Map(trackIdsIn(view('a', 'b')).map((id) => [id, `${id}2`])),
+    ),
     view('a2', 'b2'),
   )
-  equal(
-    rewriteTrackIds(view('a', 'b'), (id) => (id === 'a' ? '"/><x' : null)),
-    view('a', 'b'),
-  )
+  equal(rewriteTrackIds(view('a', 'b'), new Map([['a', '"/><x']])), view('a', 'b'))
 })
 
 test('each ask gets one copy, and the 8 newest answers are published while they are asked for', async () => {
@@ -128,7 +128,8 @@ test('a manifest of no size or a huge one is not even fetched', async () => {
     fetched.push(size)
     throw new Error('gone')
   }
-  const copies = new SetCopies(context, { fetch, share: async () => null }, {}, { dir: '' })
+  const hooks = { apart: () => Promise.reject(new Error('nothing to read')) }
+  const copies = new SetCopies(context, { fetch, share: async () => null }, hooks, { dir: '' })
   for (const size of [0, 2 ** 30, 300]) {
     const manifest = { sha256: 'a'.repeat(64), name: 'resync.json', size }
     await rejects(copies.fetchCopy(manifest, 'Ann', null, () => {}))

@@ -1,35 +1,29 @@
 // A Set on its way between two computers. The giver shares it as a template, which names files by their
 // content and tracks by their document id, with those files and a manifest of it all; the asker fills
-// in its own paths and its own Live's ids. A large Set's text takes some 20 ms in each step: a turn for each.
+// in its own paths and its own Live's ids.
 import { existsSync } from 'node:fs'
 import { rm } from 'node:fs/promises'
 import { basename, join } from 'node:path'
-import { setImmediate as nextTurn } from 'node:timers/promises'
 import { Pauses, errorCode, isFileRef, isPlainObject, parseJson } from '@vantoro/core'
 import type { FileRef } from '@vantoro/core'
-import { DevicePresetError, readWhenFree, replaceFile, unzipAls, zipAls } from '../../live/index.ts'
+import { DevicePresetError, readWhenFree, replaceFile } from '../../live/index.ts'
 import { alsBuildOf, checkLoad, editionKind } from '../../setup/index.ts'
 import { wroteWhole } from '../../storage/index.ts'
 import {
-  fillTemplate,
   isPackSample,
   isSharedPatch,
   isUserSample,
   packRefOf,
-  packSamplesOf,
-  scanFileRefs,
-  toTemplate,
+  packSampleOf,
 } from '../presets/index.ts'
-import type { TemplatePlan } from '../presets/index.ts'
+import type { FileRefBlock, TemplatePlan } from '../presets/index.ts'
 import { ResyncError } from './resync-texts.ts'
-import { rewriteTrackIds } from './track-ids.ts'
 import type { CopyProgress, FetchedCopy, ResyncContext, ResyncFiles } from './types.ts'
 import type { ResyncHooks, ResyncOptions } from './types.ts'
 
 /** Live's refusals to save a copy that may pass, and the waits before asking again. */
 const COPY_AGAIN: ReadonlySet<string | undefined> = new Set(['unavailable', 'busy', 'timeout'])
 const COPY_WAITS_MS = [2000, 4000, 8000, 16_000]
-const HEADER_LENGTH = 4096
 const LONGEST_NAME = 40
 /** More than a manifest of 100,000 files. It is read whole, and a peer chose it. */
 const MOST_MANIFEST_BYTES = 32 * 2 ** 20
@@ -48,7 +42,7 @@ interface Manifest {
 export class SetCopies {
   private readonly ctx: ResyncContext
   private readonly files: ResyncFiles
-  private readonly hooks: Pick<ResyncHooks, 'packFile' | 'packHere'>
+  private readonly hooks: Pick<ResyncHooks, 'apart' | 'checksStates' | 'packFile' | 'packHere'>
   private readonly options: ResyncOptions
   private readonly pauses: Pauses
   private stopped = false
@@ -87,11 +81,15 @@ export class SetCopies {
     if (!(await bridge.alsInfo().catch(() => undefined))?.docsave) {
       throw new ResyncError('unavailable', "Vantoro can't write a copy of the Set in this Live")
     }
-    const { template, files } = await this.shareFilesOf(await this.saveCopy())
+    const own = await this.saveCopy()
+    const names = await this.hooks.apart('namesIn', own)
+    const { files, ...shared } = await this.shareFiles(names.files)
+    const copy = await this.hooks.apart('toShared', own, {
+      ...shared,
+      ids: new Map(names.trackIds.map((id) => [id, ids.toDoc(id)])),
+    })
     const at = Math.floor(computer.clock.now())
-    await nextTurn()
-    const packed = await zipAls(rewriteTrackIds(template, (id) => ids.toDoc(id)))
-    const set = await this.shareData(`${at}-copy.als`, packed, 'the copy')
+    const set = await this.shareData(`${at}-copy.als`, copy, 'the copy')
     const manifest: Manifest = {
       v: 1,
       set: { ...set, name: 'Set.als' },
@@ -121,25 +119,29 @@ export class SetCopies {
       const message = `${from}'s Live is of another edition (a resync is between Lives of one kind).`
       throw new ResyncError('kind', message)
     }
-    const template = await unzipAls(await this.read(manifest.set))
-    const build = alsBuildOf(template.slice(0, HEADER_LENGTH))
+    const shared = await this.read(manifest.set)
+    const names = await this.hooks.apart('namesIn', shared)
+    const build = alsBuildOf(names.header)
     const loads = checkLoad(build, { version: bridge.welcome?.live.version }, from)
     if (!loads.ok) throw new ResyncError('build', loads.reason)
 
-    await nextTurn()
-    const inPacks = this.packFilesHere(template)
+    const inPacks = this.packFilesHere(names.files)
     const wanted = manifest.files.filter(({ sha256 }) => !inPacks.has(sha256))
     const { paths, bytes } = await this.fetchFiles(wanted, project, progress)
-    const filled = fillTemplate(template, paths, inPacks)
-    await nextTurn()
-    const xml = rewriteTrackIds(filled, (id) => ids.toLive(id))
+    const set = await this.hooks.apart('fromShared', shared, {
+      paths,
+      inPacks,
+      ids: new Map(names.trackIds.map((id) => [id, ids.toLive(id)])),
+      // What the plug-ins hold follows from the session, once it is checked.
+      bare: this.hooks.checksStates?.() ?? false,
+    })
     const { files, live } = manifest
-    return { xml, from, files: files.length, fetched: wanted.length, bytes, ...(live && { live }) }
+    return { set, from, files: files.length, fetched: wanted.length, bytes, ...(live && { live }) }
   }
 
   /** Runs `use` while the copy lies in a file that Live can load from. */
   async asFile<T>(n: number, copy: FetchedCopy, use: (path: string) => Promise<T>): Promise<T> {
-    const path = await this.write(`${n}-${safeName(copy.from)}.als`, await zipAls(copy.xml))
+    const path = await this.write(`${n}-${safeName(copy.from)}.als`, copy.set)
     try {
       return await use(path)
     } finally {
@@ -155,10 +157,9 @@ export class SetCopies {
     return editionKind(this.ctx.bridge.welcome?.edition) ?? undefined
   }
 
-  /** The text of the Set as this Live has it now; waits for a Live that is busy. */
-  private async saveCopy(): Promise<string> {
-    const read = () =>
-      this.withOwn(async (path) => unzipAls(await readWhenFree(path, this.ctx.computer)))
+  /** The Set as this Live has it now; waits for a Live that is busy. */
+  private async saveCopy(): Promise<Buffer> {
+    const read = () => this.withOwn((path) => readWhenFree(path, this.ctx.computer))
     for (const wait of COPY_WAITS_MS) {
       try {
         return await read()
@@ -171,7 +172,7 @@ export class SetCopies {
     return read()
   }
 
-  private async shareFilesOf(xml: string): Promise<{ template: string; files: FileRef[] }> {
+  private async shareFiles(blocks: readonly FileRefBlock[]) {
     const files = new Map<string, FileRef>()
     /** By path; undefined for what couldn't be shared. */
     const tried = new Map<string, string | undefined>()
@@ -185,21 +186,21 @@ export class SetCopies {
     }
     const shas = new Map<string, string>()
     const plans = new Map<number, TemplatePlan>()
-    for (const block of scanFileRefs(xml)) {
+    for (const block of blocks) {
       if (isUserSample(block) || isSharedPatch(block)) {
         const sha = await shareOnce(block.path)
         if (sha) shas.set(block.path, sha)
-      } else if (isPackSample(block)) {
+      } else {
         // The asker may have the pack, so the copy goes without this one if it must.
         const path = this.hooks.packFile?.(block)
         const sha = path && (await shareOnce(path).catch(() => undefined))
         if (sha) plans.set(block.start, { kind: 'file', sha, pack: packRefOf(block) })
       }
     }
-    return { template: toTemplate(xml, shas, plans), files: [...files.values()] }
+    return { shas, plans, files: [...files.values()] }
   }
 
-  private async shareData(name: string, data: string | Buffer, what: string): Promise<FileRef> {
+  private async shareData(name: string, data: string | Uint8Array, what: string): Promise<FileRef> {
     const path = await this.write(name, data)
     await wroteWhole(path, this.ctx.computer.clock)
     const ref = await this.files.share(path, () => !this.stopped)
@@ -207,7 +208,7 @@ export class SetCopies {
     return ref
   }
 
-  private async write(name: string, data: string | Buffer): Promise<string> {
+  private async write(name: string, data: string | Uint8Array): Promise<string> {
     const { clock, folders } = this.ctx.computer
     const path = join(this.options.dir, name)
     folders.assertFolderKnownIn(this.options.dir)
@@ -216,9 +217,9 @@ export class SetCopies {
   }
 
   /** Paths by SHA-256. */
-  private packFilesHere(template: string): Map<string, string> {
+  private packFilesHere(blocks: readonly FileRefBlock[]): Map<string, string> {
     const paths = new Map<string, string>()
-    for (const sample of packSamplesOf(template)) {
+    for (const sample of blocks.filter(isPackSample).map(packSampleOf)) {
       if (!sample.sha || paths.has(sample.sha)) continue
       const path = this.hooks.packHere?.(sample)
       if (path) paths.set(sample.sha, path)

@@ -1,10 +1,8 @@
 // Repairs what the session document doesn't carry by taking whole tracks from a collaborator's Set, and
 // answers collaborators who ask the same of this one. One resync runs at a time.
-import { setImmediate as nextTurn } from 'node:timers/promises'
 import { messageOf } from '@vantoro/core'
 import type { PeerInfo, ResyncWords } from '@vantoro/core'
 import { hasFeature } from '../../live/index.ts'
-import { withoutPluginStates } from '../presets/index.ts'
 import { Conversation } from './conversation.ts'
 import { compareAndPut } from './put-in-place.ts'
 import { ResyncError, findPeer } from './resync-texts.ts'
@@ -133,7 +131,7 @@ export class SetResync {
         bridge: this.ctx.bridge,
         path,
         rounds: this.options.rounds,
-        compare: () => copies.withOwn((own) => this.hooks.compare(own, path)),
+        compare: () => copies.withOwn((own) => this.hooks.apart('compareSets', own, path)),
         pause: () => {
           this.conversation.checkRunning()
           return this.hooks.pause()
@@ -168,10 +166,7 @@ export class SetResync {
     progress({ stage: 'answered' })
     const copy = await copies.fetchCopy(manifest, peer.name, project, progress)
     this.conversation.checkRunning()
-    await nextTurn()
-    // What the plug-ins hold follows from the session, once it is checked.
-    const xml = this.hooks.checksStates?.() ? withoutPluginStates(copy.xml) : copy.xml
-    return { copy: { ...copy, xml, ms: Math.round(clock.monotonic() - began) }, n }
+    return { copy: { ...copy, ms: Math.round(clock.monotonic() - began) }, n }
   }
 }
 

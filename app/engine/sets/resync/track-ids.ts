@@ -5,16 +5,18 @@ import { replaceEach } from '../presets/index.ts'
 const TRACK_ID = /(kestrin\.id(?:"|&quot;)\s*:\s*(?:"|&quot;))([^&"'<>]{1,64})(?="|&quot;)/g
 const PLAIN_ID = /^[\w-]{1,64}$/
 
-/** An id stays when `map` gives nothing that is safe to write there. */
-export function rewriteTrackIds(
+export const trackIdsIn = (xml: string): string[] =>
+  Array.from(xml.matchAll(TRACK_ID), ([, , id]) => id!)
+
+/** An id stays when `ids` has nothing for it that is safe to write there. */
+export const rewriteTrackIds = (
   xml: string,
-  map: (id: string) => string | null | undefined,
-): string {
-  return replaceEach(xml, TRACK_ID, ([whole, before, id]) => {
-    const mapped = map(id!)
+  ids: ReadonlyMap<string, string | null | undefined>,
+): string =>
+  replaceEach(xml, TRACK_ID, ([whole, before, id]) => {
+    const mapped = ids.get(id!)
     return mapped && PLAIN_ID.test(mapped) ? before + mapped : whole
   })
-}
 
 /** The id in the key of a compared track; null for a track that was keyed by its position. */
 export function idOfKey(key: string): string | null {

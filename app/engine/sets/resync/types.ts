@@ -4,7 +4,7 @@ import type { Computer, IdMap, LiveBridge } from '../../live/index.ts'
 import type { FileSync } from '../../storage/index.ts'
 import type { ElementKind } from '../compare/index.ts'
 import type { FileRefBlock, PackSample } from '../presets/index.ts'
-import type { ComparedSets } from './compared-sets.ts'
+import type { WorkApart } from './set-work.ts'
 
 export interface ResyncContext {
   bridge: Pick<LiveBridge, 'welcome' | 'alsInfo' | 'saveSetCopy' | 'resyncTracks'>
@@ -21,8 +21,8 @@ export interface ResyncHooks {
   pause(): () => Promise<void>
   /** Publishes this peer's presence again. */
   advertise(): void
-  /** `compareSets`, best beside the engine's event loop. */
-  compare(mine: string, theirs: string): Promise<ComparedSets>
+  /** Does what `SET_WORK` names, best beside the engine's event loop. */
+  apart: WorkApart
   /** The folder of this Live's Set. */
   project(): string | null
   report(report: ResyncReport): void
@@ -56,7 +56,7 @@ export type CopyProgress =
 
 export interface FetchedCopy {
   /** With this computer's paths and this Live's track ids. */
-  xml: string
+  set: Uint8Array
   from: string
   /** How many files the copy uses, and how many of them, of how many bytes, were not in a pack here. */
   files: number

@@ -7,9 +7,9 @@ import { gzipSync } from 'node:zlib'
 import { ManualClock } from '@vantoro/core/testing'
 import { device, liveSet } from '../../sets/compare/sets.testing.ts'
 import { compareSetToFile } from './compare-files.ts'
-import { compareForResync, compareSetApart, setFileWorker } from './index.ts'
+import { compareSetApart, setFileWorker, workApart } from './index.ts'
 
-const folder = mkdtempSync(join(tmpdir(), 'set-comparison-'))
+const folder = mkdtempSync(join(tmpdir(), 'set-thread-'))
 after(() => rmSync(folder, { recursive: true }))
 
 let written = 0
@@ -48,7 +48,7 @@ test('the thread and its stand-by give the same first differences', async () => 
   const worker = setFileWorker({ KESTRIN_SETFILE_WORKER: join(folder, 'missing.js') })
   const here = await compareSetApart(copy, EMPTY, worker, { clock })
   deepEqual([here.first, here.apart], [first, false])
-  match(here.why!, /^no file for the comparison's own thread at .*missing\.js$/)
+  match(here.why!, /^no file for the thread of Set files at .*missing\.js$/)
 })
 
 test('a resync hears from the thread what it would find out itself', async () => {
@@ -56,7 +56,7 @@ test('a resync hears from the thread what it would find out itself', async () =>
   const there = file(liveSet([{ name: 'A', id: 'a', tag: 'ReturnTrack', sends: [0] }]))
   const [apart, self] = await Promise.all(
     [{}, { KESTRIN_SETFILE_WORKER: join(folder, 'missing.js') }].map((env) =>
-      compareForResync(here, there, { clock, env }),
+      workApart({ clock, env })('compareSets', here, there),
     ),
   )
   deepEqual(apart, self)
@@ -67,8 +67,8 @@ test('a thread that fails, ends, hangs or is stopped is a rejection in words', a
   const run = (code: string, signal?: AbortSignal) =>
     compareSetApart(EMPTY, EMPTY, file(code, 'cjs'), { clock, ...(signal && { signal }) })
   await rejects(compareSetApart(file('?'), EMPTY, setFileWorker({}), { clock }), /not XML/)
-  await rejects(run('throw new Error("boom")'), /thread failed: boom/)
-  await rejects(run('process.exit(3)'), /thread ended \(3\) with no answer/)
+  await rejects(run('throw new Error("boom")'), /thread of Set files failed: boom/)
+  await rejects(run('process.exit(3)'), /thread of Set files ended \(3\) with no answer/)
 
   const HANG = 'setInterval(() => {}, 1000)'
   const hanging = run(HANG)

@@ -1,14 +1,14 @@
-// Runs a comparison on a thread of its own, and on this one only when that thread can't be had.
+// Does a job on a thread of its own, and on this one only when that thread can't be had.
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { Worker } from 'node:worker_threads'
 import { messageOf } from '@vantoro/core'
 import type { Clock } from '@vantoro/core'
 import type { Computer } from '../../live/index.ts'
-import type { ComparedSets } from '../../sets/index.ts'
+import type { WorkApart } from '../../sets/index.ts'
 import type { FileComparison } from './compare-files.ts'
-import { COMPARISONS } from './comparisons.ts'
-import type { ComparisonJob, ComparisonResult, Kind, WorkerAnswer } from './comparisons.ts'
+import { runJob } from './jobs.ts'
+import type { Job, Kind, Result, WorkerAnswer } from './jobs.ts'
 
 const COMPARE_LIMIT_MS = 60_000
 /** Live waits for nothing meanwhile. */
@@ -43,33 +43,27 @@ export async function compareSetApart(
   worker: string | null,
   options: ApartOptions,
 ): Promise<SetComparison> {
-  const { result, ...how } = await compareApart({ kind: 'unsaved', here, there }, worker, options)
+  const job: Job<'compareSetToFile'> = { kind: 'compareSetToFile', input: [here, there] }
+  const { result, ...how } = await runApart(job, worker, options)
   return { ...result, ...how }
 }
 
-/** What a resync has to know of the two. */
-export async function compareForResync(
-  here: string,
-  there: string,
-  { clock, env }: Pick<Computer, 'clock' | 'env'>,
-): Promise<ComparedSets> {
-  const options = { clock, limitMs: RESYNC_LIMIT_MS }
-  const job = { kind: 'resync', here, there } as const
-  return (await compareApart(job, setFileWorker(env), options)).result
-}
+/** For resyncs. */
+export const workApart =
+  ({ clock, env }: Pick<Computer, 'clock' | 'env'>): WorkApart =>
+  async (kind, ...input) => {
+    const options = { clock, limitMs: RESYNC_LIMIT_MS }
+    return (await runApart({ kind, input } as Job<typeof kind>, setFileWorker(env), options)).result
+  }
 
-async function compareApart<K extends Kind>(
-  job: ComparisonJob<K>,
+async function runApart<K extends Kind>(
+  job: Job<K>,
   worker: string | null,
   options: ApartOptions,
-): Promise<{ result: ComparisonResult<K>; apart: boolean; why?: string }> {
+): Promise<{ result: Result<K>; apart: boolean; why?: string }> {
   if (options.signal?.aborted) throw new Error(STOPPED)
-  const onThisThread = (why: string) => ({
-    result: COMPARISONS[job.kind](job.here, job.there) as ComparisonResult<K>,
-    apart: false,
-    why,
-  })
-  const noFile = "no file for the comparison's own thread"
+  const onThisThread = (why: string) => ({ result: runJob(job), apart: false, why })
+  const noFile = 'no file for the thread of Set files'
   if (worker === null) return onThisThread(noFile)
   if (!existsSync(worker)) return onThisThread(`${noFile} at ${worker}`)
   let thread: Worker
@@ -78,23 +72,23 @@ async function compareApart<K extends Kind>(
   } catch (error) {
     return onThisThread(`the thread didn't start: ${messageOf(error)}`)
   }
-  return { result: (await answerOf(thread, options)) as ComparisonResult<K>, apart: true }
+  return { result: (await answerOf(thread, options)) as Result<K>, apart: true }
 }
 
-function answerOf(thread: Worker, options: ApartOptions): Promise<ComparisonResult> {
+function answerOf(thread: Worker, options: ApartOptions): Promise<Result> {
   const { clock, signal, limitMs = COMPARE_LIMIT_MS } = options
-  const { promise, resolve, reject } = Promise.withResolvers<ComparisonResult>()
+  const { promise, resolve, reject } = Promise.withResolvers<Result>()
   const fail = (why: string): void => reject(new Error(why))
   const onAbort = (): void => fail(STOPPED)
   thread.on('message', (answer: WorkerAnswer | null) => {
     if (answer?.result) resolve(answer.result)
-    else fail(answer?.error ?? 'the comparison gave no answer')
+    else fail(answer?.error ?? 'the thread of Set files gave no answer')
   })
-  thread.on('error', (error) => fail(`the comparison's thread failed: ${messageOf(error)}`))
-  thread.on('exit', (code) => fail(`the comparison's thread ended (${code}) with no answer`))
+  thread.on('error', (error) => fail(`the thread of Set files failed: ${messageOf(error)}`))
+  thread.on('exit', (code) => fail(`the thread of Set files ended (${code}) with no answer`))
   signal?.addEventListener('abort', onAbort)
   const cancelLimit = clock.after(limitMs, () =>
-    fail(`the comparison's thread gave no answer in ${limitMs} ms`),
+    fail(`the thread of Set files gave no answer in ${limitMs} ms`),
   )
   return promise.finally(() => {
     cancelLimit()
