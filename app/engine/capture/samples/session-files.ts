@@ -43,7 +43,7 @@ export class SessionFiles {
   private readonly ctx: Context
   private readonly files: FileSync | undefined
   private readonly hooks: SessionFilesHooks
-  private readonly timers: KeyedTimers<'keep' | 'again'>
+  private readonly timers: KeyedTimers<'provide' | 'keep' | 'again'>
   private stopped = false
 
   constructor(ctx: Context, files: FileSync | undefined, hooks: SessionFilesHooks) {
@@ -61,7 +61,8 @@ export class SessionFiles {
 
   /** After a pairing, and once the relay is back. */
   check(): void {
-    void this.provideMissing()
+    // Looking through a large Set takes a while, and a pairing is long enough.
+    this.timers.set('provide', 0, () => void this.provideMissing())
     this.keepSoon()
   }
 

@@ -107,6 +107,7 @@ const isOnEmptyGroup = (p: Planning, { parent }: DocNode): boolean =>
   !p.tracks.some(({ props }) => props.group === parent)
 
 function visitPresent(p: Planning, found: Findings, dn: DocNode, ln: LiveNode): void {
+  if (dn.type === 'note') return visitNote(p, found, dn, ln)
   // Live can't move a clip into which it records, and a copy in its place would end the take.
   if (dn.type === 'clip' && ln.props._recording === true) {
     p.result.laneWaits.add(dn.id)
@@ -126,9 +127,16 @@ function visitPresent(p: Planning, found: Findings, dn: DocNode, ln: LiveNode): 
     p.needFile(dn.id, file)
     p.defer(dn.id)
   }
-  if (dn.type === 'note' && p.noteLimits(dn.parent!).losers.has(dn.id)) return
   const loads = planContentLoads(p, found.updates, dn, ln)
   if (loads) diffNode(p, found, dn, ln, loads)
+}
+
+function visitNote(p: Planning, found: Findings, dn: DocNode, ln: LiveNode): void {
+  const { losers, cuts } = p.noteLimits(dn.parent!)
+  if (losers.has(dn.id)) return
+  // Nearly every note is as it should be when a whole Set is planned.
+  const isSame = Object.keys(dn.props).every((key) => dn.props[key] === ln.props[key])
+  if (!isSame || cuts.has(dn.id)) diffNode(p, found, dn, ln, {})
 }
 
 /** Live plays one clip at a time in a lane, and a clip put over another would cut it. */

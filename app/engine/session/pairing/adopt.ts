@@ -132,13 +132,14 @@ class Adoption {
   }
 
   /** Binds two ids that are known to be one object, when both sides still have it. */
-  private claim(liveId: string, docId: string): void {
+  private claim(liveId: string, docId: string): boolean {
     const type = this.doc.get(docId)?.type
-    if (type === undefined || type !== this.shadow.get(liveId)?.type) return
-    if (this.claimedLive.has(liveId) || this.claimedDoc.has(docId)) return
+    if (type === undefined || type !== this.shadow.get(liveId)?.type) return false
+    if (this.claimedLive.has(liveId) || this.claimedDoc.has(docId)) return false
     this.claimedLive.add(liveId)
     this.claimedDoc.add(docId)
     this.ids.bind(liveId, docId)
+    return true
   }
 
   byLikeness(): void {
@@ -177,11 +178,11 @@ class Adoption {
   private matchNotesOf(clip: string): void {
     const liveClip = this.paired(clip)
     if (liveClip === null) return
-    for (const { id } of this.shadow.children(liveClip, 'note')) {
+    const others = this.shadow.children(liveClip, 'note').filter(({ id }) => {
       const docId = this.known.get(id) ?? id
-      if (this.doc.get(docId)?.parent === clip) this.claim(id, docId)
-    }
-    this.match(clip, 'note', always, matchNotes)
+      return this.doc.get(docId)?.parent !== clip || !this.claim(id, docId)
+    })
+    if (others.length > 0) this.match(clip, 'note', always, matchNotes)
   }
 
   private isNote(liveId: string): boolean {
