@@ -53,7 +53,7 @@ const toShared = (set: Uint8Array, { shas, plans, ids }: SharedNames): Uint8Arra
   gzipSync(rewriteTrackIds(toTemplate(readAls(set), shas, plans), ids))
 
 interface OwnNames {
-  /** Paths by SHA-256, also those in packs. */
+  /** Both by SHA-256: of fetched files, and of those in this Live's own packs. */
   paths: ByKey
   inPacks: ByKey
   /** Live's ids by the document's. */
