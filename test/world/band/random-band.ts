@@ -161,6 +161,8 @@ export async function runRandomBand({
     if (everyWorker || slowly) await clock.runAsync('8 min')
     await group.settle(60)
     await removeUnsharedClips(group)
+    // What somebody edited in place reaches a Live that lacks the sample only when it has that again.
+    if (sampleFiles?.hasEdited) await sampleFiles.openSetsAnew()
     await assertIdleReturn(group, musicians[seed % musicians.length]!)
     const hadRecords = musicians.some(hasOpenRecord)
     await decideConflicts(group)

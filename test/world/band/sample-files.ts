@@ -18,6 +18,7 @@ const pathsIn = ({ chains = [] }: Device): string[] =>
     .flatMap((device) => [...(device.path ? [device.path] : []), ...pathsIn(device)])
 
 export class SampleFiles {
+  hasEdited = false
   private readonly group: Band
 
   constructor(group: Band) {
@@ -31,8 +32,10 @@ export class SampleFiles {
     const what = random.pick(['delete', 'rename', 'edit', 'unplug'] as const)
     musician.computer.log.debug('does', { action: `${what} a sample`, path })
     if (what === 'delete') rmSync(path)
-    else if (what === 'edit') musician.computer.writeFile(path, `edited ${random()}`)
-    else if (what === 'rename') renameSync(path, `${path}.old.wav`)
+    else if (what === 'edit') {
+      this.hasEdited = true
+      musician.computer.writeFile(path, `edited ${random()}`)
+    } else if (what === 'rename') renameSync(path, `${path}.old.wav`)
     else {
       const away = `${dirname(path)} of another computer ${random.int(1e9)}`
       renameSync(dirname(path), away)
