@@ -335,7 +335,7 @@ test("a loop recorded over a conflict's version is the person's, also when Live 
 test('a loop that came in just after a save stays in the session when that save is opened again', async (t) => {
   const { ann, ben, away, clock, settle } = await withContents(t)
   await ben.do.save({})
-  await clock.runAsync('3 s')
+  await clock.runAsync('300 ms')
   await ann.do.recordLoop({ id: named(ann, 'Looper'), audio: 'the newest loop.' })
   await settle()
   await clock.runAsync('30 s')

@@ -73,6 +73,8 @@ export class BatchSender {
     try {
       journal.beforeSending(batch)
       const before = this.targetsOf(batch)
+      // The mirror shows no change in it, and a save of a moment ago has the loop from before.
+      if (batch.some(({ cmd }) => cmd.c === 'loopset')) this.ctx.shadow.beforeChange?.()
       const { results, state } = await this.answerOf(batch)
       if (clock.stopped) return 0
       const answer = { batch, results, state: this.ctx.shadow.withoutOvertaken(state) }
