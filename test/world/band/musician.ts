@@ -9,6 +9,9 @@ import type { Live, LiveOptions } from '../../../stand-ins/live/index.ts'
 import type { SimComputer, SimComputerOptions, SimSession } from '../simulation/index.ts'
 import { Drive } from './drive.ts'
 
+/** Whoever kept their Set only because there was no room for a copy has the app sync again after that. */
+const FREES_DISK_MS = 60_000
+
 export interface MusicianOptions extends SimComputerOptions {
   role?: 'host' | 'editor' | 'viewer'
   /** Their storage folder lies on a drive that can be unplugged. */
@@ -118,6 +121,10 @@ export class Musician {
       ...options,
     })
     session.on('problem', (problem) => this.killed.has(session) || this.problems.push(problem))
+    session.on('setChanged', ({ kept }) => {
+      if (kept && this.agreesToReplace === 'with a copy')
+        computer.clock.after(FREES_DISK_MS, () => this.current === session && session.pairAgain())
+    })
     return (this.current = session)
   }
 
