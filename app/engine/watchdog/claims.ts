@@ -2,6 +2,7 @@
 // one that counts.
 import { messageOf } from '@vantoro/core'
 import type { DocNode } from '@vantoro/core'
+import { mayPass } from '../capture/index.ts'
 import { fileHash, heldPreset } from '../context/index.ts'
 import { compareLive } from '../setup/index.ts'
 import { noteOwnCopy, shareCopy } from './copies.ts'
@@ -151,25 +152,27 @@ export class Claims {
     const { log } = scope.ctx
     const { id } = node
     const [live, watched] = [scope.live(id), scope.of(id)]
-    if (this.claiming.has(id) || !live) return
+    if (this.claiming.has(id) || !live || scope.ctx.folder.out()) return
     if (this.cap.freeAt(id) > scope.now) {
       return log.warn(
         'watchdog: one differs elsewhere, and its copy was sent too often this hour',
         { node: id },
       )
     }
-    this.cap.count(id, scope.now)
     const sharedFile = (): string | null => fileHash(scope.node(id)?.props[claimKeys(node)[0]])
     const before = sharedFile()
     this.claiming.add(id)
-    const copy = await shareCopy(scope, node, live).catch((error: unknown) =>
-      log.warn('watchdog: could not save a copy to send it', { node: id, error: messageOf(error) }),
-    )
+    const copy = await shareCopy(scope, node, live).catch((error: unknown) => {
+      // While a disk is full, the hour's copies must not be used up.
+      if (!mayPass(error)) this.cap.count(id, scope.now)
+      log.warn('watchdog: could not save a copy to send it', { node: id, error: messageOf(error) })
+    })
     this.claiming.delete(id)
     if (!copy || !scope.running || scope.objects.get(id) !== watched) return
     // Contents that were shared meanwhile are newer than this copy.
     if (this.care.has(id) || scope.hooks.recordOpen(id) || sharedFile() !== before) return
 
+    this.cap.count(id, scope.now)
     noteOwnCopy(scope, id, copy)
     this.submitting = id
     try {

@@ -19,7 +19,8 @@ export const autoWarp: Habit = {
       const { id } = change.object
       set.later(setting === true ? USUAL_MS : Number(setting), () => {
         const clip = set.tree.get(id)
-        if (!clip) return
+        // Its drive may be gone by now.
+        if (!clip || !existsSync(path)) return
         writeFileSync(`${path}.asd`, 'analysis')
         const now = new Date(set.options.clock.now())
         utimesSync(`${path}.asd`, now, now)
