@@ -4,6 +4,7 @@
 //   await ann.do.addTracks({ name: 'Lead' })
 //   await settle()
 //   assertSameSets(ann, ben)
+import type { Problem } from '../../../app/engine/context/index.ts'
 import { simulation } from '../simulation/index.ts'
 import type { SimSession, Simulation, SimulationOptions } from '../simulation/index.ts'
 import { Musician } from './musician.ts'
@@ -92,9 +93,18 @@ export async function band<const Names extends string = 'ann' | 'ben'>(
   }
 }
 
+/** From now on their lines to the relay take up to 300 ms each way. */
+export function liveFarApart({ musicians, random }: Band): void {
+  for (const { computer } of musicians) {
+    const latency = 5 + random.int(295)
+    computer.network.latency = [latency, latency]
+  }
+}
+
 /** A track that was unfrozen too often takes nothing for ten minutes, and the person is told so. */
 export async function waitOutThawLimit({ musicians, clock, settle }: Band): Promise<void> {
-  if (!musicians.some(({ problems }) => problems.some(({ code }) => code === 'frozen'))) return
+  const isFrozen = ({ code }: Problem): boolean => code === 'frozen' || code === 'retype_wait'
+  if (!musicians.some(({ problems }) => problems.some(isFrozen))) return
   await clock.runAsync('10 min')
   await settle()
 }

@@ -7,7 +7,7 @@ import { join } from 'node:path'
 import { pause } from '@vantoro/core'
 import { picker, unlessRefused } from './actions.ts'
 import type { Action } from './actions.ts'
-import { band, waitOutThawLimit } from './band.ts'
+import { band, liveFarApart, waitOutThawLimit } from './band.ts'
 import type { Band } from './band.ts'
 import type { Musician } from './musician.ts'
 import { EVERY_WORKER, decideConflicts, stopEverything } from './random-band.ts'
@@ -213,6 +213,7 @@ export async function runRandomArranging(seed: number, actions = 25): Promise<vo
       }
     await settle()
     ann!.session.undo.clear()
+    liveFarApart(group)
     await clock.finish(Promise.all(musicians.map(arrange)), '2 h')
     await stopEverything(group)
     if (isWhole) await clock.runAsync('8 min')

@@ -4,7 +4,7 @@ import { deepEqual } from 'node:assert/strict'
 import { pause } from '@vantoro/core'
 import { ACTIONS, picker, unlessRefused } from './actions.ts'
 import type { Action } from './actions.ts'
-import { addScenesForMoves, band, removeUnsharedClips } from './band.ts'
+import { addScenesForMoves, band, liveFarApart, removeUnsharedClips } from './band.ts'
 import type { Musician } from './musician.ts'
 import { assertSameSets } from './same-sets.ts'
 
@@ -103,10 +103,7 @@ export async function runRandomJam(seed: number, steps = 60): Promise<void> {
     await ann.do.addTracks({ kind: 'audio' })
     for (const name of ['play', 'launch', 'record'] as const) ann.session.setSwitch(name, true)
     await settle()
-    for (const { computer } of musicians) {
-      const latency = 5 + random.int(295)
-      computer.network.latency = [latency, latency]
-    }
+    liveFarApart(group)
     for (let step = 0; step < steps; step++) await clock.finish(act(JAMMING))
     await clock.finish(Promise.all(afterwards))
     await settle()

@@ -126,9 +126,11 @@ const RULES: readonly Rule[] = [
   ofKind('link', (outcome, { refusals }) => {
     if (!outcome.result.ok) refusals.link(outcome)
   }),
-  ofKind('retype', (outcome, { successes, refusals }) =>
-    outcome.result.ok ? successes.afterRetype(outcome) : refusals.retype(outcome),
-  ),
+  ofKind('retype', (outcome, { successes, refusals, retries }) => {
+    if (outcome.result.ok) return successes.afterRetype(outcome)
+    const { work, result } = outcome
+    refusals.retype(outcome, result.code === 'frozen' && retries.retry('frozen', outcome, work))
+  }),
   ofKind('pstate', (outcome, { sounds }) => sounds.afterSound(outcome)),
   ofKind('clipcopy', (outcome, { contents }) => contents.afterClipCopy(outcome)),
   ofKind('loopset', (outcome, { contents }) => contents.afterLoop(outcome)),
@@ -165,6 +167,16 @@ const RULES: readonly Rule[] = [
       "behind a create that Live didn't carry out",
       (outcome, ctx) => outcome.result.code === 'missing' && lacksPlace(outcome, ctx),
       // It comes along with that.
+      () => {},
+    ),
+  ),
+  harmless(
+    when(
+      "behind a retype that Live didn't carry out",
+      ({ cmd, node }, ctx) =>
+        cmd.c === 'create' &&
+        node?.type === 'clip' &&
+        liveOf(ctx, node.parent!)?.props.kind !== node.props.kind,
       () => {},
     ),
   ),

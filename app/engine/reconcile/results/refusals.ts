@@ -74,8 +74,9 @@ export class Refusals {
     this.tell('', code, LINK_LIMITED_MESSAGE)
   }
 
-  retype({ docId, result: { code, error } }: Outcome): void {
+  retype({ docId, result: { code, error } }: Outcome, triesAgain: boolean): void {
     this.waiting.add('kind', docId)
+    if (triesAgain) return
     const told = code === 'holds' || code === 'frozen' ? 'retype_wait' : code
     this.tell(docId, told, error ?? "Live refused to make the track the session's kind")
   }

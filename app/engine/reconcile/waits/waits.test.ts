@@ -25,6 +25,17 @@ test('a track waits for its kind until the person takes their own clip off it', 
   assert.equal(r.inLive(track)?.props.kind, 'audio')
 })
 
+test('a track that stays frozen for now gets its kind once it may be thawed', async (t) => {
+  const r = await rig(t)
+  const [track] = r.tracks
+  await refuse(r, 'retype', 'frozen', 3)
+  r.set(track, { kind: 'audio' })
+  await r.run(GIVEN_UP)
+  assert.deepEqual([r.codes(), r.inLive(track)?.props.kind], [['retype_wait'], 'midi'])
+  await r.run('10 min')
+  assert.equal(r.inLive(track)?.props.kind, 'audio')
+})
+
 test('a thawed track is frozen again after its notes are written', async (t) => {
   const r = await rig(t)
   const [track] = r.tracks
