@@ -130,8 +130,10 @@ export function retypeTrack(
     set.tree.remove(child.id)
   }
   set.tree.set(track, 'kind', kind)
-  if (kind === 'midi') set.tree.set(track, '_audioOut', false)
-  else if ('_audioOut' in track.props) set.tree.set(track, '_audioOut', true)
+  if (kind === 'midi') {
+    set.tree.set(track, '_audioOut', false)
+    set.tree.set(track, 'outType', 'none')
+  } else if ('_audioOut' in track.props) set.tree.set(track, '_audioOut', true)
   const { kind: _, group: __, frozen: ___, ...rest } = props
   return set.put(track, rest)
 }

@@ -27,12 +27,16 @@ test('a derived name is shared as "sync" once it stands; a typed one at once', (
   assert.deepEqual(rig.sets(), [{ nameOwn: 'Bass', name: 'Bass' }])
 })
 
-test('a freeze is shared after two seconds, unless it was taken back', (t) => {
+test('a freeze is shared after two seconds, unless it was taken back, and that of a copy at once', (t) => {
   const rig = captureRig(t)
   for (const id of ['midi', 'audio']) {
     rig.edit(id, { frozen: false })
+    rig.report(id, { frozen: false })
     rig.report(id, { frozen: true })
   }
+  rig.both('copy', 'track', 'song', { kind: 'midi' })
+  rig.report('copy', { frozen: true })
+  assert.deepEqual(rig.sets(), [{ frozen: true }])
   rig.clock.run(1999)
   rig.report('audio', { frozen: false })
   assert.deepEqual(rig.sets(), [])

@@ -209,7 +209,9 @@ export function createRules(scope: CaptureScope, trackers: Trackers): readonly R
     {
       name: 'a track that froze',
       on: TRACK,
-      when: ({ key, value }) => key === 'frozen' && value === true,
+      // A copy of a frozen track is frozen from the start.
+      when: ({ key, value }, { before }) =>
+        key === 'frozen' && value === true && before?.frozen !== undefined,
       effect: (_, { node }) => holds.holdFreeze(node.id),
       outcome: 'omit',
     },
