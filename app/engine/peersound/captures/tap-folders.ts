@@ -30,12 +30,17 @@ export interface TapChunk {
   writtenAt: number
 }
 
+type KnownChunk = Pick<TapChunk, 'writtenAt'> & { whole?: TapChunk }
+
 export class TapFolders {
   private readonly scope: CaptureScope
   private readonly scores: PlayerScores
   private lastFolder: string | undefined
-  /** By link and name: the chunks that were read whole. They are many, and every pass asks for them. */
-  private readonly chunks = new Map<number, Map<string, TapChunk>>()
+  /**
+   * By link and name: when each chunk was written, and the chunk once it was read whole. They are many, and
+   * every pass asks for them.
+   */
+  private readonly chunks = new Map<number, Map<string, KnownChunk>>()
 
   constructor(scope: CaptureScope) {
     this.scope = scope
@@ -97,30 +102,31 @@ export class TapFolders {
     const dir = this.dirOf(link)
     if (!dir) return []
     const names = namesIn(dir).flatMap((name) => (name.endsWith('.idx') ? [name.slice(0, -4)] : []))
-    const known = this.chunks.get(link)
-    for (const name of known?.keys() ?? []) if (!names.includes(name)) known!.delete(name)
+    const before = this.chunks.get(link)
+    const known = new Map<string, KnownChunk>()
+    this.chunks.set(link, known)
     return names.sort().filter((name) => {
       try {
-        const at = known?.get(name)?.writtenAt ?? writtenAt(dir, name)
-        if (ctx.clock.now() - at <= keptMs) return true
-        known?.delete(name)
-        removeChunk(dir, name)
+        const chunk = before?.get(name) ?? { writtenAt: writtenAt(dir, name) }
+        const isKept = ctx.clock.now() - chunk.writtenAt <= keptMs
+        if (isKept) known.set(name, chunk)
+        else removeChunk(dir, name)
+        return isKept
       } catch {
         // In use or gone: the next pass looks again.
+        return false
       }
-      return false
     })
   }
 
   readChunks(link: number, names: readonly string[]): TapChunk[] {
     const dir = this.dirOf(link)
-    const known = this.chunks.get(link) ?? new Map<string, TapChunk>()
-    this.chunks.set(link, known)
+    const known = this.chunks.get(link)
     return names.flatMap((name) => {
       try {
-        const chunk = known.get(name) ?? (dir && this.readChunk(dir, link, name))
-        if (chunk) known.set(name, chunk)
-        return chunk || []
+        const whole = known?.get(name)?.whole ?? (dir && this.readChunk(dir, link, name))
+        if (whole) known?.set(name, { writtenAt: whole.writtenAt, whole })
+        return whole || []
       } catch {
         return []
       }
