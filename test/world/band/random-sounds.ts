@@ -331,9 +331,12 @@ export async function runRandomSounds(seed: number, actions = 10): Promise<void>
     }
     for (let hour = 0; hour < HOURS; hour++) {
       await clock.finish(Promise.all(musicians.map(evening)), '2 h')
-      // One of them may go on without it: somebody else has each plug-in and a program.
-      const without = checks ? undefined : random.pick(musicians)
-      for (const musician of musicians) if (musician !== without) setProgram(musician, 'here')
+      // Whoever goes on without it records what their Live plays. Of the main track no Live plays all.
+      const keeper = random.pick(musicians.filter(({ live }) => live.rig.plugins.includes('Hall')))
+      for (const musician of musicians) {
+        const isHere = checks || musician === keeper || random.chance(0.5)
+        setProgram(musician, isHere ? 'here' : 'gone')
+      }
       // Until then a patch that couldn't be checked stays out of a Live.
       if (checks) await clock.runAsync('11 min')
       await settle()
