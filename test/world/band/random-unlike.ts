@@ -13,7 +13,8 @@ import { assertSameSets, describeSet, differencesBetween } from './same-sets.ts'
 const WHOLE: LiveOptions = { liveVersion: '12.4.1', plugins: PLUGINS }
 /** Of those that people load, by their classes. */
 const DEVICES = ['Operator', 'Drift', 'Reverb', 'Delay', 'Saturator', 'Looper']
-const NO_HELPER = { devices: 'outdated', capture: 'outdated', knobs: 'outdated' } as const
+const HELPERS = ['devices', 'capture', 'knobs'] as const
+const NO_HELPER = Object.fromEntries(HELPERS.map((name) => [name, 'outdated' as const]))
 
 type Chains = NonNullable<NonNullable<ReturnType<Live['set']['get']>['inside']>['chains']>
 
@@ -106,8 +107,11 @@ export async function runRandomUnlike(seed: number, turns = 24): Promise<void> {
       if (isAway) await clock.finish(guest.leave())
       if (isAway && random.chance(0.5)) await work(ann)
       const before = describeSet(ann.live)
-      done.push(`${guest.name}: another Live${isAway ? ' while away' : ''}`)
-      await clock.finish(guest.restartLive(anyLive()))
+      const getsHelper = isAway && guest.live.services.devices !== 'ready' && random.chance(0.5)
+      const news = getsHelper ? "Live's helper" : 'another Live'
+      done.push(`${guest.name}: ${news}${isAway ? ' while away' : ''}`)
+      if (!getsHelper) await clock.finish(guest.restartLive(anyLive()))
+      else for (const name of HELPERS) await guest.do.service({ name, state: 'ready' })
       if (isAway) await clock.finish(guest.join())
       await settle()
       if (mayOwe.has(guest)) {
