@@ -463,6 +463,7 @@ test('where nobody has a render program, a plug-in is heard as its owner last pl
   const { track, clip } = await synthTrack(ann)
   for (const expected of [[69], [69, 72]]) {
     await settle(20)
+    assert.equal(told(ben, "plays it as ann's Live plays it").length, 1)
     await ann.do.play({ at: 0 })
     await clock.runAsync('3 s')
     await ann.do.stop()

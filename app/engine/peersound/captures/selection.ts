@@ -9,6 +9,7 @@ import {
   innerNameHere,
   liveChainOf,
   pluginRenderable,
+  soonBy,
   unitPluginOf,
 } from '../../render/index.ts'
 import type { ChainPlugin, ChainUnit, LiveChain, OkLiveChain } from '../../render/index.ts'
@@ -176,7 +177,8 @@ export class Selection {
     const m = chain.plugins.findIndex(({ deviceId }) => deviceId === unitId)
     const makers = hooks.makersOf(chain, m)
     const isMadeHere = makers.includes(ctx.client.clientId ?? '')
-    const isUnmade = needed.has(unitId) && this.isUnmade(unitId, makers.length > 0)
+    const isMade = makers.length > 0 || hooks.makes(unitId) || soonBy(ctx.client, [unitId])
+    const isUnmade = needed.has(unitId) && this.isUnmade(unitId, isMade)
     return clips.some(
       ({ inexactFrom, inexactElsewhere, steps }) =>
         inexactFrom <= m ||

@@ -14,7 +14,7 @@ export const exactCaptureOnlyMessage = (
   why: string,
   who: Names,
 ): string =>
-  `${where}: ${why}, so ${name} can't be rendered outside Live: the Vantoro Player plays it as ${livesOf(who)} plays it (the same as a bounce there). A clip changed since keeps its last sound (or a guide sound) until it is played there again`
+  `${where}: ${why}, so ${name} can't be rendered outside Live: the Vantoro Player plays it as ${livesOf(who)} ${byCount(who, 'plays', 'play')} it (the same as a bounce there). A clip changed since keeps its last sound (or a guide sound) until it is played there again`
 
 export const limitedInstrumentHeardMessage = (
   where: string,

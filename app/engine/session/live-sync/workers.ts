@@ -284,7 +284,10 @@ export class Workers {
         ready: () => render.touched(),
         changed: () => this.run.emit('captures'),
         fromNotes: (id) => this.effects.makesFromNotes(id),
-        makes: (id) => this.effects.words().includes(id) || this.effects.soon().includes(id),
+        makes: (id) =>
+          [this.effects.words(), this.effects.soon(), render.words()?.soon].some((ids) =>
+            ids?.includes(id),
+          ),
         makersOf: (chain, step) => render.makersOf(chain, step),
         behind: (trackIds) => this.reconciler.behind(trackIds),
         liveChanges: (changes) => this.capture.onLiveChanges(changes),

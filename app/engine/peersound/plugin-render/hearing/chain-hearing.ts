@@ -10,13 +10,15 @@ import {
 } from '../../../render/index.ts'
 import type { ClipRenders } from '../../../render/index.ts'
 import type { RenderFiles } from '../../base/render-files.ts'
-import { peersListing } from '../../base/render-words.ts'
+import { editorsListing, peersListing } from '../../base/render-words.ts'
 import { placeOf } from '../../captures/clip-slices.ts'
 import {
+  exactCaptureOnlyMessage,
   exactCapturedMessage,
   exactHeardMessage,
   hearingEffectMessage,
   hearingWithPlayerMessage,
+  limitedEffectCaptureMessage,
   listOfNames,
   nobodyRendersEffectMessage,
   nobodyRendersGuideMessage,
@@ -29,6 +31,8 @@ import type { RenderScope } from '../scope.ts'
 import type { NobodyWatch } from './nobody-watch.ts'
 import type { Players } from './players.ts'
 import type { ChainStandIn } from './stand-ins.ts'
+
+const NO_PROGRAM_WHY = 'nobody in the session has both this plug-in and a working render program'
 
 interface Parts {
   players: Players
@@ -83,6 +87,7 @@ export class ChainHearing {
     if (!forContent)
       this.tellNobody(
         standIn,
+        listOfNames(names),
         renders.clips.length > 0,
         lines.some(({ file }) => file),
       )
@@ -169,13 +174,21 @@ export class ChainHearing {
 
   private tellNobody(
     { key, kind, devices, step }: ChainStandIn,
+    name: string,
     hasClips: boolean,
     sounds: boolean,
   ): void {
-    const { notices } = this.scope
+    const { ctx, notices } = this.scope
     const { players, nobody } = this.parts
     if (sounds) notices.clear(`nobody:${key}`)
     if (sounds || step >= 0 || !hasClips) return nobody.end(key)
+    const capturing = editorsListing(ctx.client.peers, 'live', devices.at(-1)!)
+    if (capturing.length > 0) {
+      const message = kind === 'effect' ? limitedEffectCaptureMessage : exactCaptureOnlyMessage
+      return notices.info(`live:${key}`, devices[0]!, (where) =>
+        message(where, name, NO_PROGRAM_WHY, capturing),
+      )
+    }
     if (!nobody.isTimeToTell(key, devices)) return
     const guides = players.placed(key) !== undefined && !players.hasFailed(key)
     const instrument = guides ? nobodyRendersGuideMessage : nobodyRendersMessage
