@@ -279,6 +279,26 @@ test('a rack that is added without the drive gets its contents when it is back',
   assertSameSets(ann, ben)
 })
 
+test("the first sound of a plug-in that waited for the drive is nobody's, also in the Set as it was saved then", async (t) => {
+  const { ann, ben, plug, wait, restartLive, clock } = await onDrive(t, [])
+  await plug(false)
+  const track = await ann.do.addTracks({})
+  const id = await ann.do.load({ track, device: 'Glass', plugin: true })
+  await ann.do.pickSound({ id, sound: 'anns' })
+  await wait()
+  await clock.finish(ben.leave())
+  await restartLive({ saves: true })
+  ben.drive!.setPlugged(true)
+  for (const _ of ['merges that Set', 'opens it again']) {
+    await clock.finish(ben.join())
+    await wait()
+    deepEqual(statuses(ben), [])
+    assertSameSets(ann, ben)
+    await clock.finish(ben.leave())
+    await restartLive()
+  }
+})
+
 test("a sound picked over a conflict's version is no part of it when the app was killed before it could share it", async (t) => {
   const { sound } = CONTENTS
   const { ann, ben, clock, put, plug, wait } = await onDrive(t, [sound])

@@ -314,8 +314,12 @@ export class ReturnRead {
     const { kind, word } = file
     const sha = hashOf(value)
     if (word === undefined) return
-    if (kind === 'sound' && sha !== undefined)
-      this.notes.push(() => plugins.noteApplied(managerSlot(docId, file), sha, word))
+    if (kind === 'sound') {
+      const slot = managerSlot(docId, file)
+      this.notes.push(() =>
+        sha === undefined ? plugins.noteKnown(slot, word) : plugins.noteApplied(slot, sha, word),
+      )
+    }
     if (kind !== 'preset') return
     this.notes.push(() => {
       presets.records.noteKnown(docId, { digest: word, key })
