@@ -279,12 +279,17 @@ test('a rack that is added without the drive gets its contents when it is back',
   assertSameSets(ann, ben)
 })
 
-test("the first sound of a plug-in that waited for the drive is nobody's, also in the Set as it was saved then", async (t) => {
+test("what new devices hold while their files wait for the drive is nobody's, also in the Set as it was saved then", async (t) => {
   const { ann, ben, plug, wait, restartLive, clock } = await onDrive(t, [])
   await plug(false)
   const track = await ann.do.addTracks({})
   const id = await ann.do.load({ track, device: 'Glass', plugin: true })
   await ann.do.pickSound({ id, sound: 'anns' })
+  await ann.do.drawData({ id: await ann.do.loadMax({ track, name: 'Bars' }), data: '["anns"]' })
+  await ann.do.recordLoop({
+    id: await ann.do.load({ track, device: 'Looper' }),
+    audio: 'the loop of Ann.',
+  })
   await wait()
   await clock.finish(ben.leave())
   await restartLive({ saves: true })

@@ -3,7 +3,7 @@
 // and its base.
 import { isFileRef, isPluginKnobKey } from '@vantoro/core'
 import type { Json, Props } from '@vantoro/core'
-import { isEmptyRack, loopHeld } from '../../context/index.ts'
+import { isEmptyRack } from '../../context/index.ts'
 import type { LiveNode } from '../../live/index.ts'
 import { NOT_KNOWN, hashOf, valuesFor } from '../merge-base.ts'
 import type { AgreedLedger } from './agreed-ledger.ts'
@@ -262,8 +262,7 @@ export class ReturnRead {
     }
     if (kind === 'loop' && word !== undefined && said !== undefined) {
       const isTheirs = !this.point.isRestarted && word === said && confirmed
-      const isEmptyStill = !loopHeld(word) && !loopHeld(said)
-      if (isEmptyStill || (isTheirs && records.notMine(file, docId, word, confirmed)))
+      if (this.point.hasNoLoop(seen) || (isTheirs && records.notMine(file, docId, word, confirmed)))
         return this.takeUnchanged(seen)
     }
     this.seen.push(seen)

@@ -2,7 +2,7 @@
 // reads the slots of which it can't tell that they are as they were.
 import { isFileRef } from '@vantoro/core'
 import type { Doc, DocOp, Json, Props } from '@vantoro/core'
-import { fileHash, isEmptyRack } from '../../context/index.ts'
+import { fileHash, isEmptyRack, loopHeld } from '../../context/index.ts'
 import type { LiveNode, LiveSnapshot } from '../../live/index.ts'
 import { hashOf } from '../merge-base.ts'
 import type { AgreedEntry, AgreedLedger } from './agreed-ledger.ts'
@@ -126,9 +126,17 @@ export class SlotsAtPoint {
     return file.kind === 'preset' && entry?.props?.preset === null && isEmptyRack(live.props)
   }
 
+  /** Whatever a Looper's word counts, it held nothing and holds nothing. */
+  hasNoLoop({ file, said, word }: PointSlot): boolean {
+    const isEmpty = (one: string | undefined): boolean => one !== undefined && !loopHeld(one)
+    return file.kind === 'loop' && isEmpty(said) && isEmpty(word)
+  }
+
   /** Live holds what it held at the point, or a file of the session's. */
-  isUnchanged({ docId, live, file, entry, said, word }: PointSlot): boolean {
+  isUnchanged(seen: PointSlot): boolean {
+    const { docId, live, file, entry, said, word } = seen
     const { kind } = file
+    if (this.hasNoLoop(seen)) return true
     const isTheirs =
       word !== undefined && word === entry?.notMine && !(kind === 'loop' && this.isRestarted)
     const isAsAgreed = kind !== 'loop' && word === (entry?.word ?? said)
