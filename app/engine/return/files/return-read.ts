@@ -3,7 +3,7 @@
 // and its base.
 import { isFileRef, isPluginKnobKey } from '@vantoro/core'
 import type { Json, Props } from '@vantoro/core'
-import { isEmptyRack } from '../../context/index.ts'
+import { contentsShape, isEmptyRack } from '../../context/index.ts'
 import type { LiveNode } from '../../live/index.ts'
 import { NOT_KNOWN, hashOf, valuesFor } from '../merge-base.ts'
 import type { AgreedLedger } from './agreed-ledger.ts'
@@ -230,8 +230,11 @@ export class ReturnRead {
     const { kind } = file
     if (word === undefined) return true
     const then = entry?.preview ?? said
-    // Without its helper Live had no word at the point.
-    const saysNothing = then === undefined || (kind === 'loop' && this.point.isRestarted)
+    // Without its helper Live had no word at the point, and a rack's moves on by itself.
+    const saysNothing =
+      then === undefined ||
+      (kind === 'loop' && this.point.isRestarted) ||
+      (word !== then && contentsShape(word) === contentsShape(then))
     if (saysNothing) return this.holds(seen, version, abort)
     if (word === entry?.preview) this.noteHeld(seen, this.point.versionOf(seen) ?? version)
     return word === then
