@@ -1,5 +1,6 @@
 import { deepEqual, equal, notEqual, ok, throws } from 'node:assert/strict'
 import { test } from 'node:test'
+import { PLAYER_CLASS_ID } from '../presets/index.ts'
 import { compareModels, formatReport, verifyModel } from './index.ts'
 import type { CompareOptions } from './index.ts'
 import { device, knob, liveSet, renumbered, value } from './sets.testing.ts'
@@ -179,6 +180,14 @@ test('a report is cut short, marks what nothing shares, and excuses what only on
 test('what is no Set is refused in words', () => {
   throws(() => verifyModel('<?xml?> text'), /not XML: no root element/)
   throws(() => verifyModel('<Ableton><Eq8/></Ableton>'), /not a Live Set/)
+})
+
+test('the Players that a Live holds for the app make no difference', () => {
+  const uid = PLAYER_CLASS_ID.map((word, i) => value(`Fields.${i}`, word | 0)).join('')
+  const info = `<Vst3PluginInfo Id="0"><Uid>${uid}</Uid></Vst3PluginInfo>`
+  const player = device('PluginDevice', 8, `<PluginDesc>${info}</PluginDesc>`)
+  const song = (devices: string): string => liveSet([{ name: 'Keys', devices }])
+  deepEqual(places(song(EQ + REVERB), song(EQ + player + REVERB)), [])
 })
 
 test('of a plug-in of any format the state counts, and its window does not', () => {

@@ -1,6 +1,6 @@
 // Gathers the facts of one element. A fact's place says where it lies in the element; its rule path,
 // which starts afresh in every object and has no positions, says whether it counts.
-import { lastSegment } from '../presets/index.ts'
+import { PLAYER_CLASS_ID, lastSegment } from '../presets/index.ts'
 import { dropped, isTodo, ruleStep } from './drop-rules.ts'
 import type { Facts } from './facts.ts'
 import { isDeviceOrChain, isParam, setClassOf } from './node-classes.ts'
@@ -49,9 +49,10 @@ export class FactWalk {
   }
 
   private members(node: XmlNode, scope: Scope, facts: Facts, path: string): void {
-    if (node.tag === 'Devices') noteDeviceOrder(node, facts)
+    const kids = countedKids(node)
+    if (node.tag === 'Devices') noteDeviceOrder(kids, facts)
     const stepOf = siblingSteps()
-    for (const child of node.tag === 'Events' ? twoEventsAtATime(node.kids) : node.kids) {
+    for (const child of kids) {
       const counted = stepOf(child.tag)
       const key = this.listKey(child, scope)
       const step = key === null ? counted : `${child.tag}{${key}}`
@@ -137,8 +138,20 @@ const isIdName = (name: string): boolean => name === 'Id' || isLomId(name)
 const noteText = (notes: ReadonlyMap<string, string>, id: string): string =>
   notes.get(id) ?? `(no note: ${id})`
 
+/** The app puts Players into a Set and takes them out again. */
+const isPlayer = (device: XmlNode): boolean =>
+  PLAYER_CLASS_ID.slice(0, 3).every((word, i) => {
+    const uid = ['PluginDesc', 'Vst3PluginInfo', 'Uid', `Fields.${i}`]
+    return valueAttr(device, ...uid) === String(word | 0)
+  })
+
+function countedKids({ tag, kids }: XmlNode): readonly XmlNode[] {
+  if (tag === 'Events') return twoEventsAtATime(kids)
+  return tag === 'Devices' ? kids.filter((device) => !isPlayer(device)) : kids
+}
+
 /** Places count siblings by tag, so they don't show that an EQ and a reverb changed places. */
-function noteDeviceOrder({ kids }: XmlNode, facts: Facts): void {
+function noteDeviceOrder(kids: readonly XmlNode[], facts: Facts): void {
   const tags = kids.map(({ tag }) => tag)
   if (new Set(tags).size > 1) facts.set('#order', tags.join(', '))
 }
