@@ -72,6 +72,21 @@ test('a chain that was deleted and came back at once is muted for everybody', as
   assertSameSets(ann, ben)
 })
 
+test("a chain that is moved just as a collaborator's chains are loaded changes no mute", async (t) => {
+  const { ann, ben, settle, id } = await rackOfFour(t)
+  const { bridge } = ben.session
+  const apply = bridge.apply.bind(bridge)
+  bridge.apply = async (commands) => {
+    if (commands.some((command) => 'preset' in command))
+      await ben.do.moveChain({ id, chain: '1', to: 2 })
+    return apply(commands)
+  }
+  await ann.do.moveChain({ id, chain: '3', to: 0 })
+  await settle(70)
+  deepEqual(chains(ben, id), ['Compressor', 'Reverb', 'Glass muted', 'Delay'])
+  assertSameSets(ann, ben)
+})
+
 for (const isOwner of [true, false]) {
   test(`a mute from offline finds its chain, whichever side ${isOwner ? 'moved' : 'kept'} the chains`, async (t) => {
     const { ann, ben, clock, settle, id } = await rackOfFour(t)

@@ -75,11 +75,10 @@ export class Shares {
 
   /** Before anything is read from the props: they name a rack's chains by their present places. */
   chainsReported(live: LiveNode, changed: Props, before: Props | undefined): void {
-    const { ctx, managers } = this.scope
+    const { ctx } = this.scope
     const node = this.scope.nodeOf(live)
     // Until Live has told what is inside, all of it is the session's.
     if (!node || !(CONTENTS in changed) || before?._nsig === undefined) return
-    if (managers.presets.records.loadUnderway(node.id)) return
     if (this.holdsSessions(node, before)) ctx.ids.chains.forget(node.id)
     ctx.ids.chains.rearranged(node.id, before, live.props)
   }
