@@ -72,6 +72,23 @@ test('a chain that was deleted and came back at once is muted for everybody', as
   assertSameSets(ann, ben)
 })
 
+test('a chain that is gone for a moment while Live saves the rack stays for everybody', async (t) => {
+  const { ann, ben, settle, id } = await rackOfFour(t)
+  const { bridge } = ann.session
+  const save = bridge.exportDevice.bind(bridge)
+  bridge.exportDevice = async (...device) => {
+    bridge.exportDevice = save
+    void eraseFirst(ann, id)
+    const file = await save(...device)
+    ann.live.set.takeBack('undo')
+    return file
+  }
+  await ann.do.moveChain({ id, chain: '3', to: 2 })
+  await settle(70)
+  deepEqual(chains(ben, id), ['Reverb', 'Glass muted', 'Compressor', 'Delay'])
+  assertSameSets(ann, ben)
+})
+
 test("a chain that is moved just as a collaborator's chains are loaded changes no mute", async (t) => {
   const { ann, ben, settle, id } = await rackOfFour(t)
   const { bridge } = ben.session

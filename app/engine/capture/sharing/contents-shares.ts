@@ -38,6 +38,9 @@ import type { ExportResult, FlowDescription, Target } from './share-flow.ts'
 const LONGEST_DELAY_MS = 10_000
 const DELAY_LOOK_MS = 500
 
+/** Known in place of a digest when nobody can tell which contents the session has. */
+const UNSURE = ''
+
 interface ContentsStart {
   digest: string | undefined
   inners: InnerPlugin[]
@@ -169,8 +172,11 @@ export class ContentsShares implements FlowDescription<ContentsStart, PreparedPr
     return true
   }
 
-  prepare({ live }: Target, _: ContentsStart, wanted: Wanted): Promise<PreparedPreset> {
-    return this.presets.prepare(live, wanted)
+  async prepare({ live }: Target, _: ContentsStart, wanted: Wanted): Promise<PreparedPreset> {
+    const prepared = await this.presets.prepare(live, wanted)
+    // What Live wrote to the file may be news that it is yet to tell.
+    await this.scope.ctx.bridge.heardAll()
+    return prepared
   }
 
   shared(target: Target, start: ContentsStart, prepared: PreparedPreset): void {
@@ -318,11 +324,12 @@ export class ContentsShares implements FlowDescription<ContentsStart, PreparedPr
   }
 
   private recheck(target: Target, { digest }: ContentsStart): void {
-    const { live } = target
+    const { live, node } = target
     const isTouched = this.changedMeanwhile.delete(live.id)
     if (digestOf(live) !== digest) this.changed(live)
-    // What was changed and changed back may stand in the file that Live wrote meanwhile.
-    else if (isTouched) this.settleAgain(target, true)
+    else if (isTouched) this.flow.settle(target, this.presets.settleMs)
+    // The file holds what was inside before the change or after it, and the change may be taken back by now.
+    if (isTouched && this.flow.settling(target)) this.records.noteKnown(node.id, { digest: UNSURE })
   }
 
   /**

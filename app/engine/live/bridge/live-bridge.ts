@@ -46,6 +46,7 @@ const LOOP_MS = 60_000
 const SAVE_MS = 130_000
 const RESYNC_MS = 300_000
 const NOTE_MS = 10_000
+const TOLD_MS = 60_000
 const QUICK_MS = 5000
 
 const SCRIPT_TOO_OLD =
@@ -82,6 +83,15 @@ export class LiveBridge extends BridgeConnection {
   async apply(cmds: readonly LiveCommand[], timeoutMs?: number): Promise<ApplyAnswer> {
     const { message, seq } = await this.ask({ t: 'apply', cmds }, timeoutMs)
     return this.records.applied(message, seq)
+  }
+
+  /** Ends once Live has told all that the person did so far; false when it doesn't answer. */
+  heardAll(): Promise<boolean> {
+    // Live tells it before it answers a batch of commands.
+    return this.apply([], TOLD_MS).then(
+      () => true,
+      (error: unknown) => !(error instanceof BridgeError && error.code === 'timeout'),
+    )
   }
 
   // ---- files that Live writes ----

@@ -3,7 +3,7 @@
 import { Emitter, messageOf, noopLogger, pause } from '@vantoro/core'
 import type { ApplyResult, Cancel, DocOp, Json, SyncClient, SyncSwitchName } from '@vantoro/core'
 import type { SyncContext } from '../../context/index.ts'
-import { BridgeError, IdMap } from '../../live/index.ts'
+import { IdMap } from '../../live/index.ts'
 import type { LiveBridge, Shadow, UndoneStep } from '../../live/index.ts'
 import type { SetResync } from '../../sets/index.ts'
 import { FolderLedger } from '../../return/index.ts'
@@ -26,7 +26,6 @@ import type { Run } from './workers.ts'
 
 const SETTLE_LOOK_MS = 20
 const RESYNC_SETTLE_MS = 30_000
-const ANSWER_MS = 60_000
 /** Not every script reports Live's undo history after each step. */
 const UNDO_TOLD_MS = 500
 
@@ -396,15 +395,6 @@ export class LiveSync extends Emitter<LiveSyncEvents> {
       return answer
     }
     return this.workers.build.asPerson(undo).finally(unsubscribe)
-  }
-
-  /** Ends once Live has told all that the person did so far; false when it doesn't answer. */
-  heardAll(): Promise<boolean> {
-    // Live tells it before it answers a batch of commands.
-    return this.ctx.bridge.apply([], ANSWER_MS).then(
-      () => true,
-      (error: unknown) => !(error instanceof BridgeError && error.code === 'timeout'),
-    )
   }
 
   priorValue(docId: string, key: string): Json | undefined {

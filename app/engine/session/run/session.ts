@@ -278,7 +278,7 @@ export class Session extends Emitter<SessionEvents> {
       apply: (ops) => sync.applyEdits(ops),
       share: (ops) => sync.shareDone(ops),
       passThrough: (which, serial) => sync.undoLive(which, serial),
-      heardAll: () => sync.heardAll(),
+      heardAll: () => bridge.heardAll(),
       awaitsLive: (ids) => sync.awaitsLive(ids),
       priorValue: (id, key) => sync.priorValue(id, key),
       clock: this.opts.computer.clock,
