@@ -110,7 +110,7 @@ export function captureRig(t: TestContext, folder?: Partial<FolderLedgerPort>) {
     ...createSharedState(),
     computer: thisComputer({ clock }),
     clock,
-    bridge: { welcome } as unknown as LiveBridge,
+    bridge: { welcome, heardAll: async () => true } as unknown as LiveBridge,
     client: client as unknown as SyncClient,
     shadow,
     ids,
