@@ -76,9 +76,10 @@ for (const loadedFirst of [false, true]) {
     const { change, clock, exports, sets, notices, doc, presets, ctx } = rack(t)
     change('mine')
     clock.run('2 s')
-    const result = doc.apply({ op: 'set', id: 'rack', props: { preset: fileRef(2) } })
+    const op = { op: 'set', id: 'rack', props: { preset: fileRef(2) } } as const
+    const result = doc.apply(op)
     assert.equal(result.status, 'applied')
-    const batch = { actor: { name: 'Ben' } } as BatchMessage
+    const batch = { actor: { name: 'Ben' }, ops: [op] } as unknown as BatchMessage
     presets.onDocChange({ origin: 'remote', changes: result.changes, batch })
     const load = () => ctx.contentsLoadedOver?.('rack', 'rack', fileRef(2).sha256)
     if (loadedFirst) load()

@@ -1,7 +1,7 @@
 // For each device that travels as a preset: what was loaded into it, what Live is known to hold, and
 // what collaborators changed since. With these the workers distinguish Live's loads from the person's
 // edits.
-import type { Clock, Doc, DocChange, Json, SyncChange } from '@vantoro/core'
+import type { BatchRecord, Clock, Doc, DocChange, Json, SyncChange } from '@vantoro/core'
 import {
   AUDIO_TO_RE,
   CONTENTS,
@@ -233,27 +233,23 @@ export class LoadRecords implements PresetRecords {
       if (event.origin === 'local') this.came.delete(change.id)
       this.assumeFormer(change, changes)
     }
-    if (event.origin === 'remote') this.noteCollaborator(changes, event.batch.actor.name)
+    if (event.origin === 'remote') this.noteCollaborator(event.batch)
   }
 
-  private noteCollaborator(changes: readonly DocChange[], name: string): void {
-    const settings = changes.filter((change) => change.kind === 'set')
-    const idsOf = (wanted: string): Set<string> =>
-      new Set(settings.filter(({ key }) => key === wanted).map(({ id }) => id))
-    const healed = idsOf('presetSig')
-    const reloaded = idsOf('preset')
-    for (const { id, key, value } of settings) {
-      const sha = key === 'preset' && fileHash(value)
-      if (sha && !healed.has(id)) this.came.set(id, { sha, at: this.clock.monotonic() })
-      if (AUDIO_TO_RE.test(key) && !reloaded.has(id))
-        (this.of(id).routeEdits ??= new Set()).add(key)
-    }
-    if (!name) return
-    for (const id of reloaded) this.authors.set(id, name)
-    for (const change of changes) {
-      const made = change.kind === 'create' && change.node
-      if (made && made.type === 'device' && fileHash(made.props.preset))
-        this.authors.set(made.id, name)
+  /** What they shared also counts while the person's own, which the relay may refuse, hides it. */
+  private noteCollaborator({ ops, actor: { name } }: BatchRecord): void {
+    for (const op of ops) {
+      if (op.op !== 'set' && op.op !== 'create') continue
+      const { id, props } = op
+      if ('preset' in props) {
+        const sha = fileHash(props.preset)
+        if (op.op === 'set' && sha && !('presetSig' in props))
+          this.came.set(id, { sha, at: this.clock.monotonic() })
+        if (name) this.authors.set(id, name)
+      } else if (op.op === 'set') {
+        for (const key of Object.keys(props))
+          if (AUDIO_TO_RE.test(key)) (this.of(id).routeEdits ??= new Set()).add(key)
+      }
     }
   }
 

@@ -338,7 +338,7 @@ test("collaborators' changes are recorded: crossings, heals, routes and older ch
     ben.presets.onDocChange({
       origin: 'remote',
       changes,
-      batch: { actor: { name: 'Ann' } },
+      batch: { actor: { name: 'Ann' }, ops: [{ op: 'set', id: DEVICE, props }] },
     } as SyncChange)
   }
   const sha = (n: number): string => refOf(`${n}`).sha256
@@ -359,6 +359,12 @@ test("collaborators' changes are recorded: crossings, heals, routes and older ch
   ben.clock.run(120_001)
   assert.equal(records.crossing(DEVICE, sha(4))?.isDue, false)
   assert.equal(records.changedBy(DEVICE, sha(4)), 'Ann')
+
+  // Ben's own contents, which the relay is yet to refuse, stand in the way of Ann's.
+  const props = { preset: refOf('5') }
+  const batch = { actor: { name: 'Ann' }, ops: [{ op: 'set', id: DEVICE, props }] }
+  ben.presets.onDocChange({ origin: 'remote', changes: [], batch } as unknown as SyncChange)
+  assert.deepEqual(records.crossing(DEVICE, sha(5)), { by: 'Ann', isDue: true })
 
   records.noteKnown(DEVICE, { digest: 'a', key: 'k' })
   records.noteKnown(DEVICE, { key: 'l' })
