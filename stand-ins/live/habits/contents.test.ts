@@ -55,15 +55,15 @@ test('a macro alone moves what is mapped to it, also once the rack was loaded fr
   const { live, app, track, exported } = await begin(t)
   const chains = [{ name: 'A', devices: [{ className: 'Reverb', name: 'Reverb' }] }]
   const id = await live.do.load({ track, device: 'Audio Effect Rack', chains })
-  await live.do.mapMacro({ id, inner: '0.0', knob: 4, macro: 2, min: 1, max: 10 })
+  await live.do.mapMacro({ id, inner: '0.0', knob: 4, macro: 2, min: 1, max: 9 })
   const { path: preset } = await exported(id)
   await app.apply({ c: 'create', type: 'device', id: 'made', parent: track, preset, props: {} })
   const { props } = live.set.get('made')
   const knob = `n:${asText(props._nsig)}:0.0:Reverb:4`
   await live.do.set({ id: 'made', props: { 'p:3': 127 } })
-  assert.equal(props[knob], 10)
+  assert.equal(props[knob], 9)
   await live.do.set({ id: 'made', props: { [knob]: 3 } })
-  assert.equal(props[knob], 10)
+  assert.equal(props[knob], 9)
 })
 
 test('what automates a chain and what listens to a track follow them', async (t) => {

@@ -185,7 +185,7 @@ class Rack {
     const reverbs = chains.flatMap(({ devices }, chain) =>
       devices.flatMap(({ className }, at) => (className === 'Reverb' ? `${chain}.${at}` : [])),
     )
-    const mapping = { knob: 4, macro: random.int(3), min: 1, max: 10 }
+    const mapping = { knob: 4, macro: random.int(3), min: 1, max: 9 }
     if (reverbs.length > 0)
       await musician.do.mapMacro({ id, inner: random.pick(reverbs), ...mapping })
   }
