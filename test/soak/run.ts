@@ -50,7 +50,7 @@ const SIMULATIONS: Record<string, (seed: number) => unknown> = {
       away: true,
       only: ['contents', 'clips'],
     }),
-  racks: (seed) => runRandomRacks({ seed, away: seed % 2 === 0 }),
+  racks: (seed) => runRandomRacks({ seed, away: seed % 2 === 0, watchdog: seed % 4 > 1 }),
   'lost-samples': (seed) =>
     runRandomBand({
       seed,

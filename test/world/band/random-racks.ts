@@ -8,6 +8,7 @@ import { PLUGINS, unlessRefused } from './actions.ts'
 import { band } from './band.ts'
 import type { Band } from './band.ts'
 import { randomHabits } from './habits.ts'
+import { assertIdleReturn } from './idle-return.ts'
 import type { Musician } from './musician.ts'
 import { decideConflicts } from './random-band.ts'
 import { assertSameSets } from './same-sets.ts'
@@ -31,6 +32,9 @@ const KINDS: readonly Kind[] = [
   { name: 'Drum Rack', zone: 'in', plugin: 'audio_effect' },
   { name: 'Instrument Rack', zone: 'z.key_max', plugin: 'audio_effect' },
 ]
+
+/** What a new chain has until somebody changes it. */
+const UNTOUCHED = { mute: false, volume: 0.85 }
 
 interface Edit {
   who: string
@@ -130,6 +134,8 @@ class Rack {
   private newChain({ computer }: Musician): Chain {
     const mark = `chain-${++this.marks}.wav`
     const path = computer.writeFile(`Samples/${mark}`, mark)
+    for (const [setting, value] of Object.entries(UNTOUCHED))
+      this.edits.set(`${mark} ${setting}`, { who: 'nobody', value, at: -Infinity, isSure: true })
     const devices = [{ className: 'OriginalSimpler', name: 'Simpler', path }]
     return { name: `Chain ${this.marks}`, devices }
   }
@@ -157,7 +163,9 @@ class Rack {
     await musician.do.set({ id, props: { [`c:${place}:${chosen}`]: value } })
     const [before, at] = [this.edits.get(key), clock.monotonic()]
     const isCrossing =
-      before !== undefined && before.who !== musician.name && at - before.at < CROSSING_MS
+      before !== undefined &&
+      (before.who !== musician.name || !before.isSure) &&
+      at - before.at < CROSSING_MS
     this.edits.set(key, {
       who: musician.name,
       value,
@@ -222,16 +230,20 @@ export interface RackOptions {
   actions?: number
   /** People also leave, restart Live and come back. */
   away?: boolean
+  /** It hides what the others did wrong. */
+  watchdog?: boolean
 }
 
 export async function runRandomRacks({
   seed,
   actions = 25,
   away = false,
+  watchdog = false,
 }: RackOptions): Promise<void> {
   const people = NAMES.slice(0, 2 + (seed % 3)).map((name, place) => {
     const live = { habits: randomHabits(seed, place), plugins: PLUGINS }
-    return [name, { live: { ...live, ...(place === 0 && { fill: { tracks: 2 } }) } }]
+    const fill = place === 0 && { fill: { tracks: 2 } }
+    return [name, { live: { ...live, ...fill }, ...(watchdog && { session: { watchdog: {} } }) }]
   })
   const group = await band(null, { seed, people: Object.fromEntries(people) })
   const { clock, musicians, random, settle, logged } = group
@@ -256,6 +268,8 @@ export async function runRandomRacks({
       [],
       'somebody has a conflict with themselves',
     )
+    if (watchdog) await clock.runAsync('8 min')
+    await assertIdleReturn(group, musicians[seed % musicians.length]!)
     await decideConflicts(group)
     await settle(70)
     assertSameSets(musicians[0]!, ...musicians.slice(1))
