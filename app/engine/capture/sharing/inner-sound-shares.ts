@@ -124,7 +124,7 @@ export class InnerSoundShares implements FlowDescription<InnerSound, PreparedSou
       if (!flow.busy(target)) this.settleUnsaid(target, fromSession ? turn : plugins.settleMs)
       return
     }
-    if (said !== undefined) this.fillLabels(node, sound)
+    if (said !== undefined && !scope.ctx.contentsPreviewed(node.id)) this.fillLabels(node, sound)
 
     if (said === word) {
       plugins.noteKnown(slot, word)

@@ -6,6 +6,7 @@ import type { LiveNode } from '../../live/index.ts'
 import { fileHash } from '../../context/index.ts'
 import { NOT_KNOWN } from '../merge-base.ts'
 import {
+  INNER,
   filesOf,
   isSlotName,
   mayHaveFiles,
@@ -96,7 +97,8 @@ export function agreedSince(
       const before = ledger.get(docId)?.get(slot)
       // What has the same word later may be another file or stand in another place: a Looper says the same of a loop
       // that was loaded into it, and a plug-in that was moved in its rack sounds as it did.
-      const stood = slot === 'loop' ? wordOf(before) : before?.word
+      const isPlaced = slot === 'loop' || slot.startsWith(INNER)
+      const stood = isPlaced ? wordOf(before) : before?.word
       if (word !== undefined && word === then.get(slotKey(docId, slot)) && word !== stood)
         put(ledger, docId, slot, entry)
     }
@@ -196,8 +198,14 @@ export class AgreedLedger {
   asRead(): StoredLedger {
     const ledger = agreedOf(this.current())
     for (const [docId, file] of this.slots()) {
+      if (file.word === undefined) continue
       const merged = this.merged.get(slotKey(docId, file.slot))
-      if (file.word === undefined || merged === undefined) continue
+      if (merged === undefined) {
+        // The return found nothing of the person's there.
+        if (!ledger.get(docId)?.has(file.slot))
+          put(ledger, docId, file.slot, { notMine: file.word })
+        continue
+      }
       const node = this.ctx.client.doc.get(docId)
       // The session kept another: the person's stands in a conflict.
       if (node && merged !== (fileHash(node.props[file.keys[0]]) ?? 'none')) continue

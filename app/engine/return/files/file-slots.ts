@@ -27,7 +27,8 @@ const KINDS: Record<FileKind, { keys: FileSlot['keys']; word: string }> = {
   sample: { keys: ['file'], word: '_path' },
   sound: { keys: ['pluginState', 'pluginId', 'pluginSig'], word: '_pstate' },
 }
-const INNER = 'np:'
+/** Begins the slot of a plug-in inside a rack. */
+export const INNER = 'np:'
 
 export const isSlotName = (name: string): boolean =>
   Object.hasOwn(KINDS, name) || name.startsWith(INNER)
