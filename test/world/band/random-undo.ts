@@ -3,7 +3,7 @@
 import { deepEqual, doesNotMatch } from 'node:assert/strict'
 import { pause } from '@vantoro/core'
 import { ACTIONS, picker, unlessRefused } from './actions.ts'
-import { band } from './band.ts'
+import { band, waitOutThawLimit } from './band.ts'
 import { DERIVED } from './random-turns.ts'
 import { assertSameSets, describeSet, differencesBetween } from './same-sets.ts'
 
@@ -88,6 +88,7 @@ export async function runRandomUndo(seed: number, rounds = 12): Promise<void> {
       if (random.chance(0.2)) void ann.do.hang({ ms: random.int(3000) })
       await clock.finish(press())
       await settle(4)
+      await waitOutThawLimit(group)
       const now = describeSet(ann.live)
       const differing = differencesBetween(states[at]!, now)
       deepEqual(
