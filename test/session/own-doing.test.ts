@@ -62,7 +62,7 @@ test("during the first build Live's echoes stay local, and a fader that the pers
   assertSameSets(ann, ben)
 })
 
-test("what the person changes in a collaborator's new clip is shared though Live is still making it", async (t) => {
+test("what the person changes is shared though Live is still making the collaborator's clip, or freezing the track", async (t) => {
   const { ann, ben, clock, settle } = await band(t, {
     people: { ann: { live: { tracks: 2 } }, ben: { live: { slowApplyTicks: 5 } } },
   })
@@ -88,6 +88,14 @@ test("what the person changes in a collaborator's new clip is shared though Live
   await settle()
   assertSameSets(ann, ben)
   equal(named(ben, 'Slot')?.parent, other)
+
+  await ann.do.freeze({ id: track })
+  const frozen = ben.live.set.get(ben.live.set.tree.order('tracks')[0]!)
+  await clock.until(() => frozen.props.frozen === true)
+  await ben.do.freeze({ id: frozen.id, on: false })
+  await settle()
+  assertSameSets(ann, ben)
+  equal(frozen.props.frozen, false)
 })
 
 test('once the session stands in Live, what the person changes is shared although the build is still checked', async (t) => {

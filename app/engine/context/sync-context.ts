@@ -36,7 +36,7 @@ export interface SharedState {
   readonly clipsMadeHere: Set<string>
   /** Objects that this Live made from the session, with the time their create was first sent. */
   readonly clipsFromSession: Map<string, number>
-  /** By Live id: what the person changed in a collaborator's object while Live was still making it. */
+  /** By Live id: what the person changed in a collaborator's object while Live was still making or freezing it. */
   readonly changedInMaking: Map<string, ReadonlySet<string>>
   /** The file path given to Live in the create of a clip. */
   readonly clipPaths: Map<string, string>

@@ -494,8 +494,8 @@ export function createRules(scope: CaptureScope, trackers: Trackers): readonly R
       },
     },
     {
-      name: 'a change of an object that Live was still making',
-      on: ['clip', 'note'],
+      name: 'a change of an object that Live was still making, or freezing',
+      on: ['clip', 'note', 'track'],
       when: ({ key }, { changedInMaking }) => changedInMaking.has(key) && person.justWorked(),
       outcome: 'share',
     },

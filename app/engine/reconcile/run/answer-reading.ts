@@ -10,7 +10,7 @@ import { isStrip } from '../lookups.ts'
 import type { Batch } from './batches.ts'
 
 /** Live gives a new clip or note these as asked. It may end a note sooner, or make a clip longer. */
-const LEFT_AS_ASKED: readonly string[] = ['parent', 'scene', 'start', 'pitch', 'velocity']
+const LEFT_AS_ASKED: readonly string[] = ['parent', 'scene', 'start', 'pitch', 'velocity', 'frozen']
 
 export interface Answer {
   batch: Batch
@@ -76,10 +76,15 @@ function deviceChanged(shadow: Shadow, upsert: LiveNode): boolean {
   return isChanged(shadow, upsert, '_nsig') || Object.keys(upsert.props).some(isNewSetting)
 }
 
-/** By Live id: the keys in which only the person can have changed a new object before the answer. */
-export function changedInMaking({ batch, state }: Answer): Map<string, Set<string>> {
+/**
+ * By Live id: the keys in which only the person can have changed a new object, or a track that Live froze,
+ * before the answer.
+ */
+export function changedInMaking({ batch, results, state }: Answer): Map<string, Set<string>> {
   const asked = new Map<string, Props>()
-  for (const { cmd } of batch) {
+  for (const [index, { cmd }] of batch.entries()) {
+    if (cmd.c === 'set' && 'frozen' in cmd.props && results[index]?.ok)
+      asked.set(cmd.id, { frozen: cmd.props.frozen! })
     if (cmd.c === 'create' && 'parent' in cmd)
       asked.set(cmd.id, { ...cmd.props, parent: cmd.parent })
     if (cmd.c === 'notes') for (const { id, props } of cmd.add ?? []) asked.set(id, props)
