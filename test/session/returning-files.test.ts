@@ -66,6 +66,33 @@ test('only contents whose word changed are exported', async (t) => {
   match(soundOf(ann), /bells/)
 })
 
+test('a track that only an undecided version has keeps its contents through a restart of Live', async (t) => {
+  const { ann, ben, track, clock, settle } = await withContents(t)
+  const { network } = ben.computer
+  network.cut()
+  await pick(ben, 'bells')
+  await ben.do.drawData({ id: named(ben, 'Steps'), data: 'other steps' })
+  await ann.do.erase({ id: track })
+  await settle()
+  network.restore()
+  await settle(40)
+  const records = () =>
+    ann.session.client.confirmedDoc.all().filter(({ type }) => type === 'conflict')
+  const before = records()
+  deepEqual([statuses(ben), before.length], [['open'], 1])
+  await ben.do.save({ path: join(ben.computer.homeDir, 'Song.als') })
+  await settle()
+  await clock.finish(ben.leave())
+  await clock.finish(ben.restartLive())
+  await clock.finish(ben.join())
+  await settle()
+  deepEqual(records(), before)
+  conflictsOf(ben).keep('mine', 'all')
+  await settle(70)
+  assertSameSets(ann, ben)
+  match(soundOf(ann), /bells/)
+})
+
 test('every kind of content comes back, with or without a restart of Live', async (t) => {
   for (const restarts of [false, true]) {
     const { ann, ben, away, clock, close } = await withContents(t)

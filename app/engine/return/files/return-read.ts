@@ -186,7 +186,10 @@ export class ReturnRead {
     const isInRack = file.inner !== undefined && this.plays(docId, 'preset')
     const version = versionFor(this.parts.previewed, docId, file, isInRack)
     if (version !== undefined) {
-      if (await this.stillPlays(seen, version, abort)) return
+      if (await this.stillPlays(seen, version, abort)) {
+        if (!this.parts.ctx.client.confirmedDoc.has(docId)) this.takeVersion(seen)
+        return
+      }
       // A rack that was rearranged lacks the places for which the version has sounds.
       const shown = this.parts.ctx.client.doc.get(docId)?.props ?? {}
       const former = kind === 'preset' ? formerSounds(shown, live) : []
@@ -299,6 +302,15 @@ export class ReturnRead {
       await this.read(seen, abort)
     }
     this.racks.join()
+  }
+
+  /** An object that only the person's version has, and that is made from it again if they keep that. */
+  private takeVersion(seen: Seen): void {
+    const { docId, file } = seen
+    const versions = file.keys.map((key) => [key, this.parts.previewed.get(slotKey(docId, key))])
+    const against: Props = Object.fromEntries(versions.filter(([, value]) => value !== undefined))
+    this.noteHeld(seen, against[file.keys[0]])
+    this.takeUnchanged({ ...seen, against })
   }
 
   private takeUnchanged({ docId, against }: Seen): void {

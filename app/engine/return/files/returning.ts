@@ -195,6 +195,7 @@ export class Returning {
   }
 
   private previewValues(): Map<string, Json> {
-    return valuesSetBy([...this.modules.previews().values()].flat())
+    const ops = [...this.modules.previews().values()].flat()
+    return valuesSetBy(ops.map((op) => (op.op === 'create' ? { ...op, op: 'set' } : op)))
   }
 }
