@@ -350,3 +350,16 @@ for (const kind of ['data', 'sound']) {
     assertSameSets(ann, ben)
   })
 }
+
+test('a patch that is undone is undone for everybody, though the plug-in is switched on by automation', async (t) => {
+  const { ann, ben, settle, clock, track } = await duo(t)
+  const id = await ann.do.load({ track, device: 'Glass', plugin: true })
+  await settle()
+  const points: [number, number][] = [0, 64].map((beat) => [beat, 1])
+  await ann.do.draw({ id: track, target: `${id}:0`, points })
+  await ann.do.pickSound({ id, sound: 'bells' })
+  await settle()
+  equal((await clock.finish(ann.session.undo.undoStep())).done, true)
+  await settle()
+  assertSameSets(ann, ben)
+})

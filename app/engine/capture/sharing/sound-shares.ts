@@ -201,7 +201,8 @@ export class SoundShares implements FlowDescription<SoundStart, PreparedSound> {
   private movedByAutomation(target: Target): boolean {
     const automated = listOf(target.live.props._automated)
     return (
-      automated.some((key) => textOf(key)?.startsWith('p:')) &&
+      // The device's on switch is no knob of the plug-in.
+      automated.some((key) => key !== 'p:0' && textOf(key)?.startsWith('p:')) &&
       !this.verdicts.mayBePicked(target.node.id) &&
       !this.plugins.knobs.knobEditedSince(target.node.id) &&
       !this.flow.busy(target)
