@@ -123,7 +123,11 @@ export class WatchScope {
   }
 
   sigOf(node: DocNode): string {
-    return node.type === 'clip' ? clipDocSig(this.ctx.client.doc, node) : docSig(node)
+    const { doc } = this.ctx.client
+    const [watched, sum] = [this.of(node.id), doc.subtreeChecksum(node.id)]
+    if (watched.signed?.sum !== sum)
+      watched.signed = { sum, dx: node.type === 'clip' ? clipDocSig(doc, node) : docSig(node) }
+    return watched.signed.dx
   }
 
   /** Of a moment as `now` gave it. */

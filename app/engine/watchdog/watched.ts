@@ -37,6 +37,8 @@ export type ClaimState =
 
 export interface Watched {
   look?: WatchLook
+  /** What the document holds of it, by its checksum there. */
+  signed?: { sum: string; dx: string }
   /** The last copy that Live wrote: the hash of its text, and what was read from it. */
   copy?: { text: string; norm: WatchNorm | null }
   /** What was known when Live was started again. It stands if the next look sees the same: that was saved. */

@@ -236,6 +236,8 @@ export class Pairing {
       )
       return null
     }
+    // But for what the app itself had Live load, the Set is as this run knows it: no point need be read.
+    if (!returns && !starting && !again && !agreed) return null
     const unused = take ? null : await whyNoResumePoint(store, bridge.welcome).catch(() => null)
     const why = choice.why ?? unused?.why ?? NO_POINT_FITS
     if (unused) {

@@ -63,7 +63,20 @@ export class RenderPublisher {
   private readonly writes = new Map<string, number>()
   /** By signature. */
   private readonly provisional = new Map<string, Provisional>()
-  private pool: { doc: Doc; checksum: string; renders: Map<string, FileRef> } | undefined
+  private readonly rendersIn = ofDocument(
+    (doc) => new Map(allClips(doc).flatMap((clip) => [...renderPool(clip)])),
+  )
+  /** Each with the path under which this computer may have made it. */
+  private readonly filesIn = ofDocument((doc) => [
+    ...allClips(doc)
+      .flatMap((clip) => [...renderPool(clip)])
+      // A signature in the document is another peer's text.
+      .map(([sig, ref]): [FileRef, string | null] => [
+        ref,
+        /^[0-9a-f]{32}$/.test(sig) ? this.pathOf(sig) : null,
+      ]),
+    ...capturedFiles(doc, this.scope.dir),
+  ])
 
   constructor(scope: RenderScope) {
     const { computer, clock } = scope.ctx
@@ -108,7 +121,7 @@ export class RenderPublisher {
 
   /** Gives clips the renders of their signatures that any clip holds; returns those left without. */
   reuse(clips: readonly ClipRenders[], plugins: readonly ChainPlugin[], m: number): ClipRenders[] {
-    const pool = this.renders()
+    const pool = this.rendersIn(this.scope.ctx.client.doc)
     const { file, sig } = stepKeys(plugins, m)
     return clips.filter((one) => {
       const ref = pool.get(sigOf(one, m))
@@ -164,7 +177,7 @@ export class RenderPublisher {
     if (!loop.started || !files || ctx.client.role === 'viewer') return
     try {
       const named = new Map<string, { ref: FileRef; paths: string[] }>()
-      for (const [ref, made] of this.namedFiles(ctx.client.doc)) {
+      for (const [ref, made] of this.filesIn(ctx.client.doc)) {
         const paths = [made, files.localPath(ref)].flatMap((path) =>
           path && existsSync(path) ? [path] : [],
         )
@@ -187,19 +200,6 @@ export class RenderPublisher {
         error: messageOf(error),
       })
     }
-  }
-
-  /** Each with the path under which this computer may have made it. */
-  private namedFiles(doc: Doc): [ref: FileRef, made: string | null][] {
-    const renders = allClips(doc).flatMap((clip) => [...renderPool(clip)])
-    return [
-      // A signature in the document is another peer's text.
-      ...renders.map(([sig, ref]): [FileRef, string | null] => [
-        ref,
-        /^[0-9a-f]{32}$/.test(sig) ? this.pathOf(sig) : null,
-      ]),
-      ...capturedFiles(doc, this.scope.dir),
-    ]
   }
 
   /** Returns the clips that took it. */
@@ -250,17 +250,18 @@ export class RenderPublisher {
     }
   }
 
-  private renders(): Map<string, FileRef> {
-    const { doc } = this.scope.ctx.client
-    const checksum = doc.checksum()
-    if (this.pool?.doc !== doc || this.pool.checksum !== checksum) {
-      const renders = new Map(allClips(doc).flatMap((clip) => [...renderPool(clip)]))
-      this.pool = { doc, checksum, renders }
-    }
-    return this.pool.renders
-  }
-
   private set(id: string, props: Props): void {
     if (Object.keys(props).length > 0) this.scope.ctx.submit({ op: 'set', id, props }, 'sync')
+  }
+}
+
+/** Computed anew only once the document has changed. */
+function ofDocument<T>(compute: (doc: Doc) => T): (doc: Doc) => T {
+  let last: { doc: Doc; checksum: string; value: T } | undefined
+  return (doc) => {
+    const checksum = doc.checksum()
+    if (last?.doc !== doc || last.checksum !== checksum)
+      last = { doc, checksum, value: compute(doc) }
+    return last.value
   }
 }
