@@ -8,12 +8,12 @@ import { compareLive } from '../setup/index.ts'
 import { noteOwnCopy, shareCopy } from './copies.ts'
 import type { Heals } from './heals.ts'
 import { authorityOf, isHealable } from './peer-looks.ts'
-import type { PeerLook, PeerLooks } from './peer-looks.ts'
+import type { Candidate, PeerLook, PeerLooks } from './peer-looks.ts'
 import type { ReturnCare } from './return-care.ts'
 import type { WatchScope } from './scope.ts'
 import { claimKeys, claimOf, holds } from './signatures.ts'
 import { HourlyCap } from './watched.ts'
-import type { WatchLook } from './watched.ts'
+import type { Watched, WatchLook } from './watched.ts'
 
 export class Claims {
   /** The object whose claim is being submitted at this instant. */
@@ -63,12 +63,7 @@ export class Claims {
     }
     if (care.takesDifference(id, look, differing)) return
 
-    const me = {
-      clientId: scope.ctx.client.clientId ?? '',
-      edited: watched.edited ?? 0,
-      since: scope.since ?? Number.MAX_SAFE_INTEGER,
-      can: scope.canClaim,
-    }
+    const me = this.candidate(watched)
     // The relay would drop a claim on an object that only an open record keeps here.
     if (!scope.ctx.client.confirmedDoc.has(id)) return
     // What a heal is about to replace must not be sent.
@@ -99,6 +94,11 @@ export class Claims {
         healable.some(({ untracked }) => untracked !== look.untracked),
       )
     }
+  }
+
+  private candidate({ edited = 0 }: Watched): Candidate {
+    const { ctx, canClaim: can, since = Number.MAX_SAFE_INTEGER } = this.scope
+    return { clientId: ctx.client.clientId ?? '', edited, since, can }
   }
 
   /**
@@ -171,6 +171,9 @@ export class Claims {
     if (!copy || !scope.running || scope.objects.get(id) !== watched) return
     // Contents that were shared meanwhile are newer than this copy.
     if (this.care.has(id) || scope.hooks.recordOpen(id) || sharedFile() !== before) return
+    // So is what somebody changed and told while it was prepared.
+    const me = this.candidate(watched)
+    if (authorityOf([me, ...this.peers.at(id, copy.claim.dx)]) !== me) return
 
     this.cap.count(id, scope.now)
     noteOwnCopy(scope, id, copy)

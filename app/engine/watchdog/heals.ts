@@ -15,7 +15,7 @@ import type { WatchScope } from './scope.ts'
 import { claimOf, holds } from './signatures.ts'
 import type { WatchClaim } from './signatures.ts'
 import { HourlyCap } from './watched.ts'
-import type { Settled, WatchHeal, WatchLook } from './watched.ts'
+import type { Settled, Watched, WatchHeal, WatchLook } from './watched.ts'
 
 const PENDING_MS = 60_000
 const OVERRIDE_MS = 10 * 60_000
@@ -159,10 +159,10 @@ export class Heals {
       untracked &&
       !look.missing?.size &&
       scope.personSince(heal.appliedAt) &&
-      scope.now - (watched.overriddenAt ?? -Infinity) >= OVERRIDE_MS
+      this.mayOverride(watched, heal, look)
     ) {
       this.end(id, heal, 'own')
-      watched.overriddenAt = scope.now
+      watched.overridden = { at: scope.now, untracked: look.untracked }
       scope.markEdited(id)
       scope.ctx.log.info(
         "watchdog: one differs from the copy loaded into it (changed here since, or Live didn't take all of it): this Live's copy is the one now",
@@ -173,6 +173,12 @@ export class Heals {
       scope.report(id, { kind: 'stuck', who: heal.who, untracked })
     }
     return true
+  }
+
+  /** A Live that doesn't take all of a copy ends with what it had before; two such would never come to rest. */
+  private mayOverride({ overridden }: Watched, { before }: WatchHeal, look: WatchLook): boolean {
+    if (!overridden || this.scope.now - overridden.at >= OVERRIDE_MS) return true
+    return ![overridden.untracked, before?.untracked].includes(look.untracked)
   }
 
   private end(id: string, { claim }: WatchHeal, as: Settled): void {

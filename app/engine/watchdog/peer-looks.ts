@@ -13,7 +13,7 @@ interface Seen extends Signatures {
   /** When the peer's presence last listed it. */
   seenAt: number
 }
-interface Candidate {
+export interface Candidate {
   clientId: string
   edited: number
   since: number

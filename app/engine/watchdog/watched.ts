@@ -67,7 +67,8 @@ export interface Watched {
 
   /** Replaced by `WatchScope.setClaim` only. */
   claim?: ClaimState
-  overriddenAt?: number
+  /** When this Live's copy last counted for more than the one loaded into it, and what it held. */
+  overridden?: { at: number; untracked: string }
 
   /** Changed here while away, and this Live's copy was taken as the one. */
   returnEdit?: true
