@@ -458,15 +458,17 @@ test("a device that keeps changing by itself stops counting as the person's work
   assert.deepEqual(hidden('Saturator', ann), [5])
 })
 
-test('a change right after a heal wins over it', async (t) => {
+test('a change right after a heal wins over it, however soon after the last one', async (t) => {
   const { ann, ben, clock, pass, told } = await watched(t)
-  await drift(ann, 'Saturator', 1)
-  await clock.until(() => hidden('Saturator', ben)[0] === 1)
-  await clock.runAsync('1 s')
-  await drift(ben, 'Saturator', 2)
-  await pass()
-  assert.deepEqual(hidden('Saturator', ann, ben), [2, 2])
-  assert.deepEqual(told(), ['ann healed', 'ann sent', 'ben healed', 'ben sent'])
+  for (const value of [1, 3]) {
+    await drift(ann, 'Saturator', value)
+    await clock.until(() => hidden('Saturator', ben)[0] === value)
+    await clock.runAsync('1 s')
+    await drift(ben, 'Saturator', value + 1)
+    await pass()
+    assert.deepEqual(hidden('Saturator', ann, ben), [value + 1, value + 1])
+    assert.deepEqual(told(), ['ann healed', 'ann sent', 'ben healed', 'ben sent'])
+  }
 })
 
 for (const ms of [1000, 1495]) {

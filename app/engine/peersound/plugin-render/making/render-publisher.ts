@@ -63,18 +63,14 @@ export class RenderPublisher {
   private readonly writes = new Map<string, number>()
   /** By signature. */
   private readonly provisional = new Map<string, Provisional>()
-  private readonly rendersIn = ofDocument(
-    (doc) => new Map(allClips(doc).flatMap((clip) => [...renderPool(clip)])),
-  )
+  private readonly rendersIn = ofDocument((doc) => new Map(rendersOf(doc)))
   /** Each with the path under which this computer may have made it. */
   private readonly filesIn = ofDocument((doc) => [
-    ...allClips(doc)
-      .flatMap((clip) => [...renderPool(clip)])
-      // A signature in the document is another peer's text.
-      .map(([sig, ref]): [FileRef, string | null] => [
-        ref,
-        /^[0-9a-f]{32}$/.test(sig) ? this.pathOf(sig) : null,
-      ]),
+    // A signature in the document is another peer's text.
+    ...rendersOf(doc).map(([sig, ref]): [FileRef, string | null] => [
+      ref,
+      /^[0-9a-f]{32}$/.test(sig) ? this.pathOf(sig) : null,
+    ]),
     ...capturedFiles(doc, this.scope.dir),
   ])
 
@@ -254,6 +250,9 @@ export class RenderPublisher {
     if (Object.keys(props).length > 0) this.scope.ctx.submit({ op: 'set', id, props }, 'sync')
   }
 }
+
+const rendersOf = (doc: Doc): [sig: string, ref: FileRef][] =>
+  allClips(doc).flatMap((clip) => [...renderPool(clip)])
 
 /** Computed anew only once the document has changed. */
 function ofDocument<T>(compute: (doc: Doc) => T): (doc: Doc) => T {
