@@ -132,7 +132,7 @@ export function launchesToFire<L extends Launch>(
   ]
 }
 
-/** This peer's own launches that an earlier launch of another peer fired, or will fire, over. */
+/** This peer's own launches that an earlier one fired, or will fire, over: another peer's, or one that fired again. */
 export function ownToFireAgain<L extends FollowedLaunch>(
   own: readonly L[],
   followed: readonly L[],
@@ -143,10 +143,7 @@ export function ownToFireAgain<L extends FollowedLaunch>(
     const made = madeAt(mine.move.n)
     if (made === null) return false
     return followed.some(
-      (theirs) =>
-        theirs.by !== mine.by &&
-        (theirs.firedAt ?? Infinity) > made &&
-        displaces(theirs, mine, trackOfClip),
+      (earlier) => (earlier.firedAt ?? Infinity) > made && displaces(earlier, mine, trackOfClip),
     )
   })
   return withLater(again, [...followed, ...own], trackOfClip)

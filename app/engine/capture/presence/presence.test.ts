@@ -92,6 +92,12 @@ test('the later launch of a track is fired again behind an earlier one that arri
   const again = (firedAt?: number) =>
     ownToFireAgain([late, elsewhere], [{ ...early, firedAt }], () => 50, trackOf)
   assert.deepEqual([again(), again(60), again(40)], [[late], [late], []])
+  // Ben's own first clip was fired again just as he launched the next.
+  const next = launch('a3', 820, 'ben')
+  assert.deepEqual(
+    ownToFireAgain([next], [{ ...late, firedAt: 60 }], () => 50, trackOf),
+    [next],
+  )
   // The scene would start track b again, which was stopped after it.
   const [scene, stop] = [launch('s1', 800, 'ben', 'scene'), launch('b', 900, 'ben', 'stop')]
   assert.deepEqual(launchesToFire([early], [scene, stop], trackOf), [early, scene, stop])

@@ -333,7 +333,8 @@ export class TransportFollower {
     const unanswered = new Map<LoggedLaunch, number>()
     for (const launch of launches) {
       const command = this.launchCommand(launch.move)
-      if (launch.firedAt === undefined) unanswered.set(launch, command ? commands.length : -1)
+      launch.firedAt = undefined
+      unanswered.set(launch, command ? commands.length : -1)
       if (command) commands.push(command)
     }
     if (last) commands.push(last)
