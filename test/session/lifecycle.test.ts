@@ -272,6 +272,11 @@ test('a jam that everyone records together stands in the Arrangement once', asyn
       ['Chorus', 16],
     ],
   )
+  // She pressed the wrong key.
+  ann.live.set.ui.record(true, true)
+  await ann.do.stop()
+  await settle()
+  equal(ben.live.set.ui.playing, false)
 })
 
 test('undo takes back own steps only, and brings back a track of 6,000 notes', async (t) => {

@@ -279,8 +279,9 @@ export class TransportFollower {
     if (isMoved || launches.some(({ move }) => startsClips(move))) this.followedAt = Infinity
     if ((!isMoved && !rec) || !this.can('playback-sync')) return this.fire(launches)
     const props: Props = {
+      // To start recording would start the song again.
+      ...(rec && { recording: rec.on && last?.on !== false }),
       ...(isMoved && this.songAsMoved()),
-      ...(rec && { recording: rec.on }),
     }
     if (!props.playing || this.can('play-from-position')) {
       return this.fire(launches, this.songSet(props))
