@@ -8,6 +8,7 @@ import {
   chainPlaceOf,
   cloneNode,
   createOpsOf,
+  isNestedSoundKey,
   isOverrideKey,
   valuesEqual,
   pointsWithin,
@@ -252,12 +253,22 @@ class InversePlanner {
     return chains
   }
 
+  /** What went with a rack's new contents is taken back only with them, and somebody has changed those since. */
+  private belongsToReplaced({ id, key }: Change<'set'>): boolean {
+    if (key !== 'presetFiles' && !isNestedSoundKey(key)) return false
+    const contents = this.byId
+      .get(id)!
+      .findLast((one) => one.kind === 'set' && one.key === 'preset')
+    return contents?.kind === 'set' && !valuesEqual(this.doc.get(id)?.props.preset, contents.value)
+  }
+
   private takeBackSet(change: Change<'set'>): void {
     const { id, key, value } = change
     const node = this.working(id)
     if (node && this.changesTempo && followsTempo(node, key)) return
     const chains = this.chainsBefore(id)
     if (chains && chainPlaceOf(key) !== undefined) return
+    if (this.belongsToReplaced(change)) return
     if (!node || !valuesEqual(node.props[key], value)) {
       // Live numbers a track's name anew by itself, and keeps the one that was typed.
       const isDerived = key === 'name' && typeof node?.props[NAME_OWN] === 'string'

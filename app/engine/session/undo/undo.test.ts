@@ -198,6 +198,15 @@ test('a chain that comes back gets its place, and the others keep what was said 
   deepEqual([kept, rack], [0, { ...KIT, 'c:1:mute': true, preset: file('a') }])
 })
 
+test('the sounds that went with new contents of a rack stay where others have changed those since', () => {
+  const doc = Doc.empty()
+  const sounds = { 'np:aaaaaa:0.0:s': file('1'), presetFiles: [file('2')] }
+  changesOf(doc, [track('t001'), device('rack', 't001'), set('rack', { preset: file('a') })])
+  const changes = changesOf(doc, [set('rack', { ...sounds, preset: file('b') })])
+  changesOf(doc, [set('rack', { preset: file('c') })])
+  deepEqual(planInverse(changes, doc), { ops: [], kept: 1 })
+})
+
 /** Deletes the track in a step that Live's own Undo could take back. */
 function eraseInLive(undo: UndoHistory, edit: (op: DocOp) => void): void {
   const report = { seq: 1, serial: 5, top: 5, redo: 0, open: false, steps: [] }
