@@ -104,6 +104,18 @@ test("a chain that is moved just as a collaborator's chains are loaded changes n
   assertSameSets(ann, ben)
 })
 
+test('what a Live is yet to take of a chain stays when its person rearranges the rack', async (t) => {
+  const { ann, ben, clock, settle, id } = await rackOfFour(t)
+  await clock.finish(ben.leave())
+  await mute(ann, id, 2)
+  await settle()
+  await clock.finish(ben.join())
+  await eraseFirst(ben, id)
+  await settle(70)
+  deepEqual(chains(ann, id), ['Glass muted', 'Delay muted', 'Compressor'])
+  assertSameSets(ann, ben)
+})
+
 for (const isOwner of [true, false]) {
   test(`a mute from offline finds its chain, whichever side ${isOwner ? 'moved' : 'kept'} the chains`, async (t) => {
     const { ann, ben, clock, settle, id } = await rackOfFour(t)

@@ -53,9 +53,10 @@ export class NodeEdits {
     // No command takes a sample out of the others' devices.
     if (up.props._path === null && isFileRef(node.props.file)) scope.giveBack(node.id)
 
-    if (node.type === 'device') deps.shares.chainsReported(live, up.props, facts.before)
+    const isDevice = node.type === 'device'
+    const props = isDevice ? deps.shares.chainsReported(live, up.props, facts.before) : up.props
     const unlisted: string[] = []
-    const values = scope.docProps(up, unlisted)
+    const values = scope.docProps({ ...up, props }, unlisted)
     const report = this.report(node, live, up, facts, values)
     const grown = node.type === 'device' ? this.noteLayout(report, unlisted) : undefined
     const { change, mineFirst, inside } = deps.judge.judge(report, values)

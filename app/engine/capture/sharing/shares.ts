@@ -1,5 +1,6 @@
 // All share flows of one run, and which of them each of Live's words starts.
-import type { DocNode, Props } from '@vantoro/core'
+import { followChain, valuesEqual } from '@vantoro/core'
+import type { DocNode, Json, Props } from '@vantoro/core'
 import { CONTENTS, fileHash } from '../../context/index.ts'
 import type { FailedShare } from '../../context/index.ts'
 import type { LiveNode } from '../../live/index.ts'
@@ -73,14 +74,23 @@ export class Shares {
     this.loops?.changed(live)
   }
 
-  /** Before anything is read from the props: they name a rack's chains by their present places. */
-  chainsReported(live: LiveNode, changed: Props, before: Props | undefined): void {
+  /**
+   * Before anything is read from the props: they name a rack's chains by their present places. Gives them
+   * without what is told again only as its chain has another place.
+   */
+  chainsReported(live: LiveNode, changed: Props, before: Props | undefined): Props {
     const { ctx } = this.scope
     const node = this.scope.nodeOf(live)
     // Until Live has told what is inside, all of it is the session's.
-    if (!node || !(CONTENTS in changed) || before?._nsig === undefined) return
+    if (!node || !(CONTENTS in changed) || before?._nsig === undefined) return changed
     if (this.holdsSessions(node, before)) ctx.ids.chains.forget(node.id)
-    ctx.ids.chains.rearranged(node.id, before, live.props)
+    const moves = ctx.ids.chains.rearranged(node.id, before, live.props)
+    if (!moves) return changed
+    const isNews = ([key, value]: [string, Json]): boolean => {
+      const former = followChain(key, moves)
+      return former === undefined || former === key || !valuesEqual(before[former], value)
+    }
+    return Object.fromEntries(Object.entries(changed).filter(isNews))
   }
 
   private holdsSessions({ id, props }: DocNode, live: Props): boolean {

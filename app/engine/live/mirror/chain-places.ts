@@ -77,18 +77,19 @@ export class ChainPlaces {
     Object.assign(this.rack(id), { session: chainMoves(live, session), former: undefined })
   }
 
-  /** The person moved chains in Live, made some or deleted some. */
-  rearranged(id: string, before: Props, now: Props): void {
+  /** The person may have moved chains in Live, made some or deleted some. Gives where each was before. */
+  rearranged(id: string, before: Props, now: Props): Places {
     const moves = chainMoves(withMarks(now), withMarks(before))
-    if (!moves) return
+    if (!moves) return null
     const rack = this.rack(id)
     const { exported, former } = rack
     rack.former ??= { props: before, session: rack.session }
     if (former && isBack(former.props, now)) rack.session = former.session
     else rack.session = rack.session ? compose(moves, rack.session) : moves
     // Live tells what changed a moment later, and may have written it to the file already.
-    if (!exported || (standAs(exported.chains, now) && !standAs(exported.chains, before))) return
-    exported.places = exported.places ? compose(moves, exported.places) : moves
+    if (exported && (!standAs(exported.chains, now) || standAs(exported.chains, before)))
+      exported.places = exported.places ? compose(moves, exported.places) : moves
+    return moves
   }
 
   /** The session has other contents for the rack. */
