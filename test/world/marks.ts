@@ -1,6 +1,5 @@
 // Unique strings in edits, so that a test can trace what became of each one.
 import { ok } from 'node:assert/strict'
-import type { DocOp } from '@vantoro/core'
 import type { Peer } from './peer.ts'
 
 interface Mark {
@@ -20,13 +19,13 @@ export class Marks {
   /** Everything that the relay ever committed. */
   private readonly committed = new Set<string>()
 
-  /** `witness` receives every batch. */
+  /** `witness` receives every batch, or the document after it. */
   constructor(witness: Peer) {
-    const note = ({ ops }: { ops: DocOp[] }): void => {
-      for (const text of marksIn(ops)) this.committed.add(text)
+    const note = (value: unknown): void => {
+      for (const text of marksIn(value)) this.committed.add(text)
     }
-    witness.on('batch', note)
-    witness.on('synced', ({ catchup }) => catchup?.forEach(note))
+    witness.on('batch', ({ ops }) => note(ops))
+    witness.on('synced', ({ catchup, snapshot }) => note([catchup, snapshot]))
   }
 
   /** Notices when an author takes back their own work. */
