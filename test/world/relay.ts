@@ -56,6 +56,11 @@ export class WorldRelay {
   }
 
   accept(socket: PeerSocket): void {
+    // It was still on its way when the process ended.
+    if (!this.isUp) {
+      socket.terminate()
+      return
+    }
     const limits = { ...DEFAULT_CONNECTION_LIMITS, ...this.options.limits }
     const { hasNoRoomFor } = this.options
     if (hasNoRoomFor) socket = refusing(socket, hasNoRoomFor)
