@@ -19,8 +19,12 @@ export class Marks {
   /** Everything that the relay ever committed. */
   private readonly committed = new Set<string>()
 
-  /** `witness` receives every batch, or the document after it. */
   constructor(witness: Peer) {
+    this.listen(witness)
+  }
+
+  /** Nobody receives everything: a relay that came back with older data goes on from a snapshot. */
+  private listen(witness: Peer): void {
     const note = (value: unknown): void => {
       for (const text of marksIn(value)) this.committed.add(text)
     }
@@ -30,6 +34,7 @@ export class Marks {
 
   /** Notices when an author takes back their own work. */
   follow(peer: Peer): void {
+    this.listen(peer)
     const end = (test: (mark: Mark) => boolean): void => {
       for (const mark of this.marks) if (mark.peer === peer && test(mark)) mark.isOver = true
     }
