@@ -473,6 +473,7 @@ export class DocumentSync {
       ? wasRebased && optimistic.checksum() !== confirmed.checksum()
       : hasStrayed
     if (isAstray) this.rebuild()
+    else if (this.held.isEmpty && this.replica.isHeldTwice) this.rebuildQuietly()
     this.replica.wasRebased = false
     this.idleWaiters.release()
     this.options.emit('idle')

@@ -16,6 +16,8 @@ export class Replica {
   wasRebased = false
   /** Whether others' changes may appear differently here than after a rebuild. */
   hasStrayed = false
+  /** Operations that each of the two applied to nodes of its own since one was copied from the other. */
+  private apart = 0
   private readonly logger: Logger
 
   constructor(logger: Logger) {
@@ -36,6 +38,7 @@ export class Replica {
       return false
     }
     this.seq = batch.seq
+    this.apart += batch.ops.length
     return true
   }
 
@@ -55,7 +58,13 @@ export class Replica {
     for (const op of local) this.optimistic.apply(op)
     this.wasRebased = false
     this.hasStrayed = false
+    this.apart = 0
     return before
+  }
+
+  /** Whether equal documents hold much of it twice: a new copy saves that memory, and time in the next merge. */
+  get isHeldTwice(): boolean {
+    return this.apart > this.confirmed.size / 4
   }
 
   changesSince(before: Doc): DocChange[] {
