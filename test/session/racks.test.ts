@@ -2,7 +2,7 @@ import { deepEqual, equal, match, ok } from 'node:assert/strict'
 import fs from 'node:fs'
 import type { FileHandle } from 'node:fs/promises'
 import { syncBuiltinESMExports } from 'node:module'
-import { join } from 'node:path'
+import { join, normalize } from 'node:path'
 import { test } from 'node:test'
 import type { TestContext } from 'node:test'
 import { isFileRef, nestedSoundKey, parseNestedSoundKey, textOf } from '@vantoro/core'
@@ -51,7 +51,7 @@ test("a rack plays this computer's files, and a pack's from the pack where it is
   for (const other of [ben, cat]) {
     const paths = inside(other, id)
       .slice(0, 2)
-      .map(({ path }) => path!)
+      .map(({ path }) => normalize(path!))
     ok(
       paths.every((path) => path.startsWith(other.computer.homeDir)),
       paths.join(),
@@ -71,7 +71,7 @@ test("a rack plays this computer's files, and a pack's from the pack where it is
   await ben.do.eraseInner({ id, at: '1.1' })
   await settle()
   assertSameSets(ann, ben, cat)
-  equal(inside(ann, id)[1]!.path, hat)
+  equal(normalize(inside(ann, id)[1]!.path!), hat)
 })
 
 test("a rack's new contents are loaded although a virus scanner held their file for a moment", async (t) => {
@@ -106,7 +106,7 @@ test('what a person changes is shared although a virus scanner held the file tha
   const held = new Set<string>()
   for (const call of ['open', 'readFile'] as const) {
     intercept(t, [call], (path) => {
-      if (!path.includes('/ann/Live/Exports/') || held.has(call + path)) return false
+      if (!path.includes(normalize('/ann/Live/Exports/')) || held.has(call + path)) return false
       held.add(call + path)
       return failure('EBUSY')
     })
@@ -206,7 +206,8 @@ test('whoever fills a pad just after a collaborator filled another reads where t
   assertSameSets(ann, ben)
   equal(codes(ann).length, 0)
   deepEqual(codes(ben), ['change_undone'])
-  ok(ben.problems[0]!.message.includes(`drop “${clap}” on it again`))
+  const where = /drop “(.+)” on it again/.exec(ben.problems[0]!.message)?.[1]
+  equal(normalize(where!), clap)
 })
 
 /** Until the returned function is called, no preset gets into the musician's Live. */

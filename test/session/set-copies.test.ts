@@ -1,7 +1,7 @@
 // Resyncing from a collaborator's Set, and joining from a copy of it.
 import { deepEqual, equal, match, ok, rejects } from 'node:assert/strict'
 import { copyFileSync, readFileSync, readdirSync } from 'node:fs'
-import { dirname, join } from 'node:path'
+import { dirname, join, normalize } from 'node:path'
 import { test } from 'node:test'
 import type { TestContext } from 'node:test'
 import { readAls } from '../../app/engine/live/index.ts'
@@ -38,7 +38,7 @@ function samplesPlayed(who: Musician): string[] {
   const paths = tracksOf(who)
     .flatMap((track) => who.live.set.tree.children(track, 'clip'))
     .map(({ props }) => props._path)
-  return paths.filter((path) => typeof path === 'string')
+  return paths.filter((path) => typeof path === 'string').map(normalize)
 }
 
 test('a resync loads only the track that differs, with its sample, and the session goes on', async (t) => {
@@ -213,7 +213,9 @@ test("a copy brings its Max patches and packs' samples, unless the pack is insta
   for (const who of [ben, cat]) {
     match(await resync(who, 'ann'), /1 track replaced.*now the same as theirs/)
     const saved = readAls(readFileSync(join(await saveInProject(who), 'Song.als')))
-    const paths = scanFileRefs(saved).flatMap(({ path, isOrigin }) => (isOrigin ? [] : path))
+    const paths = scanFileRefs(saved).flatMap(({ path, isOrigin }) =>
+      isOrigin ? [] : normalize(path),
+    )
     ok(
       paths.every((path) => path.startsWith(who.computer.homeDir)),
       paths.join(),

@@ -1,6 +1,7 @@
 // The settings watchdog in whole sessions: whose copy counts, and what a heal must leave alone.
 import assert from 'node:assert/strict'
 import { readFileSync } from 'node:fs'
+import { basename } from 'node:path'
 import { test } from 'node:test'
 import { WATCH_STUCK, pause } from '@vantoro/core'
 import { presetXml } from '../../app/engine/sets/index.ts'
@@ -201,7 +202,11 @@ test("a clip's copy that Live can't take for minutes is loaded afterwards", asyn
 test("a clip's copy for which the disk has no room is loaded once it has some", async (t) => {
   const { ann, ben, clock, pass, told } = await watched(t)
   let isFull = true
-  intercept(t, ['writeFile'], (path) => isFull && path.includes('/copy-') && failure('ENOSPC'))
+  intercept(
+    t,
+    ['writeFile'],
+    (path) => isFull && basename(path).startsWith('copy-') && failure('ENOSPC'),
+  )
   await drift(ann, 'Riff', 1)
   await pass()
   assert.deepEqual(hidden('Riff', ben), [undefined])

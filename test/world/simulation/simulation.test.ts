@@ -61,7 +61,8 @@ async function anHour(seed: number): Promise<string[]> {
       for (const [sha256, content] of files)
         assert.ok(content.equals(readFileSync(fetched.get(sha256)!)))
     }
-    const trace = sim.logged.map((line) => JSON.stringify(line).replaceAll(sim.folder, ''))
+    const folder = JSON.stringify(sim.folder).slice(1, -1)
+    const trace = sim.logged.map((line) => JSON.stringify(line).replaceAll(folder, ''))
     // Real I/O that ends within one simulated instant may end in any order.
     return [...trace.toSorted(), session.doc.checksum()]
   } finally {
