@@ -50,7 +50,10 @@ test('a guest joins by the link, and picks up where it was when the host comes b
   await api.uploadBlob(room.id, key, sha256, take, FILE_BYTES)
   const copy = join(home, 'copy.wav')
   const offline = new Promise((resolve) => guest.once('status', resolve))
-  const progress = (): void => void host.kill('SIGKILL')
+  // The first bytes may not be on the disk yet.
+  const progress = (bytes: number): void => {
+    if (bytes > 2 ** 21) host.kill('SIGKILL')
+  }
   await assert.rejects(api.downloadBlob(room.id, key, sha256, copy, { progress }))
   const { size } = await stat(`${copy}.part`)
   assert.ok(size > 0 && size < FILE_BYTES, `${size} bytes came`)

@@ -222,7 +222,7 @@ test("a guest's samples lie in the project that their Set is first saved into, h
   const { path } = ben.live.set.record
   const sample = inBens(rack).inside!.chains![0]!.devices[0]!.path
   for (const played of [inBens(id).props._path, sample])
-    equal(normalize(String(played)), join(dirname(path!), 'Samples/Imported/Vantoro/kick.wav'))
+    equal(normalize(played as string), join(dirname(path!), 'Samples/Imported/Vantoro/kick.wav'))
 })
 
 test("a guest whose Live can't save their Set yet still gets the samples soon", async (t) => {
