@@ -3,7 +3,7 @@
 // and its base.
 import { isFileRef, isPluginKnobKey } from '@vantoro/core'
 import type { Json, Props } from '@vantoro/core'
-import { contentsShape, isEmptyRack } from '../../context/index.ts'
+import { isEmptyRack } from '../../context/index.ts'
 import type { LiveNode } from '../../live/index.ts'
 import { NOT_KNOWN, hashOf, valuesFor } from '../merge-base.ts'
 import type { AgreedLedger } from './agreed-ledger.ts'
@@ -233,11 +233,9 @@ export class ReturnRead {
     const { kind } = file
     if (word === undefined) return true
     const then = entry?.preview ?? said
-    // Without its helper Live had no word at the point, and a rack's moves on by itself.
+    // Without its helper Live had no word at the point. Those of Loopers and racks move on with each run.
     const saysNothing =
-      then === undefined ||
-      (kind === 'loop' && this.point.isRestarted) ||
-      (word !== then && contentsShape(word) === contentsShape(then))
+      then === undefined || kind === 'loop' || (kind === 'preset' && word !== then)
     if (saysNothing) return this.holds(seen, version, abort)
     if (word === entry?.preview) this.noteHeld(seen, this.point.versionOf(seen) ?? version)
     return word === then
