@@ -91,10 +91,17 @@ function matchNotes(notes: DocNode[], lives: LiveNode[]): Pair[] {
   })
 }
 
-/** What was known of Live before. */
-interface Former {
-  known: ReadonlyMap<string, string>
+/** What Live had of the document's tracks, returns and scenes before it was started again. */
+export interface FormerParts {
   lacked: ReadonlySet<string>
+  /** By document id: their places, which differ from the session's in a Live that can't move them. */
+  places: ReadonlyMap<string, number>
+}
+
+const NONE: FormerParts = { lacked: new Set(), places: new Map() }
+
+interface Former extends FormerParts {
+  known: ReadonlyMap<string, string>
 }
 
 class Adoption {
@@ -108,13 +115,15 @@ class Adoption {
   /** Document ids by Live's, of objects that were paired before. */
   private readonly known: ReadonlyMap<string, string>
   private readonly lacked: ReadonlySet<string>
+  private readonly places: ReadonlyMap<string, number>
 
-  constructor(doc: Doc, shadow: Shadow, ids: IdMap, { known, lacked }: Former) {
+  constructor(doc: Doc, shadow: Shadow, ids: IdMap, { known, lacked, places }: Former) {
     this.doc = doc
     this.shadow = shadow
     this.ids = ids
     this.known = known
     this.lacked = lacked
+    this.places = places
   }
 
   byId(): void {
@@ -203,7 +212,8 @@ class Adoption {
       order === null
         ? this.shadow.children(liveParent, type)
         : (this.shadow.orders.get(order) ?? []).flatMap((id) => this.shadow.get(id) ?? [])
-    const nodes = this.doc.children(parent, type)
+    const placeOf = ({ id }: DocNode): number => this.places.get(id) ?? 0
+    const nodes = this.doc.children(parent, type).toSorted((a, b) => placeOf(a) - placeOf(b))
     // What Live had no room for comes last: it would take another's place.
     const passes = [false, true].flatMap((lacked) => {
       const some = nodes.filter(({ id }) => this.lacked.has(id) === lacked)
@@ -279,17 +289,17 @@ function placed<Clip extends { props: Props }>(
 
 /**
  * Fills `ids` anew and gives the number of pairs made by likeness. With `keep`, the pairs that it
- * held before are tried first. `lacked`: what Live lacked of the document before it was started again.
+ * held before are tried first.
  */
 export function adopt(
   doc: Doc,
   shadow: Shadow,
   ids: IdMap,
-  { keep = false, lacked = new Set<string>() } = {},
+  { keep = false, former = NONE } = {},
 ): number {
   const known = new Map(keep ? ids.pairs() : [])
   ids.clear()
-  const adoption = new Adoption(doc, shadow, ids, { known, lacked })
+  const adoption = new Adoption(doc, shadow, ids, { known, ...former })
   adoption.byId()
   adoption.byLikeness()
   adoption.setApart()

@@ -18,6 +18,7 @@ import type { Resumer } from '../resume/index.ts'
 import { isLivesBackup } from '../../setup/index.ts'
 import type { SessionStore } from '../store/index.ts'
 import { adopt } from './adopt.ts'
+import type { FormerParts } from './adopt.ts'
 import {
   chooseResumePoint,
   chooseReturn,
@@ -127,7 +128,7 @@ export class Pairing {
     const returns = editor && mayReturn
     if (returns && !starting) await untilConnected(this.ctx, questions)
     hooks.liveSeen()
-    const lacked = occasion.again ? this.lackedSongParts() : new Set<string>()
+    const parts = occasion.again ? this.formerParts() : undefined
     const snapshot = await bridge.mirrorInto(shadow, checkWanted)
     const reads = firstReads(snapshot.nodes)
     hooks.focusRead(snapshot.focus ?? {})
@@ -149,7 +150,7 @@ export class Pairing {
       if (plan) await set.clearNamedPoint(() => questions.gone)
       const opened = occasion.again ? await setFileOf(bridge.welcome) : null
       checkWanted()
-      adopted = this.adopt(lacked)
+      adopted = this.adopt(parts)
       if (opened) resumer.replaced(opened)
     }
     checkWanted()
@@ -336,16 +337,19 @@ export class Pairing {
     })
   }
 
-  /** The tracks, returns and scenes that Live had no room for. */
-  private lackedSongParts(): Set<string> {
+  private formerParts(): FormerParts {
     const { client, shadow, ids } = this.ctx
-    const parts = client.doc.children(SONG_ID)
-    return new Set(parts.map(({ id }) => id).filter((id) => !shadow.has(ids.toLive(id))))
+    const parts = client.doc.children(SONG_ID).map(({ id }) => id)
+    const order = ['tracks', 'returns', 'scenes'].flatMap((key) => shadow.orders.get(key) ?? [])
+    return {
+      lacked: new Set(parts.filter((id) => !shadow.has(ids.toLive(id)))),
+      places: new Map(order.map((id, place) => [ids.toDoc(id), place])),
+    }
   }
 
-  private adopt(lacked: Set<string>): number {
+  private adopt(former: FormerParts | undefined): number {
     const { client, shadow, ids, unpaired } = this.ctx
-    const count = adopt(client.doc, shadow, ids, { lacked })
+    const count = adopt(client.doc, shadow, ids, former && { former })
     for (const node of shadow.nodes.values()) {
       if (node.id === SONG_ID || node.id === MASTER_ID) continue
       if (!client.doc.has(docIdOfLive(ids, node))) unpaired.add(node.id)
