@@ -45,7 +45,7 @@ const note = (id: string, parent: string, start: number): Row => [
   { pitch: 60, start, duration: 1, velocity: 100 },
 ]
 
-function adopted(nodes: Row[], objects: Row[]) {
+function adopted(nodes: Row[], objects: Row[], options?: Parameters<typeof adopt>[3]) {
   const doc = Doc.empty()
   const keys = keysBetween(null, null, nodes.length)
   for (const [place, [id, type, parent, props]] of nodes.entries()) {
@@ -59,7 +59,7 @@ function adopted(nodes: Row[], objects: Row[]) {
     if (key) shadow.orders.set(key, [...(shadow.orders.get(key) ?? []), id])
   }
   const ids = new IdMap()
-  adopt(doc, shadow, ids)
+  adopt(doc, shadow, ids, options)
   return [Object.fromEntries(ids.pairs()), matchConfidence(doc, ids, shadow)]
 }
 
@@ -182,3 +182,14 @@ const CASES: [name: string, nodes: Row[], objects: Row[], pairs: object, confide
 
 for (const [name, nodes, objects, pairs, confidence] of CASES)
   test(name, () => deepEqual(adopted(nodes, objects), [pairs, confidence]))
+
+test('a Live that had the tracks in another order than the session has them so again', () => {
+  const nodes = [unnamed('drums', '1-MIDI'), unnamed('bass', '2-MIDI')]
+  const objects = [unnamed('one', '1-MIDI'), unnamed('two', '2-MIDI')]
+  const places = new Map([
+    ['bass', 0],
+    ['drums', 1],
+  ])
+  const [pairs] = adopted(nodes, objects, { former: { lacked: new Set(), places } })
+  deepEqual(pairs, { one: 'bass', two: 'drums' })
+})
