@@ -72,10 +72,11 @@ export class NodeEdits {
     this.completeLoop(node, live, change)
     const making = deps.echoes.madeNotChanged(report, change, grown)
     this.completeOverrides(node, live, change, making)
-    Object.assign(change, grown)
     if (!facts.inBuild) this.holdDerivedName(node, live, change)
-    if (Object.keys(change).length > 0) {
-      const op = { op: 'set', id: node.id, props: change } as const
+    // The document takes the value of a new knob only after the list that has it.
+    const shared = { ...grown, ...change }
+    if (Object.keys(shared).length > 0) {
+      const op = { op: 'set', id: node.id, props: shared } as const
       scope.ctx.submit(op, 'edit', unlessEmpty(making), false, unlessEmpty(inside))
     }
 

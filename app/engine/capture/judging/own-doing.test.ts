@@ -195,6 +195,14 @@ test("a newer Live's parameters join the session's list, or the person is told o
   )
 })
 
+test('what a Simpler lists only once it has loaded is shared with its values', (t) => {
+  const rig = captureRig(t)
+  const props = { className: 'OriginalSimpler', params: knobs('Device On', 'Volume') }
+  rig.both('kick1', 'device', 'midi', props)
+  rig.report('kick1', { params: knobs('Device On', 'Volume', 'Pe Init'), 'p:2': 0.25 })
+  assert.equal(rig.doc.get('kick1')?.props['p:2'], 0.25)
+})
+
 test("during the build a value counts as Live's own until it has once equalled the session's", (t) => {
   const rig = captureRig(t)
   rig.world.building = true
