@@ -1,5 +1,6 @@
 // What the settings watchdog makes of changes that no key carries, after time away.
 import assert from 'node:assert/strict'
+import { readFileSync } from 'node:fs'
 import { test } from 'node:test'
 import { assertSameSets } from '../world/index.ts'
 import type { Musician } from '../world/index.ts'
@@ -43,6 +44,24 @@ for (const name of ['Saturator', 'Riff']) {
     }
   }
 }
+
+test("whoever edited their Simpler's sample in place goes on hearing it while its conflict is open", async (t) => {
+  const { ann, ben, track, away, pass } = await watched(t)
+  const path = ann.computer.writeFile('Samples/kick.wav', 'kick')
+  await ann.do.dropSample({ id: await ann.do.load({ track, device: 'Simpler' }), path })
+  await pass()
+  const sample = (who: Musician) => who.live.set.get(named(who, 'Simpler')).props._path as string
+  await away(async () => {
+    ben.computer.writeFile(sample(ben), 'louder')
+    await Promise.all([drift(ann, 'Simpler', 1), drift(ben, 'Simpler', 2)])
+    await pass()
+  })
+  const heard = () => [ann, ben].map((who) => readFileSync(sample(who), 'utf8'))
+  assert.deepEqual([heard(), statuses(ben)], [['kick', 'louder'], ['open']])
+  conflictsOf(ben).keep('mine', 'all')
+  await pass()
+  assert.deepEqual(heard(), ['louder', 'louder'])
+})
 
 test('of objects without a baseline ten are asked about at once, and none is overwritten', async (t) => {
   const { ann, ben, track, clock, comeIn, pass, told } = await watched(t)

@@ -1,7 +1,8 @@
 // Copies of devices and clips: reading Live's and the peers', and sharing this Live's.
 import { mkdir, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import type { Clock, DocNode, Props } from '@vantoro/core'
+import { isFileRef } from '@vantoro/core'
+import type { Clock, DocNode, FileRef, Props } from '@vantoro/core'
 import { takeFile } from '../capture/index.ts'
 import { deviceName } from '../context/index.ts'
 import { readWhenFree } from '../live/index.ts'
@@ -20,6 +21,8 @@ export interface SharedCopy {
   props: Props
   /** Of a device. */
   contentKey?: string
+  /** Of a device that plays one sample, which the document also names beside the preset. */
+  sample?: FileRef
 }
 
 /** A collaborator's. */
@@ -90,7 +93,9 @@ async function deviceClaim(
     return undefined
   }
   const claim = newClaim(preset, { ...norm, dx: scope.sigOf(node) })
-  return { claim, props: { preset, presetFiles: files, presetSig: claim.text }, contentKey: key }
+  const props = { preset, presetFiles: files, presetSig: claim.text }
+  const sample = files.length === 1 && isFileRef(node.props.file) && files[0]
+  return { claim, props, contentKey: key, ...(sample && { sample }) }
 }
 
 async function clipClaim(

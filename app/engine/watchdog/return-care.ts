@@ -288,7 +288,9 @@ export class ReturnCare {
     )
     if (!scope.running || states.get(id) !== 'making') return
     if (!copy) return this.enter(id, 'theirs')
-    const answer = scope.hooks.record(id, copy.props)
+    // Their sample may have been edited in place: beside the session's, their preset would load another.
+    const { props, sample } = copy
+    const answer = scope.hooks.record(id, sample ? { ...props, file: sample } : props)
     if (answer === 'gone') {
       states.delete(id)
       scope.baselineVersion++
