@@ -169,9 +169,11 @@ export async function runRandomBand({
     await waitOutThawLimit(group)
     await addScenesForMoves(group)
     await sampleFiles?.openSetsAnew()
-    // What an open record kept the watchdog from healing takes another pass of it.
-    const isUnequal = musicians.some((one) => unlikeHosts(one).length > 0)
-    if (everyWorker && hadRecords && isUnequal) {
+    // What an open record kept the watchdog from healing takes another pass of it. So does what it had
+    // healed after the save that somebody returned with.
+    const isForWatchdog = (difference: string): boolean =>
+      hadRecords || difference.includes(' hidden setting: ')
+    if (everyWorker && musicians.some((one) => unlikeHosts(one).some(isForWatchdog))) {
       await clock.runAsync('8 min')
       await waitOutHealLimit(group)
     }
