@@ -351,15 +351,22 @@ for (const kind of ['data', 'sound']) {
   })
 }
 
-test('a patch that is undone is undone for everybody, though the plug-in is switched on by automation', async (t) => {
-  const { ann, ben, settle, clock, track } = await duo(t)
-  const id = await ann.do.load({ track, device: 'Glass', plugin: true })
-  await settle()
-  const points: [number, number][] = [0, 64].map((beat) => [beat, 1])
-  await ann.do.draw({ id: track, target: `${id}:0`, points })
-  await ann.do.pickSound({ id, sound: 'bells' })
-  await settle()
-  equal((await clock.finish(ann.session.undo.undoStep())).done, true)
-  await settle()
-  assertSameSets(ann, ben)
-})
+for (const [knob, name] of ['on switch', 'first knob'].entries()) {
+  test(`a patch that is undone right after a fader is undone for everybody, with the plug-in's ${name} automated`, async (t) => {
+    const { ann, ben, settle, clock, track } = await duo(t)
+    const id = await ann.do.load({ track, device: 'Glass', plugin: true })
+    await ann.do.turnKnob({ id, knob: 7, value: 0.25, configure: true })
+    await settle(70)
+    const points: [number, number][] = [0, 64].map((beat) => [beat, 1])
+    await ann.do.draw({ id: track, target: `${id}:${knob}`, points })
+    await ann.do.pickSound({ id, sound: 'bells' })
+    await settle()
+    await ann.do.set({ id: track, props: { volume: 0.3 } })
+    await settle()
+    for (let steps = 0; steps < 2; steps++)
+      equal((await clock.finish(ann.session.undo.undoStep())).done, true)
+    await settle()
+    ok(!Buffer.from(ben.live.set.get(id).inside!.sound!).includes('bells'))
+    assertSameSets(ann, ben)
+  })
+}

@@ -16,7 +16,7 @@ import type {
   SoundPlace,
   SyncContext,
 } from '../context/index.ts'
-import type { LiveChanges, LiveNode } from '../live/index.ts'
+import type { LiveChanges, LiveNode, UndoHist } from '../live/index.ts'
 import { Creates } from './intake/creates.ts'
 import { Intake } from './intake/intake.ts'
 import { LateEdits } from './intake/late-edits.ts'
@@ -180,6 +180,10 @@ export class Capture {
 
   heardInput(): void {
     this.trackers.person.heardInput()
+  }
+
+  heardHistory(history: UndoHist): void {
+    this.trackers.person.heardHistory(history)
   }
 
   /** What the key held in Live before the last batch, if that batch touched the object. */

@@ -3,7 +3,7 @@
 // `justWorkedOn` for what Live reports late.
 import { SONG_ID } from '@vantoro/core'
 import type { SyncContext } from '../../context/index.ts'
-import type { LiveFocus } from '../../live/index.ts'
+import type { LiveFocus, UndoHist } from '../../live/index.ts'
 
 /** A person idle for longer counts as away. */
 const AWAY_MS = 8000
@@ -28,6 +28,9 @@ export class PersonActivity {
   /** The person's edits of the last moments, the oldest first. */
   private readonly edits = new Map<string, Edit>()
   private place = ''
+  private top = 0
+  /** What Live tells now was changed by its Undo or Redo. */
+  private takesBack = false
 
   constructor(ctx: Deps) {
     this.ctx = ctx
@@ -47,7 +50,15 @@ export class PersonActivity {
     this.place = place
   }
 
+  /** Whoever presses Undo works on whatever that changes. Live tells of the history first. */
+  heardHistory({ steps, top }: UndoHist): void {
+    this.takesBack = steps.length === 0 && top !== this.top
+    this.top = top
+    if (this.takesBack) this.edits.clear()
+  }
+
   noteEdits(docId: string, keys: readonly string[]): void {
+    if (this.takesBack) return
     this.forgetOlder()
     const at = this.ctx.clock.monotonic()
     for (const key of keys) {
@@ -80,7 +91,7 @@ export class PersonActivity {
 
   /** They have just worked, and as far as can be seen on no other object. */
   justWorkedOn(docId: string): boolean {
-    return this.justWorked() && !this.worksElsewhere(docId)
+    return this.takesBack || (this.justWorked() && !this.worksElsewhere(docId))
   }
 
   /**

@@ -50,6 +50,7 @@ export function subscribeWorkers(ctx: SyncContext, workers: Workers, run: Run): 
     bridge.on('input', () => reconciler.inputChanged()),
     bridge.on('input', () => build.notePerson()),
     bridge.on('input', () => capture.heardInput()),
+    bridge.on('hist', (history) => capture.heardHistory(history)),
     bridge.on('disconnected', () => reconciler.inputChanged()),
 
     client.on('peers', (peers) => presence.onPeers(peers)),
