@@ -4,7 +4,7 @@ import type { TestContext } from 'node:test'
 import { textOf } from '@vantoro/core'
 import { assertSameSets } from '../world/index.ts'
 import type { Musician } from '../world/index.ts'
-import { PLUGINS, duo } from './contents.testing.ts'
+import { PLUGINS, duo, settersOf } from './contents.testing.ts'
 
 /** Each chain's device, with a mark when it is muted. */
 function chains({ live }: Musician, id: string): string[] {
@@ -59,6 +59,20 @@ for (const ms of [0, 900, 1600, 4000]) {
     assertSameSets(ann, ben)
   })
 }
+
+test("a new chain isn't muted in place of the deleted one that a collaborator muted before hearing of it", async (t) => {
+  const { ann, ben, clock, settle, id } = await rackOfFour(t)
+  ben.computer.network.latency = [400, 400]
+  const shares = settersOf(ann, 'preset')
+  await ann.do.eraseChain({ id, chain: '3' })
+  const devices = [{ className: 'Echo', name: 'Echo' }]
+  await ann.do.addChain({ id, chain: { name: 'Echo', devices } })
+  await clock.until(() => shares.length > 0)
+  await mute(ben, id, 3)
+  await settle(70)
+  deepEqual(chains(ann, id), ['Reverb', 'Glass muted', 'Delay', 'Echo'])
+  assertSameSets(ann, ben)
+})
 
 test('a chain that was deleted and came back at once is muted for everybody', async (t) => {
   const { ann, ben, clock, settle, id } = await rackOfFour(t)

@@ -31,7 +31,8 @@ export class ChainEdits {
   }
 
   onDocChange({ origin, changes }: SyncChange): void {
-    const moved = movedChains(changes, this.client.doc)
+    // Whoever renames a chain shares that before new contents: one that comes with them is another chain.
+    const moved = movedChains(changes, this.client.doc, true)
     if (origin === 'local') return this.note(changes.filter((change) => change.kind === 'set'))
     for (const [id, moves] of moved) {
       const edits = this.lately.get(id)

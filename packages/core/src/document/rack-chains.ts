@@ -65,9 +65,9 @@ const sameName: Alike = (a, b) => a.settings[NAME] === b.settings[NAME]
 
 /**
  * Each chain is found by all that is said of it, else by its name, and one that got another name by its
- * neighbours. Null when every chain is where it was.
+ * neighbours, unless `keepNames` rules that out. Null when every chain is where it was.
  */
-export function chainMoves(before: Props, now: Props): ChainMoves | null {
+export function chainMoves(before: Props, now: Props, keepNames = false): ChainMoves | null {
   const [olds, news] = [chainsOf(before), chainsOf(now)]
   const found = new Map<Chain, Chain>()
   const taken = new Set<Chain>()
@@ -85,7 +85,7 @@ export function chainMoves(before: Props, now: Props): ChainMoves | null {
 
   // As many as before between the same two: they got other names.
   let [from, first] = [0, 0]
-  for (let at = 0; at <= olds.length; at++) {
+  for (let at = 0; at <= olds.length && !keepNames; at++) {
     const old = olds[at]
     const next = old && found.get(old)
     if (old && !next) continue
@@ -101,7 +101,11 @@ export function chainMoves(before: Props, now: Props): ChainMoves | null {
 }
 
 /** By device: where the chains are of each rack whose contents these changes replaced. */
-export function movedChains(changes: readonly DocChange[], doc: Doc): Map<string, ChainMoves> {
+export function movedChains(
+  changes: readonly DocChange[],
+  doc: Doc,
+  keepNames?: boolean,
+): Map<string, ChainMoves> {
   const moved = new Map<string, ChainMoves>()
   const settings = changes.filter((change) => change.kind === 'set')
   for (const { id } of settings.filter(({ key }) => key === 'preset')) {
@@ -112,7 +116,7 @@ export function movedChains(changes: readonly DocChange[], doc: Doc): Map<string
       if (prev === undefined) delete before[key]
       else before[key] = prev
     }
-    const moves = chainMoves(before, now)
+    const moves = chainMoves(before, now, keepNames)
     if (moves) moved.set(id, moves)
   }
   return moved
