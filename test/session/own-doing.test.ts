@@ -98,6 +98,38 @@ test("what the person changes is shared though Live is still making the collabor
   equal(frozen.props.frozen, false)
 })
 
+test('what the person sets back while Live carries out a long batch is shared, what Live refuses is not', async (t) => {
+  const habits = { keepsOwn: { volume: 'now' }, echo: 200 }
+  const { ann, ben, clock, settle } = await band(t, {
+    people: { ann: { live: { tracks: 2 } }, ben: { live: { slowApplyTicks: 60, habits } } },
+  })
+  const [drums, bass] = ann.live.set.tree.order('tracks') as [string, string]
+  const device = await ann.do.load({ track: drums, device: 'Reverb' })
+  const props = { view: 'arrangement', start: 8, length: 4, name: 'Fill', color: 7 }
+  await ann.do.addClips({ track: drums, props })
+  await settle()
+  const clip = ann.live.set.tree.children(drums, 'clip')[0]!.id
+
+  await Promise.all([
+    ann.do.set({ id: drums, props: { mute: true, volume: 0.25 } }),
+    ann.do.set({ id: device, props: { 'p:0': 0 } }),
+    ann.do.set({ id: clip, props: { color: 3 } }),
+    ann.do.move({ id: clip, track: bass }),
+  ])
+  await clock.until(() => propsAt(ben, drums).mute === true)
+  await Promise.all([
+    ben.do.set({ id: idAt(ben, drums), props: { mute: false } }),
+    ben.do.set({ id: idAt(ben, device), props: { 'p:0': 1 } }),
+    ben.do.set({ id: idAt(ben, clip), props: { color: 7 } }),
+    ben.do.move({ id: idAt(ben, clip), track: idAt(ben, drums) }),
+  ])
+  await settle()
+  const { mute, volume } = propsAt(ann, drums)
+  deepEqual({ mute, volume }, { mute: false, volume: 0.25 })
+  deepEqual([propsAt(ann, device)['p:0'], propsAt(ann, clip).color], [1, 7])
+  equal(ann.live.set.get(clip).parent, drums)
+})
+
 test('once the session stands in Live, what the person changes is shared although the build is still checked', async (t) => {
   const { ann, add, settle } = await band(t, { people: { ann: {} } })
   const [track] = ann.live.set.tree.order('tracks') as [string]

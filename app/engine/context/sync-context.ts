@@ -36,7 +36,10 @@ export interface SharedState {
   readonly clipsMadeHere: Set<string>
   /** Objects that this Live made from the session, with the time their create was first sent. */
   readonly clipsFromSession: Map<string, number>
-  /** By Live id: what the person changed in a collaborator's object while Live was still making or freezing it. */
+  /**
+   * By Live id, until Live's next report: what the person may have changed while Live carried out the session's
+   * changes. Only if that report repeats it did they, and Live hasn't refused the session's value.
+   */
   readonly changedInMaking: Map<string, ReadonlySet<string>>
   /** The file path given to Live in the create of a clip. */
   readonly clipPaths: Map<string, string>

@@ -91,6 +91,7 @@ export class Intake {
     const waiting = new Set(deleted.filter(({ docId }) => survivorsOf(scope, docId).length > 0))
     for (const one of deleted) if (!waiting.has(one)) this.shareDelete(one)
     for (const upsert of inJudgingOrder(scope, upserts)) this.shareUpsert(upsert)
+    scope.ctx.changedInMaking.clear()
     for (const one of waiting) {
       for (const live of survivorsOf(scope, one.docId)) this.sharePlace(live)
       this.shareDelete(one)
@@ -219,9 +220,10 @@ export class Intake {
   }
 
   private forget(liveId: string): void {
-    const { ids, localOnly, changedInMaking, unpaired } = this.scope.ctx
+    const { ids, localOnly, unpaired } = this.scope.ctx
     this.deps.forget(liveId, ids.toDoc(liveId))
-    for (const known of [localOnly, changedInMaking, unpaired]) known.delete(liveId)
+    localOnly.delete(liveId)
+    unpaired.delete(liveId)
   }
 
   /** The mirror holds the whole batch and Live won't repeat it: one failure must not lose the rest. */

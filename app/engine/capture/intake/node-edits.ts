@@ -46,8 +46,7 @@ export class NodeEdits {
 
   share(node: DocNode, live: LiveNode, up: LiveNode, facts: BatchFacts): void {
     const { scope, deps } = this
-    const movedInMaking =
-      scope.ctx.changedInMaking.get(live.id)?.has('parent') === true && deps.person.justWorked()
+    const movedInMaking = scope.ctx.changedInMaking.get(live.id)?.has('parent')
     if (facts.moved || movedInMaking) this.shareMove(node, live)
     if ('_automated' in up.props) scope.giveBack(node.id)
     // No command takes a sample out of the others' devices.
@@ -116,8 +115,6 @@ export class NodeEdits {
     const fromSession = scope.fromSession(node.id)
     const newKeys = docKeys(ids, live, facts.first.keys)
     deps.reads.noteFirstRead(node, up, newKeys)
-    const inMaking = ctx.changedInMaking.get(live.id)
-    ctx.changedInMaking.delete(live.id)
     const handsCount = node.type === 'device' && newKeys.size > 0 && fromSession && !ctx.building()
     let previewed: boolean | undefined
     return {
@@ -129,7 +126,7 @@ export class NodeEdits {
       notTaken: docKeys(ids, live, up.props._took),
       byHand: docKeys(ids, live, handsCount ? handsKeys(up) : []),
       repeated: docKeys(ids, live, repeatedKeys(up, facts.before)),
-      changedInMaking: docKeys(ids, live, [...(inMaking ?? [])]),
+      changedInMaking: docKeys(ids, live, [...(ctx.changedInMaking.get(live.id) ?? [])]),
       fromSession,
       isPlugin: pluginIdOf(live) !== '',
       waitsForWarps: node.type === 'clip' && deps.warps.waits(node, values.warps),

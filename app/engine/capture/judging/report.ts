@@ -41,7 +41,7 @@ export interface Report extends BatchFacts {
   byHand: ReadonlySet<string>
   /** Document keys that are reported with the value that the mirror had. */
   repeated: ReadonlySet<string>
-  /** Document keys that the person changed while Live was still making the object. */
+  /** Document keys that the person changed while Live carried out the session's changes of the object. */
   changedInMaking: ReadonlySet<string>
   fromSession: boolean
   /** A plug-in whose id is known. */

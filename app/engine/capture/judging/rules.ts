@@ -310,7 +310,11 @@ export function createRules(scope: CaptureScope, trackers: Trackers): readonly R
       name: "a clip that Live's analysis unmuted",
       on: CLIP,
       when: ({ key, value, session }, { node }) =>
-        key === 'muted' && value === false && session === true && warps.liveAnalysing(node.id),
+        key === 'muted' &&
+        value === false &&
+        session === true &&
+        node.props.kind === 'audio' &&
+        warps.liveAnalysing(node.id),
       outcome: 'giveBack',
     },
     {
@@ -494,9 +498,8 @@ export function createRules(scope: CaptureScope, trackers: Trackers): readonly R
       },
     },
     {
-      name: 'a change of an object that Live was still making, or freezing',
-      on: ['clip', 'note', 'track'],
-      when: ({ key }, { changedInMaking }) => changedInMaking.has(key) && person.justWorked(),
+      name: "a change that the person made while Live carried out the session's",
+      when: ({ key }, { changedInMaking }) => changedInMaking.has(key),
       outcome: 'share',
     },
     {

@@ -9,9 +9,6 @@ import type { CommandResult, LiveChanges, LiveNode } from '../../live/index.ts'
 import { isStrip } from '../lookups.ts'
 import type { Batch } from './batches.ts'
 
-/** Live gives a new clip or note these as asked. It may end a note sooner, or make a clip longer. */
-const LEFT_AS_ASKED: readonly string[] = ['parent', 'scene', 'start', 'pitch', 'velocity', 'frozen']
-
 export interface Answer {
   batch: Batch
   /** In the order of the commands; there may be fewer. */
@@ -77,25 +74,26 @@ function deviceChanged(shadow: Shadow, upsert: LiveNode): boolean {
 }
 
 /**
- * By Live id: the keys in which only the person can have changed a new object, or a track that Live froze,
- * before the answer.
+ * By Live id: the keys that aren't as they were asked for. Either Live refused or adjusted them, or the person has
+ * changed them since.
  */
 export function changedInMaking({ batch, results, state }: Answer): Map<string, Set<string>> {
   const asked = new Map<string, Props>()
+  const ask = (id: string, props: Props): unknown => asked.set(id, { ...asked.get(id), ...props })
   for (const [index, { cmd }] of batch.entries()) {
-    if (cmd.c === 'set' && 'frozen' in cmd.props && results[index]?.ok)
-      asked.set(cmd.id, { frozen: cmd.props.frozen! })
-    if (cmd.c === 'create' && 'parent' in cmd)
-      asked.set(cmd.id, { ...cmd.props, parent: cmd.parent })
-    if (cmd.c === 'notes') for (const { id, props } of cmd.add ?? []) asked.set(id, props)
+    if (!results[index]?.ok) continue
+    if (cmd.c === 'create' || cmd.c === 'set') ask(cmd.id, cmd.props)
+    if ((cmd.c === 'create' || cmd.c === 'move') && 'parent' in cmd)
+      ask(cmd.id, { parent: cmd.parent })
+    if (cmd.c !== 'notes') continue
+    for (const { id, props } of [...(cmd.add ?? []), ...(cmd.modify ?? [])]) ask(id, props)
   }
   const changed = new Map<string, Set<string>>()
   for (const { id, parent, props } of state.upserts) {
-    const wanted = asked.get(id) ?? {}
     const made: Props = { ...props, parent }
-    const keys = LEFT_AS_ASKED.filter(
-      (key) => key in wanted && key in made && !sameValue(made[key], wanted[key], key),
-    )
+    const keys = Object.entries(asked.get(id) ?? {})
+      .filter(([key, value]) => key in made && !sameValue(made[key], value, key))
+      .map(([key]) => key)
     if (keys.length > 0) changed.set(id, new Set(keys))
   }
   return changed

@@ -44,6 +44,7 @@ type Context = Pick<
   | 'status'
   | 'localOnly'
   | 'changedInMaking'
+  | 'personAgo'
   | 'log'
 >
 
@@ -73,11 +74,15 @@ export class BatchSender {
     try {
       journal.beforeSending(batch)
       const before = this.targetsOf(batch)
+      const sentAt = clock.monotonic()
       // The mirror shows no change in it, and a save of a moment ago has the loop from before.
       if (batch.some(({ cmd }) => cmd.c === 'loopset')) this.ctx.shadow.beforeChange?.()
       const { results, state } = await this.answerOf(batch)
       if (clock.stopped) return 0
       const answer = { batch, results, state: this.ctx.shadow.withoutOvertaken(state) }
+      if ((this.ctx.personAgo() ?? Infinity) <= clock.monotonic() - sentAt) {
+        for (const [id, keys] of changedInMaking(answer)) this.ctx.changedInMaking.set(id, keys)
+      }
       return this.handle(answer, before, work, arrivals)
     } finally {
       journal.ended()
@@ -158,7 +163,6 @@ export class BatchSender {
       journal.answered(answer.batch)
       noteArrivals(ctx.shadow, answer, arrivals)
       for (const id of changedByLive(ctx, answer.state)) dirty.mark(id)
-      for (const [id, keys] of changedInMaking(answer)) ctx.changedInMaking.set(id, keys)
       taken = takenByLive(ctx, answer)
       deletedNotes = answer.state.deletes
         .flatMap((id) => ctx.shadow.get(id) ?? [])
