@@ -18,7 +18,7 @@ import { defaultDevicesFile, dialogInDevicesFile } from './devices-file.ts'
 import { DialogWait } from './dialog-wait.ts'
 import { defaultDiscoveryFile, readDiscovery } from './discovery.ts'
 import type { Endpoint } from './discovery.ts'
-import { LineReader } from './line-reader.ts'
+import { LineReader, joinInTurns, lengthOf } from './line-reader.ts'
 import { RecordReader } from './live-records.ts'
 import type { Message } from './message.ts'
 import { parseModal } from './modal.ts'
@@ -295,12 +295,12 @@ export class BridgeConnection extends Emitter<BridgeEvents> {
       while (!waiting && this.sock === socket) {
         const line = lines.next()
         if (line === null) return
-        if (line.length > LARGE_LINE) {
+        if (lengthOf(line) > LARGE_LINE) {
           waiting = true
           void this.acceptLarge(line, socket).finally(() => setImmediate(resume))
           return
         }
-        const text = line.toString()
+        const text = Buffer.concat(line).toString()
         if (text.trim() === '' || !this.accept(parseJson(text)) || !lines.hasLine) continue
         // The caller continues in a microtask; the rest of the stream waits until it has.
         waiting = true
@@ -318,8 +318,10 @@ export class BridgeConnection extends Emitter<BridgeEvents> {
     this.sendRaw({ t: 'hello', token, agent: agentName, ...wishes })
   }
 
-  private async acceptLarge(line: Buffer, socket: Duplex): Promise<void> {
-    const message = await parseLargeJson(line).catch(() => undefined)
+  private async acceptLarge(line: readonly Buffer[], socket: Duplex): Promise<void> {
+    const message = await joinInTurns(line)
+      .then((bytes) => parseLargeJson(bytes))
+      .catch(() => undefined)
     if (this.sock === socket) this.accept(message)
   }
 

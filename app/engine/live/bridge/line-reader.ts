@@ -1,5 +1,6 @@
 // Cuts the stream into lines. A snapshot of a large Set is one line of a hundred megabytes, so
-// chunks are kept as they came and joined once.
+// chunks are kept as they came, and whoever takes the line joins them.
+import { setImmediate as nextTurn } from 'node:timers/promises'
 import { NESTING_STEPS } from '../files/index.ts'
 
 const LINE_FEED = 0x0a
@@ -8,9 +9,11 @@ const LONGEST_LINE = 256 * 1024 * 1024
 /** In a shorter line nothing can be nested so deep that parsing it would exhaust the memory. */
 const LONG_LINE = 1024 * 1024
 const DEEPEST = 100_000
+/** Some 5 ms of work, nearly all of it for fresh memory. */
+const JOINED_AT_ONCE = 1024 * 1024
 
 export class LineReader {
-  private readonly lines: Buffer[] = []
+  private readonly lines: Buffer[][] = []
   private unfinished: Buffer[] = []
   private unfinishedBytes = 0
   /** How many of the unfinished parts `depth` counts. */
@@ -39,7 +42,8 @@ export class LineReader {
     return this.lines.length > 0
   }
 
-  next(): Buffer | null {
+  /** The parts of the line. */
+  next(): Buffer[] | null {
     return this.lines.shift() ?? null
   }
 
@@ -62,9 +66,25 @@ export class LineReader {
     this.tooDeep = false
     if (unfinishedBytes === 0) return
     if (unfinishedBytes > this.longest || tooDeep) this.onUnreadable()
-    else this.lines.push(unfinished.length > 1 ? Buffer.concat(unfinished) : unfinished[0]!)
+    else this.lines.push(unfinished)
   }
 }
+
+/** Joins the parts of a long line without holding the event loop. */
+export async function joinInTurns(parts: readonly Buffer[]): Promise<Buffer> {
+  const line = Buffer.allocUnsafe(lengthOf(parts))
+  let [end, turnEnd] = [0, JOINED_AT_ONCE]
+  for (const part of parts) {
+    end += part.copy(line, end)
+    if (end < turnEnd) continue
+    await nextTurn()
+    turnEnd = end + JOINED_AT_ONCE
+  }
+  return line
+}
+
+export const lengthOf = (parts: readonly Buffer[]): number =>
+  parts.reduce((sum, { length }) => sum + length, 0)
 
 function depthChange(part: Buffer): number {
   let change = 0
