@@ -12,7 +12,13 @@ class PlainSocket extends WebSocket {
   private tcp: Socket | null = null
 
   constructor(url: string, agent: Agent | undefined) {
-    super(url, { maxPayload: MAX_MESSAGE_BYTES, perMessageDeflate: false, agent })
+    super(url, {
+      maxPayload: MAX_MESSAGE_BYTES,
+      perMessageDeflate: false,
+      // Megabytes of batches may be read at once: each has a turn of its own.
+      allowSynchronousEvents: false,
+      agent,
+    })
     this.once('upgrade', ({ socket }) => (this.tcp = socket))
     // Every error is followed by a close, so callers need no error listener.
     this.on('error', () => {})
