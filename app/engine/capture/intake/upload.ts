@@ -23,10 +23,10 @@ type Refused = Extract<ApplyResult, { status: 'dropped' }>
 const SEND_LEVEL = /^(?:ov:)?send:/
 
 /**
- * Of all operations together: about 20 ms of work, 300 clips or 1300 notes. A smaller Set goes in one
+ * Of all operations together: about 7 ms of work, 100 clips or 430 notes. A smaller Set goes in one
  * batch, without a wait.
  */
-const KEYS_AT_ONCE = 12_000
+const KEYS_AT_ONCE = 4000
 
 /**
  * The id pairs were cleared just before: every Live id is its document id. The mirror must not change

@@ -1,5 +1,6 @@
 // The session's files as a whole. Any computer may host the song next, or be the only one that still has a
 // file: so each keeps what its Live can't hold, and provides what the relay lacks.
+import { setImmediate as nextTurn } from 'node:timers/promises'
 import { isFileRef, isRenderKey, parseNestedSoundKey } from '@vantoro/core'
 import type { BatchMessage, DocNode, FileRef } from '@vantoro/core'
 import { KeyedTimers, innerPlugins } from '../../context/index.ts'
@@ -13,6 +14,8 @@ import type { FileSync } from '../../storage/index.ts'
 const KEEP_AFTER_MS = 30_000
 /** While the relay still lacks some of it: a long upload, or a file whose owner is away. */
 const KEEP_AGAIN_MS = 2 * 60_000
+/** Some 10 ms of work. */
+const NODES_AT_ONCE = 40_000
 
 interface Named {
   ref: FileRef
@@ -71,7 +74,7 @@ export class SessionFiles {
     const { ctx, files } = this
     if (!files || ctx.client.role === 'viewer') return
     try {
-      const named = this.named()
+      const named = await this.named()
       if (named.size === 0) return
       for (const sha256 of await files.missing([...named.keys()])) {
         const { ref, paths } = named.get(sha256)!
@@ -101,7 +104,7 @@ export class SessionFiles {
     const { ctx, files } = this
     if (!files) return
     if (this.hooks.busy()) return this.keepSoon()
-    const lacked = this.named()
+    const lacked = (await this.named())
       .values()
       .filter(({ inLive }) => !inLive)
       .map(({ ref }) => ref)
@@ -119,13 +122,15 @@ export class SessionFiles {
     }
   }
 
-  private named(): Map<string, Named> {
+  private async named(): Promise<Map<string, Named>> {
     const { bridge, client, ids, shadow } = this.ctx
     const takesContents = liveDevicesReady(bridge.welcome)
     const named = new Map<string, Named>()
     // Where Live plays the person's version of a conflict, the session has another.
     const versions = client.holds().length > 0 ? client.confirmedDoc.all() : []
-    for (const node of [...client.doc.all(), ...versions]) {
+    let seen = 0
+    for (const node of client.doc.all().concat(versions)) {
+      if (++seen % NODES_AT_ONCE === 0) await nextTurn()
       const { id, type, props } = node
       if (type === 'note') continue
       const live = shadow.get(ids.toLive(id))
