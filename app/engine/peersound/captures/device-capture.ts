@@ -217,7 +217,7 @@ export class DeviceCapture implements LimitedAudio {
     const { recorders } = this
     const { ctx, hooks, loop, model } = this.scope
     const isPaired = (): boolean => ctx.status.ready && ctx.bridge.connected
-    const tracks = this.gates(isPaired()).sharing ? this.selection.renderedTracks() : []
+    const tracks = this.gates(isPaired()).sharing ? await this.selection.renderedTracks() : []
     if (!(await model.prepare('rendersOf', ctx.client, tracks)) || !loop.started) return
     const paired = isPaired()
     const gates = this.gates(paired)

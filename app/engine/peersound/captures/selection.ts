@@ -1,4 +1,5 @@
 // Which units this Live can capture, and which of them a peer needs.
+import { setImmediate as nextTurn } from 'node:timers/promises'
 import type { Doc } from '@vantoro/core'
 import {
   PLUGIN_CLASS,
@@ -23,6 +24,7 @@ import { neededUnits, otherEditors } from '../sound/clip-captures.ts'
 import { isFrozen, needersOf, tapKey } from './scope.ts'
 import type { CaptureScope, DeviceCaptureOptions, TapPlace } from './scope.ts'
 
+const TURN_MS = 10
 const UNMADE_WHY = 'no computer in the session makes its sound out of Live'
 
 /** What is possible in this pass. */
@@ -65,7 +67,8 @@ export class Selection {
   }
 
   /** The tracks whose renders `select` looks at. */
-  renderedTracks(): string[] {
+  async renderedTracks(): Promise<string[]> {
+    await this.hashTracks()
     const { doc } = this.scope.ctx.client
     return this.chainsOf(doc)
       .filter((chain) => !chain.bus && pluginRenderable(chain, chain.first, doc))
@@ -122,6 +125,24 @@ export class Selection {
     notices.info(`capture-refused:${why}:${unitId}`, unitId, (where) =>
       captureRefusedMessage(where, needersOf(ctx, unitId), why),
     )
+  }
+
+  /** The first look at a large Set goes through every note, which is spread over turns. */
+  private async hashTracks(): Promise<void> {
+    const { client, clock } = this.scope.ctx
+    let began = clock.monotonic()
+    let doc: Doc | undefined
+    // Once all of an upload is confirmed, a new copy takes the document's place.
+    while (doc !== client.doc) {
+      doc = client.doc
+      for (const { id } of deviceOwners(doc)) {
+        doc.subtreeChecksum(id)
+        if (clock.monotonic() - began < TURN_MS) continue
+        await nextTurn()
+        began = clock.monotonic()
+        if (doc !== client.doc) break
+      }
+    }
   }
 
   /** A chain's keys are digests: they are taken again only for a track that changed. */
