@@ -130,7 +130,7 @@ export class Pairing {
     hooks.liveSeen()
     const parts = occasion.again ? this.formerParts() : undefined
     const snapshot = await bridge.mirrorInto(shadow, checkWanted)
-    const reads = firstReads(snapshot.nodes)
+    const reads = firstReads(shadow.exceptNotes())
     hooks.focusRead(snapshot.focus ?? {})
     unpaired.clear()
 
@@ -381,7 +381,7 @@ async function wasAllShared(store: SessionStore): Promise<boolean> {
   return point !== null && point.pending.length === 0 && !point.unshared?.length
 }
 
-function firstReads(nodes: readonly LiveNode[]): Map<string, Props> {
+function firstReads(nodes: Iterable<LiveNode>): Map<string, Props> {
   const reads = new Map<string, Props>()
   for (const { id, type, props } of nodes) {
     if (type === 'device' && isPlainObject(props._hfirst)) reads.set(id, props._hfirst as Props)
