@@ -765,6 +765,37 @@ test('whoever returns while their version of a rack is disputed brings no sound 
   assertHeard(/first patch/)
 })
 
+for (const work of [
+  ['sound', 'reverb'],
+  ['reverb', 'sound'],
+])
+  test(`a ${work.join(' and a ')} from a train without a line are kept together in a disputed rack`, async (t) => {
+    const { ann, ben, settle, clock, track } = await duo(t)
+    const id = await addRack(ann, track, GLASS)
+    await settle()
+    await ann.do.pickSound({ id, inner: '0.0', sound: 'bells' })
+    await settle()
+    ben.computer.network.cut()
+    await ann.do.addInner({ id, at: '0.1', device: { className: 'Delay', name: 'Delay' } })
+    for (const what of work) {
+      if (what === 'sound') await ben.do.pickSound({ id, inner: '0.0', sound: 'gongs' })
+      else await ben.do.addInner({ id, at: '0.1', device: REVERB })
+      await clock.runAsync('20 s')
+    }
+    ben.computer.network.restore()
+    await settle(70)
+    conflictsOf(ben).keep('mine', 'all')
+    await settle(70)
+    const [glass, reverb] = inside(ann, id)
+    match(Buffer.from(glass!.sound!).toString('latin1'), /gongs/)
+    equal(reverb?.name, 'Reverb')
+    assertSameSets(ann, ben)
+    conflictsOf(ann).restore(1)
+    await settle(70)
+    match(Buffer.from(inside(ann, id)[0]!.sound!).toString('latin1'), /bells/)
+    assertSameSets(ann, ben)
+  })
+
 test("one's own version of a disputed rack, rearranged while away, is shared without sounds for former places", async (t) => {
   const { ann, ben, settle, clock, track } = await duo(t)
   const id = await addRack(ann, track)

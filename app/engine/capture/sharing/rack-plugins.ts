@@ -291,10 +291,7 @@ export class RackPlugins {
       .children(SONG_ID, 'conflict')
       .some(({ props }) => props.status === 'open' && props.target === docId)
     if (isDisputed) return
-    // What an open conflict's preview shows is for the person to decide.
-    const confirmed = scope.ctx.client.confirmedDoc.get(docId)
-    if (!confirmed) return
-    const { cleared, carried } = this.soundsFollowed(live, confirmed, {
+    const { cleared, carried } = this.soundsFollowed(live, node, {
       all: false,
       isNewer: true,
       // Whoever rearranged the rack may have left.

@@ -121,18 +121,19 @@ function mergeProps(merge: MergeState, sides: Sides, leftOut: readonly string[] 
   if (set) merge.updates.push(set)
   if (clashing.length === 0) return
   const keys = changed.filter((key) => disputed.has(key))
-  // Taking theirs removes a sound that the session never had.
-  const noSounds = Object.fromEntries(keys.filter(isNestedSoundKey).map((key) => [key, null]))
-  const version = (node: DocNode, lacking: Props): DocOp[] => {
-    const whole = { ...node, props: { ...noChains, ...lacking, ...node.props } }
+  // Also the sounds that only the session has.
+  if (disputed.has('preset'))
+    keys.push(...Object.keys(now.props).filter((key) => isNestedSoundKey(key) && !(key in props)))
+  const version = (node: DocNode): DocOp[] => {
+    const whole = { ...node, props: { ...noChains, ...node.props } }
     return [setOpOf(whole, [...keys, ...Object.keys(noChains)]) ?? []].flat()
   }
   merge.drafts.add({
     target: id,
     kind: 'value',
     keys,
-    mine: version(mine, {}),
-    theirs: version(now, noSounds),
+    mine: version(mine),
+    theirs: version(now),
     other: merge.writerName(id, clashing[0]!),
     where: merge.mine,
   })

@@ -3,7 +3,7 @@
 import { cloneValue, pointsWithin } from '../base/index.ts'
 import { pointsOf } from '../document/index.ts'
 import type { CreateOp, Doc, DocNode, DocOp, MoveOp, Props, SetOp } from '../document/index.ts'
-import { SCHEMA } from '../schema/index.ts'
+import { SCHEMA, isNestedSoundKey } from '../schema/index.ts'
 import type { NodeType } from '../schema/index.ts'
 import { collateralKeys, splitRefs, withWholeGroove } from './references.ts'
 
@@ -61,11 +61,15 @@ export const moveOpOf = (node: DocNode, parent: string): MoveOp => ({
   ...orderOf(node),
 })
 
-/** Gives a node those of the keys that it has now, or null when it has none of them. */
+/**
+ * Gives a node those of the keys that it has now, or null when it has none of them. A sound inside a rack that it
+ * lacks is removed: it would be taken for one that was picked in a former layout.
+ */
 export function setOpOf(node: DocNode, keys: Iterable<string>): SetOp | null {
   const props: Props = {}
   for (const key of withWholeGroove(node.type, keys)) {
     if (Object.hasOwn(node.props, key)) props[key] = cloneValue(node.props[key]!)
+    else if (isNestedSoundKey(key)) props[key] = null
   }
   return Object.keys(props).length > 0 ? { op: 'set', id: node.id, props } : null
 }
