@@ -322,6 +322,23 @@ test('a marker set by hand the moment after Live has warped a new clip its own w
   assertSameSets(ann, ben)
 })
 
+test("a marker in a collaborator's new clip that the person has the app undo is undone for everybody", async (t) => {
+  const { ann, ben, audio, clock, settle } = await duo(t)
+  const warps = [0, 4].map((beat) => [beat, beat / 2])
+  const props = { view: 'arrangement', start: 0, length: 4, warps }
+  const path = ann.computer.writeFile('Samples/loop.wav', 'a loop')
+  const clip = (await ann.do.addClips({ track: audio, props, path })) as string
+  await settle()
+  const marked = warps.toSpliced(1, 0, [1, 0.75])
+  await ben.do.set({ id: idAt(ben, clip), props: { warps: marked } })
+  await settle()
+  deepEqual(propsAt(ann, clip).warps, marked)
+  await clock.finish(ben.session.undo.undoStep())
+  await settle()
+  deepEqual(propsAt(ann, clip).warps, warps)
+  assertSameSets(ann, ben)
+})
+
 test('a side chain that the person switches off just after a reload stays off, one that the reload cut comes back', async (t) => {
   const { ann, ben, midi, clock, settle } = await duo(t)
   const key = 'x:input_routing_type'

@@ -73,10 +73,10 @@ export class PersonActivity {
     return (this.ctx.personAgo() ?? 0) > AWAY_MS
   }
 
-  /** Live says that nobody is at work, or said so until a moment ago. */
+  /** Live says that nobody is at work, or said so until a moment ago. Who has the app undo something is. */
   nobodyAtWork(): boolean {
     this.heardInput()
-    if (!this.said?.nobody) return false
+    if (!this.said?.nobody || this.justWorked()) return false
     const { silentSince } = this.said
     return silentSince === undefined || this.ctx.clock.monotonic() - silentSince <= SAID_HOLD_MS
   }
