@@ -183,8 +183,9 @@ test('a track that somebody duplicates keeps the plug-ins that only others have'
   ]
   for (const id of [track, clip]) await ann.do.draw({ id, target: `${device}:1`, points })
   await settle()
-  const { doc } = ann.session.client
+  const { client } = ann.session
   const contents = (on: string) => {
+    const { doc } = client
     const devices = doc.children(on, 'device')
     const places = [on, ...doc.children(on, 'clip').map(({ id }) => id)]
     const automation = places.flatMap((id) =>
@@ -201,7 +202,7 @@ test('a track that somebody duplicates keeps the plug-ins that only others have'
   await settle()
   assert.deepEqual(contents(copy), contents(track))
   assert.equal(ann.live.set.tree.children(copy, 'device').length, 4)
-  await ben.do.notes({ clip: doc.children(copy, 'clip')[0]!.id, add: [{ props: note(72) }] })
+  await ben.do.notes({ clip: client.doc.children(copy, 'clip')[0]!.id, add: [{ props: note(72) }] })
   await settle()
   const heard = [track, copy].map((on) => {
     const { link } = playersOn(ben, on).find(({ kind }) => kind === 'instrument')!
@@ -212,7 +213,7 @@ test('a track that somebody duplicates keeps the plug-ins that only others have'
     await clock.finish(ben.session.undo.undoStep())
     await settle()
   }
-  assert.equal(doc.has(copy), false)
+  assert.equal(client.doc.has(copy), false)
 })
 
 test('what is added among plug-ins that are missing here goes behind them, also while away or at once', async (t) => {
