@@ -241,8 +241,7 @@ export class DocumentSync {
 
   /** Shows what was missed, except for deletes of what this person has unshared work in. */
   showMissed(): void {
-    const upToDate = new Set(this.merge.heldConflicts())
-    const kept = this.missedForeign.flatMap((batch) => this.keepWork(batch, upToDate) ?? [])
+    const kept = this.keepWork(this.missedForeign, this.merge.heldConflicts())
     this.missedForeign = []
     const changes = this.replica.changesSince(this.rebuildQuietly())
     for (const one of kept) this.options.emit('kept', one)
@@ -303,7 +302,7 @@ export class DocumentSync {
     const { emit } = this.options
     if (this.hasUnsent()) this.replica.wasRebased = true
     this.merge.noteForeignBatch(message)
-    const kept = this.keepWork(message)
+    const [kept] = this.keepWork([message])
     let changes: DocChange[]
     if (kept) {
       changes = this.replica.changesSince(this.rebuildQuietly())
@@ -314,17 +313,15 @@ export class DocumentSync {
     this.checkIdle()
   }
 
-  private keepWork(batch: BatchRecord, upToDate = new Set<string>()): KeptWork | null {
+  /** `upToDate` are previews made after the batches. */
+  private keepWork(batches: BatchRecord[], upToDate: string[] = []): KeptWork[] {
     const { optimistic: doc, confirmed: session } = this.replica
-    const { held, unshared: askUnshared } = this
-    const kept = keepWork(batch, { doc, session, held, upToDate, askUnshared })
-    if (kept) {
+    const { held, unshared } = this
+    const kept = keepWork(batches, { doc, session, held, upToDate, askUnshared: unshared })
+    for (const { extended, made } of kept) {
       this.options.logger.info(
         "a collaborator's delete took what this person has work on the session hasn't: kept here",
-        {
-          extended: kept.extended.map(({ id }) => id),
-          made: kept.made.map(({ target }) => target),
-        },
+        { extended: extended.map(({ id }) => id), made: made.map(({ target }) => target) },
       )
     }
     return kept

@@ -7,26 +7,35 @@ import type { HeldPreviews } from './held-previews.ts'
 import type { KeptWork, UnsharedWork } from './types.ts'
 
 export interface Keeping {
-  /** What the person saw before the batch. */
+  /** What the person saw before the batches. */
   doc: Doc
-  /** The session after it. */
+  /** The session after them. */
   session: Doc
   held: HeldPreviews
-  /** Previews made after the batch: they have all they need. */
-  upToDate: ReadonlySet<string>
+  /** Previews made after the batches: they have all they need. */
+  upToDate: readonly string[]
   askUnshared: (() => UnsharedWork | null) | null
 }
 
-export function keepWork(batch: BatchRecord, keeping: Keeping): KeptWork | null {
-  const { doc, session, held, upToDate, askUnshared } = keeping
-  if (!batch.ops.some(({ op }) => op === 'delete')) return null
-  const unshared = askUnshared?.()
-  const versions = unshared?.versions ?? new Map<string, DocOp[]>()
-  const objects = unshared?.objects ?? []
-  // After a return thousands of batches come at once, and most often every preview is new.
-  const isHeldUpToDate = held.ids().every((id) => upToDate.has(id))
-  if (isHeldUpToDate && versions.size === 0 && objects.length === 0) return null
+export function keepWork(batches: readonly BatchRecord[], keeping: Keeping): KeptWork[] {
+  const deleting = batches.filter(({ ops }) => ops.some(({ op }) => op === 'delete'))
+  if (deleting.length === 0) return []
+  // Once for all of them: after a return they are thousands, and most often there is nothing to keep.
+  const { versions = new Map(), objects = [] } = keeping.askUnshared?.() ?? {}
+  const upToDate = new Set(keeping.upToDate)
+  const isHeldUpToDate = keeping.held.ids().every((id) => upToDate.has(id))
+  if (isHeldUpToDate && versions.size === 0 && objects.length === 0) return []
+  return deleting.flatMap(
+    (batch) => keepFrom(batch, keeping, { versions, objects }, upToDate) ?? [],
+  )
+}
 
+function keepFrom(
+  batch: BatchRecord,
+  { doc, session, held }: Keeping,
+  { versions, objects }: UnsharedWork,
+  upToDate: ReadonlySet<string>,
+): KeptWork | null {
   /** Each node that goes, with the delete that takes it. */
   const rootOf = new Map<string, string>()
   for (const op of batch.ops) {

@@ -91,31 +91,21 @@ export class Outbox {
       splitForWire(op).map((part) => ({ op: part, kind })),
     )
     const batches: Batch[] = []
-    let texts: string[] = []
-    let length = 0
-    let batch: Batch | null = null
-    const close = (): void => {
-      if (batch) batch.text = `[${texts.join(',')}]`
-    }
     for (const { op, kind } of parts) {
       const text = JSON.stringify(op)
+      let batch = batches.at(-1)
       const fits =
-        batch !== null &&
-        batch.kind === kind &&
+        batch?.kind === kind &&
         batch.ops.length < this.maxOps &&
-        length + text.length <= MAX_BATCH_TEXT
-      if (!fits) {
-        close()
+        batch.text.length + text.length <= MAX_BATCH_TEXT
+      if (!batch || !fits) {
         batch = { b: this.newId(), ops: [], kind, text: '', attempts: 0, made: this.made++ }
         batches.push(batch)
-        texts = []
-        length = 0
       }
-      batch!.ops.push(op)
-      texts.push(text)
-      length += text.length
+      batch.text += (batch.ops.length > 0 ? ',' : '') + text
+      batch.ops.push(op)
     }
-    close()
+    for (const batch of batches) batch.text = `[${batch.text}]`
     return batches
   }
 

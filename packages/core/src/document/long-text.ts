@@ -56,14 +56,18 @@ function cut(props: Props): Piece[] {
   const pieces: Piece[] = []
   let room = 0
   for (const key of Object.keys(props).toSorted()) {
-    const { length } = member(props, key)
+    const text = member(props, key)
     // A long member, such as a device's list of parameters, isn't serialised again for a neighbour.
-    if (room <= 0 || length > PIECE_LENGTH) {
-      pieces.push({ keys: [], text: null, hash: null })
+    if (room <= 0 || text.length > PIECE_LENGTH) {
+      const opening = pieces.length === 0 ? '{' : ','
+      pieces.push({ keys: [key], text: opening + text, hash: null })
       room = PIECE_LENGTH
+    } else {
+      const piece = pieces.at(-1)!
+      piece.keys.push(key)
+      piece.text += `,${text}`
     }
-    pieces.at(-1)!.keys.push(key)
-    room -= length
+    room -= text.length
   }
   return pieces
 }

@@ -20,8 +20,6 @@ const CLIP_PLACE_KEYS = ['start']
 export function bothSides(merge: MergeState): void {
   for (const { mine, now } of merge.shared) {
     const before = merge.base.get(mine.id)
-    // Nothing of the person's. Automation that they drew and took back is in the session, though.
-    if (mine === before && !hasPoints(mine.type)) continue
     if (merge.handled.has(mine.id) || merge.skip(mine)) continue
     const sides = { before, mine, now }
     if (merge.placed.has(mine.id)) mergeProps(merge, sides)

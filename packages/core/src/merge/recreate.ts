@@ -25,19 +25,22 @@ export const TYPE_RANK: Readonly<Record<NodeType, number>> = {
   conflict: 5,
 }
 
-/** The number of a node's ancestors. */
-export function depth(doc: Doc, node: DocNode): number {
-  let ancestors = 0
-  for (let up = parentOf(doc, node); up; up = parentOf(doc, up)) ancestors++
-  return ancestors
-}
-
 export const parentOf = (doc: Doc, node: DocNode): DocNode | undefined =>
   node.parent === null ? undefined : doc.get(node.parent)
 
 /** Every parent, scene, take lane and device before what needs it; ties keep their order. */
 export function inCreationOrder(doc: Doc, nodes: Iterable<DocNode>): DocNode[] {
-  const ranked = Array.from(nodes, (node) => ({ node, depth: depth(doc, node) }))
+  /** The number of a node's ancestors, by its parent: thousands of notes share one. */
+  const depths = new Map<string | null, number>([[null, 0]])
+  const depthBelow = (parent: string | null): number => {
+    let depth = depths.get(parent)
+    if (depth === undefined) {
+      const node = doc.get(parent!)
+      depths.set(parent, (depth = node ? depthBelow(node.parent) + 1 : 0))
+    }
+    return depth
+  }
+  const ranked = Array.from(nodes, (node) => ({ node, depth: depthBelow(node.parent) }))
   ranked.sort((a, b) => a.depth - b.depth || TYPE_RANK[a.node.type] - TYPE_RANK[b.node.type])
   return ranked.map(({ node }) => node)
 }

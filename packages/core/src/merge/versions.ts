@@ -45,7 +45,7 @@ export class Versions {
   readonly missing: DocNode[] = []
   /** Nodes that the session has only because the person's delete isn't in it. */
   readonly gone: DocNode[] = []
-  /** Nodes that the person and the session both have, but not alike. */
+  /** Nodes that the person and the session both have, but not alike: where the person may have work. */
   readonly shared: Shared[] = []
   readonly same: Same
   readonly samePoint: PointEquality
@@ -62,12 +62,18 @@ export class Versions {
     this.ignore = settings.ignore ?? (() => false)
     this.provenance = settings.provenance
     this.carrier = settings.carrier ?? (() => undefined)
-    for (const [node, now] of mine.unlike(current)) {
-      if (node && !now) this.missing.push(node)
-      else if (node && now && this.differs(node, now)) this.shared.push({ mine: node, now })
+    const changed = new Set<DocNode>()
+    for (const [before, node] of base.unlike(mine)) {
+      if (node) changed.add(node)
+      else if (current.has(before!.id)) this.gone.push(before!)
     }
-    for (const [before, node] of base.unlike(mine))
-      if (before && !node && current.has(before.id)) this.gone.push(before)
+    for (const [node, now] of mine.unlike(current)) {
+      if (!node) continue
+      if (!now) this.missing.push(node)
+      // Automation that the person drew and took back is in the session, though.
+      else if ((changed.has(node) || hasPoints(node.type)) && this.differs(node, now))
+        this.shared.push({ mine: node, now })
+    }
   }
 
   /** Conflict records have rules of their own, and the caller may leave nodes out. */
