@@ -274,6 +274,27 @@ test('a knob in a rack that was rearranged keeps what it was turned to since', a
   assertSameSets(ann, ben)
 })
 
+test('a knob that was mapped to another macro stays when somebody returns with the former mapping', async (t) => {
+  const { ann, ben, settle, clock, track } = await duo(t)
+  const id = await addRack(ann, track, REVERB)
+  const map = (macro: number) =>
+    ann.do.mapMacro({ id, inner: '0.0', knob: 4, macro, min: 1, max: 9 })
+  await map(0)
+  await settle(70)
+  await ben.do.save({ path: join(ben.computer.homeDir, 'Song.als') })
+  await clock.finish(ben.leave())
+  await map(1)
+  await ann.do.set({ id, props: { 'p:1': 12 } })
+  await ann.do.set({ id, props: { 'p:2': 127 } })
+  await settle(70)
+  await ben.restartLive()
+  await clock.finish(ben.join())
+  await settle(70)
+  const knob = `n:${textOf(ann.live.set.get(id).props._nsig)}:0.0:Reverb:4`
+  equal(ann.session.client.doc.get(id)!.props[knob], 9)
+  assertSameSets(ann, ben)
+})
+
 /** Ben picks a sound for the second of two equal plug-ins while Ann rearranges their rack, and keeps it. */
 async function pickInFormerRack(
   t: TestContext,

@@ -69,7 +69,7 @@ export function buildParts(
     refusals: new Refusals(ctx, clock, waits),
     orders: new OrderChecks(ctx, dirty),
     notes: new NoteCorrections(ctx, dirty),
-    values: new ValueCorrections(ctx, rechecks),
+    values: new ValueCorrections(ctx, rechecks, managers.presets),
     formerKnobs: new FormerKnobs(ctx),
   }
   const shared = { ...base, ...waits, ...writes }

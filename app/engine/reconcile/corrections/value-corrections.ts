@@ -3,12 +3,20 @@
 // over, so that every peer ends with the same, or whether it is written or looked at again.
 import { ROUTING_KEYS, nodePath } from '@vantoro/core'
 import type { DocNode, Json, Props } from '@vantoro/core'
-import { isRouteKey, isViewer, liveName, sameReturnName, sameValue } from '../../context/index.ts'
+import {
+  heldPreset,
+  isRouteKey,
+  isViewer,
+  liveName,
+  sameReturnName,
+  sameValue,
+} from '../../context/index.ts'
 import type { SyncContext } from '../../context/index.ts'
 import { docKeys } from '../../live/index.ts'
 import type { LiveNode } from '../../live/index.ts'
 import { compareLive, newestLive } from '../../setup/index.ts'
 import { isStrip, liveOf, valuesOf } from '../lookups.ts'
+import type { Managers } from '../options.ts'
 import { CorrectionLimit } from './correction-limit.ts'
 import type { ValueRechecks } from './value-rechecks.ts'
 
@@ -35,6 +43,8 @@ interface Written {
   /** This peer has an unconfirmed write of the key. */
   pending: () => boolean
   olderLive: () => boolean
+  /** This Live has yet to load the session's contents of the device. */
+  otherContents: () => boolean
 }
 
 type Verdict = 'leave' | 'take over' | 'edge' | 'kept' | 'older'
@@ -77,6 +87,8 @@ const RULES: readonly [applies: (written: Written) => boolean, verdict: Verdict]
   [({ key, asked, live }) => live[key] === undefined || sameValue(live[key], asked, key), 'leave'],
   [isNameAsLiveShowsIt, 'leave'],
   [(written) => !stillWanted(written), 'leave'],
+  // The macros of a rack's former contents may move other knobs. The new ones bring the session's values.
+  [({ key, otherContents }) => key.startsWith('n:') && otherContents(), 'leave'],
   [({ key }) => key === 'length' || key === 'start', 'edge'],
   [({ key, live, before }) => sameValue(live[key], before()[key], key), 'kept'],
   [({ pending }) => pending(), 'leave'],
@@ -91,13 +103,15 @@ type Context = Pick<
 export class ValueCorrections {
   private readonly ctx: Context
   private readonly rechecks: ValueRechecks
+  private readonly presets: Managers['presets']
   private readonly limit = new CorrectionLimit()
   /** Remembered, because a peer who has left may have written the session's values. */
   private newestSeen: string | null = null
 
-  constructor(ctx: Context, rechecks: ValueRechecks) {
+  constructor(ctx: Context, rechecks: ValueRechecks, presets: Managers['presets']) {
     this.ctx = ctx
     this.rechecks = rechecks
+    this.presets = presets
   }
 
   /** Live carried out a `set` of these values, given as the document's. */
@@ -114,7 +128,8 @@ export class ValueCorrections {
     let propsBefore: Props | undefined
     const before = (): Props => (propsBefore ??= objectBefore ? valuesOf(ctx, objectBefore) : {})
     const olderLive = (): boolean => this.olderThanSession()
-    const facts = { node, live, before, olderLive, offTime }
+    const otherContents = (): boolean => heldPreset(this.presets.records, node).behind === 'wholly'
+    const facts = { node, live, before, olderLive, otherContents, offTime }
     const automated = docKeys(ctx.ids, object, object.props._automated)
     const props: Props = {}
     for (const [key, asked] of Object.entries(values)) {
