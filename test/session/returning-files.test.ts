@@ -494,6 +494,24 @@ for (const when of [
   })
 }
 
+test("chains made in a rack whose contents this Live can't load never rename a collaborator's", async (t) => {
+  const { ann, ben, clock, settle, track, away } = await song(t, {
+    ann: { liveVersion: '12.4.1' },
+    ben: { liveVersion: '12.0.5' },
+  })
+  const devices = [{ className: 'Reverb', name: 'Reverb' }]
+  const chains = [{ name: 'Hall', devices }]
+  const rack = await ann.do.load({ track, device: 'Audio Effect Rack', chains })
+  await settle()
+  const chain = { name: 'Room', devices }
+  await ben.do.addChain({ id: named(ben, 'Audio Effect Rack'), chain })
+  await settle()
+  await ben.do.save({})
+  await away(() => clock.finish(ben.restartLive({ services: NO_HELPER })))
+  await away(() => ben.do.service({ name: 'devices', state: 'ready' }))
+  deepEqual([statuses(ben), ann.live.set.get(rack).props['c:0:name']], [[], 'Hall'])
+})
+
 test('a sound picked while Live had no helper to tell of it is a version of its person', async (t) => {
   const { ann, ben, clock, settle, track, away } = await song(t, { ben: { services: NO_HELPER } })
   await ann.do.load({ track, device: 'Glass', plugin: true })

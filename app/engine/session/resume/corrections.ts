@@ -6,6 +6,7 @@ import {
   createOpOf,
   createOpsOf,
   inCreationOrder,
+  isFileRef,
   isObjectSettingKey,
   isPlainObject,
   moveOpOf,
@@ -94,6 +95,22 @@ export function toldOnlyNow({ base, mine }: MergeDocs, pending: readonly DocOp[]
     const isNew = (key: string): boolean =>
       !(key in props) && !own.has(id + key) && !FILE_CLASSES.has(resumeKeyOf(type, key).class)
     mine.unset(id, Object.keys(now ?? {}).filter(isNew))
+  }
+}
+
+/**
+ * A rack whose session contents this Live couldn't load holds older ones, or chains that its person made. Those have
+ * the numbers of the session's, so what Live tells of them only now would be taken for work on the session's.
+ */
+export function otherChainsApart({ base, mine, point }: MergeDocs): void {
+  for (const { id, type, props } of mine.all()) {
+    const before = type === 'device' && base.get(id)?.props
+    const session = point.get(id)?.props.preset
+    if (!before || !isFileRef(session) || same(props.preset, session, 'preset')) continue
+    // New contents take what is said of their chains along.
+    if (!same(props.preset, before.preset, 'preset')) continue
+    for (const key in props)
+      if (/^[cn]:/.test(key) && !(key in before)) putValue(base, id, key, props[key])
   }
 }
 

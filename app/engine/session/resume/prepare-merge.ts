@@ -19,6 +19,7 @@ import {
   newKnobsAsSession,
   nothingAsSession,
   onTheWay,
+  otherChainsApart,
   putValue,
   same,
   toldLate,
@@ -74,6 +75,7 @@ export function prepareMerge(
   const held = holdsAsAgreed(docs, point)
   const newKnobs = newKnobsAsSession(docs)
   putFiles(ctx, docs, sources)
+  otherChainsApart(docs)
   const known = { get: (id: string) => session.get(id) ?? mine.get(id) }
   for (const live of ctx.shadow.exceptNotes()) {
     const id = ids.toDoc(live.id)
