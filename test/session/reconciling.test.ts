@@ -201,6 +201,28 @@ for (const [mover, makerLeaves] of [
   })
 }
 
+test('a take dragged onto another track goes back into its lane, and cuts no clip', async (t) => {
+  const { ann, ben, settle } = await band(t, { people: { ann: { live: { tracks: 2 } }, ben: {} } })
+  const track = firstTrack(ann)
+  const take = await ann.do.add({ type: 'take', track, props: { name: 'Second try' } })
+  const notes = [{ pitch: 60, start: 0, duration: 1 }]
+  const place = { view: 'arrangement', length: 4 }
+  await ann.do.addClips({ track, props: { ...place, start: 0 }, notes })
+  await ann.do.addClips({ track, props: { ...place, start: 2, take }, notes })
+  await settle()
+  const { id } = onFirstTrack(ben, 'clip').find(({ props }) => props.take)!
+  await ben.do.move({ id, track: tracksOf(ben)[1]! })
+  await settle()
+  assertSameSets(ann, ben)
+  assert.deepEqual(
+    onFirstTrack(ben, 'clip').map(({ props }) => [props.start, props.length]),
+    [
+      [0, 4],
+      [2, 4],
+    ],
+  )
+})
+
 test("a clip that a collaborator stretches over its maker's new one leaves both standing", async (t) => {
   const { ann, ben, settle } = await band(t, { people: { ann: ONE_TRACK, ben: {} } })
   const draw = (start: number) =>

@@ -113,6 +113,12 @@ function visitPresent(p: Planning, found: Findings, dn: DocNode, ln: LiveNode): 
     p.result.laneWaits.add(dn.id)
     return
   }
+  // A move would bring it into the track's main lane, over what lies there: it is made anew in its own.
+  if (dn.type === 'clip' && laneOf(dn) !== '' && p.ids.toLive(dn.parent) !== ln.parent) {
+    found.smallDeletes.push({ docId: dn.id, ln })
+    p.defer(dn.id)
+    return
+  }
   if (kindDiffers(dn, ln)) return changeKind(p, found, dn, ln)
   if (dn.type === 'device' && ln.props._deleting === true) {
     found.updates.add(planned(dn.id, { c: 'hold', id: ln.id, on: false, why: 'delete' }))
