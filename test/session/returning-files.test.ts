@@ -226,6 +226,37 @@ test("a rack plays a conflict's version also where the saved Set has that of an 
   ok(chains.some(({ name }) => name === 'Second of ben'))
 })
 
+test('a sound that was decided against after a save stays so at a return from that save', async (t) => {
+  for (const wait of ['500 ms', '30 s']) {
+    const { ann, ben, away, clock, settle, close } = await withContents(t)
+    await away(async () => {
+      for (const one of [ann, ben]) {
+        await pick(one, `${one.name}s`)
+        await one.do.drawData({ id: named(one, 'Steps'), data: `steps of ${one.name}` })
+      }
+    })
+    await settle(40)
+    deepEqual(statuses(ben), ['open', 'open'])
+    await ben.do.save({})
+    await clock.runAsync(wait)
+    const { n } = conflictsOf(ben)
+      .list()
+      .find(({ what }) => what.includes('Glass'))!
+    conflictsOf(ben).keep('theirs', n)
+    const decided = conflictsOf(ben)
+      .list()
+      .find(({ status }) => status === 'theirs')!
+    conflictsOf(ben).dismiss(decided.n)
+    await settle(40)
+    deepEqual(statuses(ben), ['open'])
+    await away(() => ben.restartLive())
+    deepEqual(statuses(ben), ['open'])
+    match(soundOf(ann), /anns/)
+    match(soundOf(ben), /anns/)
+    await close()
+  }
+})
+
 test("a sound picked inside a collaborator's rack, just before the connection breaks, is no conflict", async (t) => {
   const { ann, ben, track, clock, settle } = await song(t)
   const chains = [{ name: 'A', devices: [{ className: 'PluginDevice', name: 'Glass' }] }]

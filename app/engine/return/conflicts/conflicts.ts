@@ -212,6 +212,11 @@ export class Conflicts {
     return this.choices.local.get(id)
   }
 
+  /** On this computer; the record may be dismissed since. */
+  wasDecided(id: string): boolean {
+    return this.choices.decided.has(id)
+  }
+
   /** These records get no preview until it is called again. */
   decidedAway(ids: Iterable<string>): void {
     this.played.decidedAway(ids)

@@ -49,7 +49,7 @@ export class DecisionNotices extends Emitter<{ decided: [notice: DecisionNotice]
   look(all: readonly ConflictRecord[]): void {
     const before = this.seen
     this.seen = new Map(all.map((record) => [record.id, decisionOf(record)]))
-    this.prune(all, before)
+    this.prune(all)
     for (const record of all) {
       const { id, what, status, here, resolvedBy, resolvedAt } = record
       if (status !== 'mine' || !before.has(id) || before.get(id) === decisionOf(record)) continue
@@ -67,12 +67,11 @@ export class DecisionNotices extends Emitter<{ decided: [notice: DecisionNotice]
     }
   }
 
-  private prune(all: readonly ConflictRecord[], before: ReadonlyMap<string, string>): void {
+  private prune(all: readonly ConflictRecord[]): void {
     const { decided, ab } = this.choices
     const count = decided.size + ab.size
     for (const [id, { at }] of decided) {
-      const isGone = before.has(id) && !this.seen.has(id)
-      if (isGone || this.clock.now() - at > CONFLICT_RETENTION_MS) decided.delete(id)
+      if (this.clock.now() - at > CONFLICT_RETENTION_MS) decided.delete(id)
     }
     // A later merge may open the record again, and the person then hears their new version.
     for (const { id, status } of all) if (status !== 'open') ab.delete(id)

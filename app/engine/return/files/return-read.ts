@@ -196,6 +196,11 @@ export class ReturnRead {
       for (const key of [...keys, ...former]) this.editedOver.add(slotKey(docId, key))
       Object.assign(seen, { against: slotValues(file, atPoint), key: undefined })
     } else if (!isUnconfirmed) {
+      const decided = point.versionOf(seen)
+      if (decided !== undefined && (await this.stillPlays(seen, decided, abort))) {
+        this.seen.push(seen)
+        return this.takeUnchanged(seen)
+      }
       if (!entry && !point.isVouchedFor(seen))
         return isReadable ? this.readWithoutBase(seen, abort) : undefined
       if (point.isStillEmpty(seen)) {

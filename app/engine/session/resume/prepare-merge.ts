@@ -41,6 +41,8 @@ export interface MergeSources {
   records: ReadonlyMap<string, PointRecord>
   /** The records among them whose decision is still to be merged. */
   decided: ReadonlySet<string>
+  /** Those of the point's previews whose record the session has, or had. */
+  recorded: ReadonlySet<string>
   /** The previews that are held now. */
   previews: ReadonlyMap<string, DocOp[]>
   /** Live was started again, perhaps with a Set from before those previews. */
@@ -91,7 +93,7 @@ export function prepareMerge(
   lastLanes(docs, sources.lastOps)
   if (sources.untouched) lanesAsSaved(docs)
   deletedAsConfirmed(docs)
-  const previews = allPreviews(session, sources)
+  const previews = allPreviews(sources)
   const edited = previewsApart(docs, previews, read.plays)
   const cleared = clearedKeys(docs)
   toldLate(docs)
@@ -153,14 +155,17 @@ function putFiles(
   for (const [id, file] of grooves) if (!base.has(id)) putValue(mine, id, 'file', file)
 }
 
-function allPreviews(
-  session: Doc,
-  { point, previews, records, decided, restarted }: MergeSources,
-): Map<string, Preview> {
+function allPreviews({
+  point,
+  previews,
+  recorded,
+  decided,
+  restarted,
+}: MergeSources): Map<string, Preview> {
   const all = new Map<string, Preview>()
   const add = (id: string, ops: DocOp[], atPoint: boolean): void => {
     const current = previews.has(id)
-    all.set(id, { ops, atPoint, current, recorded: current || records.has(id) || session.has(id) })
+    all.set(id, { ops, atPoint, current, recorded: current || recorded.has(id) })
   }
   for (const [id, ops] of previews) add(id, ops, restarted)
   for (const [id, ops] of Object.entries(point.previews ?? {})) {

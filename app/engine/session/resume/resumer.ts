@@ -168,7 +168,12 @@ export class Resumer {
       else if (!(await this.pairByLikeness(plan, known))) return false
 
       this.returnUnmerged = true
-      const reads = await this.readLive({ ...plan, point }, confirmed, abort)
+      // A record that was decided just after a save may be dismissed before its point is written.
+      const recorded = Object.entries(point.previews ?? {}).filter(
+        ([id]) => records.has(id) || client.doc.has(id) || conflicts.wasDecided(id),
+      )
+      const played = { ...point, previews: Object.fromEntries(recorded) }
+      const reads = await this.readLive({ ...plan, point: played }, confirmed, abort)
       await untilConnected(this.ctx, questions)
       await set.clearNamedPoint(abort, plan.named)
       let mine: Doc | null = null
@@ -189,6 +194,7 @@ export class Resumer {
         records,
         decided,
         helperFirst,
+        recorded: new Set(recorded.map(([id]) => id)),
         previews: conflicts.previews(),
         restarted: !plan.sameLive,
         untouched: !plan.sameLive && point.file !== undefined && isUntouched(plan),

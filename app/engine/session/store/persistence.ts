@@ -81,6 +81,7 @@ export class Persistence {
       point: () => this.point(),
       session: () => this.session(),
       agreed: () => sources.agreed(),
+      previews: () => this.previews(),
     })
   }
 
@@ -149,18 +150,24 @@ export class Persistence {
     }
   }
 
-  private session(): SessionNow {
+  private previews(): TakenPoint['previews'] {
     const { client } = this.ctx
     const previews = client
       .holds()
       .map((id) => [id, (client.heldOps(id) ?? []).map(asItIsNow)] as const)
       .filter(([, ops]) => ops.length > 0)
+    return previews.length > 0 ? Object.fromEntries(previews) : undefined
+  }
+
+  private session(): SessionNow {
+    const { client } = this.ctx
+    const previews = this.previews()
     const heldEdits = this.sources.heldEdits?.() ?? []
     return {
       seq: client.seq,
       doc: client.confirmedDoc.snapshotInPieces(),
       pending: [...client.unconfirmedEdits().map(asItIsNow), ...heldEdits],
-      ...(previews.length > 0 && { previews: Object.fromEntries(previews) }),
+      ...(previews && { previews }),
     }
   }
 

@@ -30,6 +30,7 @@ interface Sources {
   point(): TakenPoint
   session(): SessionNow
   agreed(): TakenPoint['agreed']
+  previews(): TakenPoint['previews']
 }
 
 export const sameFile = (a: SetFileStamp, b: SetFileStamp | undefined): boolean =>
@@ -38,6 +39,13 @@ export const sameFile = (a: SetFileStamp, b: SetFileStamp | undefined): boolean 
 export async function stampOf(path: string | undefined): Promise<SetFileStamp | undefined> {
   const stats = path && (await stat(path).catch(() => undefined))
   return stats ? { path, mtimeMs: stats.mtimeMs, size: stats.size } : undefined
+}
+
+interface Seen {
+  at: number
+  file: SetFileStamp | undefined
+  /** The versions that Live played then: a save since may have them, also where they are decided by now. */
+  previews: TakenPoint['previews']
 }
 
 interface Saved {
@@ -57,7 +65,7 @@ export class SetSaves {
   private readonly sources: Sources
 
   /** The Set's file as it was last seen. */
-  private seen: { at: number; file: SetFileStamp | undefined } | undefined
+  private seen: Seen | undefined
   private looking: Promise<void> | undefined
   /** The last save, while more may become known of how the session stood to it. */
   private saved: Saved | undefined
@@ -101,7 +109,9 @@ export class SetSaves {
       const session = sources.session()
       const isShared = session.pending.length === 0 && age > LANES_MS
       if (!isShared && saved.known === WRITTEN && !closing) return
-      Object.assign(saved.point, session)
+      // The file plays the versions that were open at the save, also of what is decided by now.
+      const previews = { ...saved.point.previews, ...session.previews }
+      Object.assign(saved.point, session, { previews })
       saved.known = isShared ? SHARED : WRITTEN
     } else if (age < SOUNDS_MS && !closing) return
     else this.saved = undefined
@@ -159,13 +169,15 @@ export class SetSaves {
     const { clock, shadow, ids, status } = this.ctx
     if (!status.ready) return
     const atSave = { live: shadow.snapshot(), ids: ids.pairsInPieces() }
+    const previews = this.sources.previews()
     const at = clock.now()
     const file = await stampOf(this.sources.setPath())
     if (!status.ready) return
     const before = this.seen
-    this.seen = { at, file }
+    this.seen = { at, file, previews }
     if (!before || !file || !isSavedSince(before, file)) return
-    this.hold({ ...this.sources.point(), ...atSave, file })
+    const played = { ...before.previews, ...previews }
+    this.hold({ ...this.sources.point(), ...atSave, previews: played, file })
     await this.write()
   }
 

@@ -274,6 +274,7 @@ export class UndoHistory extends Emitter<{ state: [state: UndoState] }> {
     if (event.origin !== 'local' || !event.isShown) this.followRacks(event.changes)
     if (event.origin !== 'local' || event.kind !== 'edit') return
     this.bringBackLacked(event.changes)
+    this.keepOrderKeys(event.changes)
     if (!this.isOn) return
     const changes = event.changes
       .map((change) => this.withPriorValue(change))
@@ -308,6 +309,20 @@ export class UndoHistory extends Emitter<{ state: [state: UndoState] }> {
       const ops = this.lacked.inside(changes, this.client.doc)
       if (ops.length > 0) this.options.apply(ops)
     })
+  }
+
+  /** Live's own Undo brings an object back under a fresh order key, and earlier steps know the old one. */
+  private keepOrderKeys(changes: readonly DocChange[]): void {
+    const moves = changes.flatMap((change): DocOp[] => {
+      if (change.kind !== 'create') return []
+      const { id, parent, order } = change.node
+      const before = this.broughtBack.find((op) => op.id === id)
+      return before?.order && parent && before.parent === parent && before.order !== order
+        ? [{ op: 'move', id, parent, order: before.order }]
+        : []
+    })
+    // After this change has been heard by everyone.
+    if (moves.length > 0) queueMicrotask(() => this.options.share?.(moves))
   }
 
   /** So that a key which the document didn't hold before can be restored too. */
