@@ -241,7 +241,14 @@ export class ReturnRead {
     // Without its helper Live had no word at the point. Those of Loopers and racks move on with each run.
     const saysNothing =
       then === undefined || kind === 'loop' || (kind === 'preset' && word !== then)
-    if (saysNothing) return this.holds(seen, version, abort)
+    if (saysNothing) {
+      // A save from before the conflict has what was agreed then.
+      const before = this.point.versionOf(seen) ?? seen.against[file.keys[0]]
+      return (
+        (await this.holds(seen, version, abort)) ||
+        (before !== undefined && this.holds(seen, before, abort))
+      )
+    }
     if (word === entry?.preview) this.noteHeld(seen, this.point.versionOf(seen) ?? version)
     return word === then
   }

@@ -1,6 +1,6 @@
 // Another run of Live has given every object a new id. An object that isn't recognised would be merged as
 // the person's new one, beside the node that it already is.
-import { NAME_OWN } from '@vantoro/core'
+import { NAME_OWN, deriveId } from '@vantoro/core'
 import type { Doc, DocNode } from '@vantoro/core'
 import { IdMap } from '../../live/index.ts'
 import type { LiveNode, Shadow } from '../../live/index.ts'
@@ -36,6 +36,11 @@ export function pairReopened(
       session,
       (node, live) => isRest(node, live) && isUnknown(node.id) && isTwin(ids, node, live),
     )
+  // No note moves to another clip: one that has its id there is another note.
+  for (const { id, type, parent } of shadow.nodes.values()) {
+    const known = type === 'note' && session.get(ids.toDoc(id))
+    if (known && known.parent !== ids.toDoc(parent)) ids.bind(id, deriveId(id, 'apart', parent!))
+  }
 }
 
 /**
