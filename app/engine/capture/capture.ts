@@ -1,9 +1,8 @@
 // Turns what Live reports into operations on the document, and keeps out what Live does by itself. One
 // `Capture` serves one run. It reaches the other workers only through the context and the Reconciler's
 // hooks.
-import { movedChains } from '@vantoro/core'
 import type { Doc, DocOp, Focus, Json, Props, SyncChange, SyncSwitchName } from '@vantoro/core'
-import { textProp } from '../context/index.ts'
+import { chainsMovedBy, textProp } from '../context/index.ts'
 import type {
   BlobManager,
   FailedShare,
@@ -141,10 +140,10 @@ export class Capture {
 
   onDocChange(change: SyncChange): void {
     const { origin, changes } = change
-    const { doc, ctx } = this.scope
+    const { ctx } = this.scope
     const { chains } = ctx.ids
     if (origin !== 'local' || !change.isShown)
-      for (const [id, moves] of movedChains(changes, doc)) chains.sessionMoved(id, moves)
+      for (const [id, moves] of chainsMovedBy(change, ctx.client)) chains.sessionMoved(id, moves)
     if (origin !== 'local')
       for (const moved of movedTargets(changes)) {
         const present = textProp(this.scope.liveOf(moved.rack), '_nsig')

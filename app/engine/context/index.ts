@@ -3,6 +3,7 @@
 export { copiedSound } from './copied-sound.ts'
 export type * from './folder-ledger-port.ts'
 export { KeyedTimers } from './keyed-timers.ts'
+export { chainsMovedBy } from './moved-chains.ts'
 export * from './problems.ts'
 export * from './shared-switches.ts'
 export { createSharedState, isViewer } from './sync-context.ts'

@@ -80,7 +80,12 @@ for (const loadedFirst of [false, true]) {
     const result = doc.apply(op)
     assert.equal(result.status, 'applied')
     const batch = { actor: { name: 'Ben' }, ops: [op] } as unknown as BatchMessage
-    presets.onDocChange({ origin: 'remote', changes: result.changes, batch })
+    presets.onDocChange({
+      origin: 'remote',
+      changes: result.changes,
+      committed: result.changes,
+      batch,
+    })
     const load = () => ctx.contentsLoadedOver?.('rack', 'rack', fileRef(2).sha256)
     if (loadedFirst) load()
     await exports[0]!.end(preset(3))

@@ -1,8 +1,8 @@
 // Somebody edits a chain of a rack, and a collaborator's new contents, in which that chain has another
 // number, cross the edit: it is repeated where the chain is now.
-import { chainPlaceOf, followChain, movedChains } from '@vantoro/core'
+import { chainPlaceOf, followChain } from '@vantoro/core'
 import type { Clock, DocChange, DocOp, Json, Props, SyncChange } from '@vantoro/core'
-import { sameValue } from '../../context/index.ts'
+import { chainsMovedBy, sameValue } from '../../context/index.ts'
 import type { SyncContext } from '../../context/index.ts'
 
 /** For so long an edit may be unknown to whoever shares the rack's contents. */
@@ -30,9 +30,10 @@ export class ChainEdits {
     this.submit = submit
   }
 
-  onDocChange({ origin, changes }: SyncChange): void {
+  onDocChange(event: SyncChange): void {
+    const { origin, changes } = event
     // Whoever renames a chain shares that before new contents: one that comes with them is another chain.
-    const moved = movedChains(changes, this.client.doc, true)
+    const moved = chainsMovedBy(event, this.client, true)
     if (origin === 'local') return this.note(changes.filter((change) => change.kind === 'set'))
     for (const [id, moves] of moved) {
       const edits = this.lately.get(id)

@@ -104,6 +104,8 @@ export class SetSaves {
   async write({ closing = false } = {}): Promise<void> {
     const { saved, sources } = this
     if (!saved) return
+    // At each look: what was agreed by one may have given way to other contents by the next.
+    saved.point.agreed = agreedSince(saved.point.agreed, sources.agreed(), saved.words)
     const age = this.ctx.clock.monotonic() - saved.at
     if (saved.known < SHARED) {
       const session = sources.session()
@@ -115,8 +117,7 @@ export class SetSaves {
       saved.known = isShared ? SHARED : WRITTEN
     } else if (age < SOUNDS_MS && !closing) return
     else this.saved = undefined
-    const agreed = agreedSince(saved.point.agreed, sources.agreed(), saved.words)
-    await this.store.saveSaved({ ...saved.point, agreed }).catch((error: unknown) => {
+    await this.store.saveSaved({ ...saved.point }).catch((error: unknown) => {
       this.saved ??= saved
       saved.known = 0
       throw error

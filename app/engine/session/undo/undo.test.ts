@@ -177,7 +177,12 @@ test('steps follow the chains of a rack, and the sounds in it, to their new plac
     set('rack', { ...HAT_ALONE, 'c:0:mute': true, preset: file('b') }),
     set('rack', { [sound]: file('0'), [soundNow]: file('2') }),
   ])
-  client.emit('change', { origin: 'remote', changes, batch: {} as BatchMessage })
+  client.emit('change', {
+    origin: 'remote',
+    changes,
+    committed: changes,
+    batch: {} as BatchMessage,
+  })
   ok(undo.undo().done)
   const rack = client.doc.get('rack')!.props
   deepEqual([rack['c:0:mute'], rack[soundNow]], [false, file('1')])

@@ -308,7 +308,8 @@ export class DocumentSync {
       changes = this.replica.changesSince(this.rebuildQuietly())
       emit('kept', kept)
     } else changes = this.replica.rebase(message.ops, this.writes, () => this.localOps())
-    if (changes.length > 0) emit('change', { origin: 'remote', changes, batch: message })
+    const { committed } = this.replica
+    if (changes.length > 0) emit('change', { origin: 'remote', changes, committed, batch: message })
     emit('batch', message, false)
     this.checkIdle()
   }

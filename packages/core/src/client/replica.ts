@@ -12,6 +12,8 @@ export class Replica {
   optimistic = Doc.empty()
   /** The relay's number of the last batch in the confirmed document. */
   seq = 0
+  /** What that batch changed there, also where this person's own work hides it. */
+  committed: DocChange[] = []
   /** Whether others' work was applied beneath this person's own, so that the result may have drifted. */
   wasRebased = false
   /** Whether others' changes may appear differently here than after a rebuild. */
@@ -31,11 +33,15 @@ export class Replica {
 
   /** Applies a batch of the relay to the confirmed document; false when the copies have drifted. */
   commit(batch: Pick<BatchRecord, 'seq' | 'ops'>): boolean {
+    this.committed = []
     for (const op of batch.ops) {
-      const { status } = this.confirmed.apply(op)
-      if (status === 'applied') continue
-      this.logger.error('relay op did not apply cleanly', { seq: batch.seq, op: op.op, status })
-      return false
+      const result = this.confirmed.apply(op)
+      if (result.status !== 'applied') {
+        const { status } = result
+        this.logger.error('relay op did not apply cleanly', { seq: batch.seq, op: op.op, status })
+        return false
+      }
+      for (const change of result.changes) this.committed.push(change)
     }
     this.seq = batch.seq
     this.apart += batch.ops.length

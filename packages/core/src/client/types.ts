@@ -70,7 +70,8 @@ export interface SyncError {
 export type SyncChange =
   /** `isShown`: a preview had these; what now differs from it came as a `resync` just before. */
   | { origin: 'local'; changes: DocChange[]; kind: OpKind; isShown?: true }
-  | { origin: 'remote'; changes: DocChange[]; batch: BatchMessage }
+  /** `committed`: also what this person's own unconfirmed work hides. */
+  | { origin: 'remote'; changes: DocChange[]; committed: DocChange[]; batch: BatchMessage }
   | { origin: 'resync'; changes: DocChange[] }
 
 /** Local work that a collaborator's delete took, and that is shown here all the same. */

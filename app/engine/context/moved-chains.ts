@@ -1,0 +1,21 @@
+// Which chain of a rack is where, once the session has other contents for the rack.
+import { movedChains } from '@vantoro/core'
+import type { ChainMoves, DocChange, SyncChange, SyncClient } from '@vantoro/core'
+
+type Client = Pick<SyncClient, 'doc' | 'confirmedDoc' | 'hasPendingWrite'>
+
+/**
+ * Asks the confirmed document: in the shown one, an unconfirmed name of the person's own stays at its chain's
+ * former place, and would be taken for the chain that is there now.
+ */
+export function chainsMovedBy(
+  event: SyncChange,
+  client: Client,
+  keepNames?: boolean,
+): Map<string, ChainMoves> {
+  if (event.origin !== 'remote') return movedChains(event.changes, client.doc, keepNames)
+  // The person's own contents are about to replace these.
+  const isShown = (change: DocChange): boolean =>
+    change.kind === 'set' && !client.hasPendingWrite(change.id, 'preset')
+  return movedChains(event.committed.filter(isShown), client.confirmedDoc, keepNames)
+}
