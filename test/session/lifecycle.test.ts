@@ -279,6 +279,39 @@ test('a jam that everyone records together stands in the Arrangement once', asyn
   equal(ben.live.set.ui.playing, false)
 })
 
+test('launches and stops at the same time leave the song alike for everybody', async (t) => {
+  const group = await band(t, { people: { ann: { live: { tracks: 1 } }, ben: {}, cleo: {} } })
+  const { ann, ben, cleo, clock, settle, musicians } = group
+  for (const name of ['play', 'launch'] as const) ann.session.setSwitch(name, true)
+  await settle()
+  for (const [at, ms] of [200, 100, 10].entries())
+    musicians[at]!.computer.network.latency = [ms, ms]
+  const launch = (who: Musician) =>
+    who.do.launch({ what: 'scene', id: who.live.set.tree.order('scenes')[0]! })
+  const positions = async (): Promise<number[]> => {
+    await clock.runAsync('5 s')
+    return musicians.map(({ live: { set } }) => (set.ui.playing ? set.ui.position : 0))
+  }
+  await launch(ann)
+  await clock.runAsync('5 s')
+  await ann.do.stop()
+  await clock.until(() => !ben.live.set.ui.playing)
+  await launch(ann)
+  await clock.runAsync(20)
+  // The others never hear that his song rested.
+  await launch(ben)
+  const beats = await positions()
+  ok(Math.max(...beats) - Math.min(...beats) < 0.2, beats.join())
+
+  // Ben hears of it only after Cleo's stop, and her clip starts once more behind it.
+  await ann.do.launch({ what: 'stopAll' })
+  await clock.runAsync(140)
+  await launch(cleo)
+  await clock.runAsync(40)
+  await cleo.do.stop()
+  deepEqual(await positions(), [0, 0, 0])
+})
+
 test('undo takes back own steps only, and brings back a track of 6,000 notes', async (t) => {
   const { ann, ben, clock, settle } = await band(t)
   const track = await ann.do.addTracks({ name: 'Big' })

@@ -27,11 +27,11 @@ export type TrackOfClip = (clipId: string) => string | null | undefined
 const areTogether = (a: number | undefined, b: number | undefined): boolean =>
   a !== undefined && b !== undefined && Math.abs(a - b) <= SIMULTANEOUS_START_MS
 
-/** What starts or stops the song. A launched clip or scene starts it too. */
+/** What starts or stops the song, or keeps it running: a launched clip or scene. */
 export interface SongMove extends TransportEvent {
   /** The client id of the peer who made it. */
   by: string
-  /** The song runs from the move's beat. False for a clip that was launched while it ran. */
+  /** The song runs from the move's beat. False for a launch: one that starts the song comes with a start of its own. */
   places: boolean
 }
 

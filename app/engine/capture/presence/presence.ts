@@ -8,6 +8,7 @@ import {
   isPlainObject,
   listOf,
   parseFocus,
+  valuesEqual,
 } from '@vantoro/core'
 import type { Focus, LaunchEvent } from '@vantoro/core'
 import type { SyncContext } from '../../context/index.ts'
@@ -36,6 +37,8 @@ export class Presence {
   private readonly workerWords: () => WorkerWords
   private reported: LiveFocus | undefined
   private focus: Focus | undefined
+  /** By it the person last started or stopped the song. */
+  private go: unknown
   /** By number of a scene's launch: its clips, in Live, that the session didn't have then. */
   private readonly unshared = new Map<number, string[]>()
   /** By launch number: Live's local time of the launch. */
@@ -52,6 +55,7 @@ export class Presence {
   }
 
   publish(reported: LiveFocus): void {
+    this.go = this.lastGo(reported)
     this.reported = reported
     this.focus = this.docFocus(reported)
     this.advertise()
@@ -94,12 +98,29 @@ export class Presence {
       view: live.view,
       cursor: live.cursor,
       jump: this.heard(live.jump),
-      go: this.heard(live.go),
+      go: this.heard(this.go),
       rec: this.heard(live.rec),
       launch: this.docLaunches(live.launch),
       range,
       drag: range && this.docRange(live.drag),
     })
+  }
+
+  /** A clip that is launched while the song rests starts it. Others may never hear that it rested. */
+  private lastGo({ playing, go, launch }: LiveFocus): unknown {
+    const was = this.reported
+    const pressed = isPlainObject(go) && !valuesEqual(go, was?.go) ? go : undefined
+    const rested = pressed ? pressed.on === false : was?.playing === false
+    const known = listOf(was?.launch)
+    const start = listOf(playing && rested ? launch : [])
+      .filter(isPlainObject)
+      .find(
+        (one) =>
+          (one.what === 'clip' || one.what === 'scene') &&
+          !known.some((old) => valuesEqual(old, one)) &&
+          Number(one.t) >= Number(pressed?.t ?? 0),
+      )
+    return start ? { ...start, on: true } : (pressed ?? this.go)
   }
 
   private docId(liveId: unknown): string | undefined {

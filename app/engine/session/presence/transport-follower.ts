@@ -25,13 +25,12 @@ const CLIP_LOOK_MS = 250
 /** A playhead this far from where it should be was moved since. */
 const ASTRAY_MS = 100
 
-/** What was seen of a peer's focus: the numbers of their moves, and whether their song ran. */
+/** The numbers of the moves that were seen in a peer's focus. */
 interface Seen {
   jump: number
   go: number
   rec: number
   launches: ReadonlySet<string>
-  playing: boolean
 }
 
 interface LoggedLaunch {
@@ -48,15 +47,15 @@ type Context = Pick<
 >
 export type OwnMoves = Pick<Capture, 'focusHere' | 'launchMadeAt'>
 
-const NOTHING_SEEN: Seen = { jump: 0, go: 0, rec: 0, launches: new Set(), playing: false }
+const NOTHING_SEEN: Seen = { jump: 0, go: 0, rec: 0, launches: new Set() }
 
 /** A clip that a scene launched may be told after it, under the same number. */
 const nameOf = ({ n, id }: LaunchEvent): string => `${n} ${id}`
 
-function seenIn({ jump, go, rec, launch = [], playing = false }: Focus, was = NOTHING_SEEN): Seen {
+function seenIn({ jump, go, rec, launch = [] }: Focus, was = NOTHING_SEEN): Seen {
   const launches = new Set([...was.launches, ...launch.map(nameOf)])
   dropOldest(launches, LAUNCHES_SEEN)
-  return { jump: jump?.n ?? 0, go: go?.n ?? 0, rec: rec?.n ?? 0, launches, playing }
+  return { jump: jump?.n ?? 0, go: go?.n ?? 0, rec: rec?.n ?? 0, launches }
 }
 
 const startsClips = ({ what }: LaunchEvent): boolean => what === 'clip' || what === 'scene'
@@ -115,9 +114,9 @@ export class TransportFollower {
   /** Live reported the person's own moves: what was followed meanwhile must not come out on top of them. */
   onOwnMoves(): void {
     const by = this.ctx.client.clientId ?? ''
-    this.fireOwnAgain()
     const focus = this.here.focusHere()
     for (const move of this.newSongMoves(focus, this.ownSeen, by)) this.songMoves.add(move)
+    this.fireOwnAgain()
     // The person has put the playhead elsewhere since.
     if ((focus.jump?.n ?? 0) !== this.ownSeen.jump) this.followedAt = -Infinity
     this.ownSeen = seenIn(focus, this.ownSeen)
@@ -187,22 +186,22 @@ export class TransportFollower {
   }
 
   /** What started or stopped the song since the focus in which `was` was seen. */
-  private newSongMoves(
-    { go, rec, launch = [], playing }: Focus,
-    was: Seen,
-    by: string,
-  ): SongMove[] {
+  private newSongMoves({ go, rec, launch = [] }: Focus, was: Seen, by: string): SongMove[] {
     const { switches } = this.ctx
     const isPressed = go !== undefined && go.n !== was.go
     const isRecorded = rec !== undefined && rec.on && rec.n !== was.rec
-    const places = playing === true && (!was.playing || isPressed)
     const launches = launch.filter(
       (move) => startsClips(move) && !was.launches.has(nameOf(move)) && !this.isLate(move),
     )
     return [
       ...(isPressed && switches.on('play') ? [{ ...go, by, places: true }] : []),
       ...(isRecorded && switches.on('record') ? [{ ...rec, by, places: true }] : []),
-      ...(switches.on('play') ? launches : []).map((move) => ({ ...move, on: true, by, places })),
+      ...(switches.on('play') ? launches : []).map((move) => ({
+        ...move,
+        on: true,
+        by,
+        places: false,
+      })),
     ]
   }
 
@@ -329,7 +328,18 @@ export class TransportFollower {
     return { c: 'launch', what, id, start: plays, ...(plays && { position: move.at }) }
   }
 
-  private fire(launches: readonly LoggedLaunch[], last?: LiveCommand): void {
+  /** What fires again starts the song, also when it was stopped since. */
+  private stopAgain(launches: readonly LoggedLaunch[]): LiveCommand | undefined {
+    const { last } = this.songMoves
+    const isStopped = last?.on === false && this.ageOf(last) !== null
+    if (!isStopped || this.here.focusHere().recording || !this.can('playback-sync'))
+      return undefined
+    return launches.some(({ move }) => startsClips(move))
+      ? this.songSet({ playing: false })
+      : undefined
+  }
+
+  private fire(launches: readonly LoggedLaunch[], last = this.stopAgain(launches)): void {
     const commands: LiveCommand[] = []
     const unanswered = new Map<LoggedLaunch, number>()
     for (const launch of launches) {
