@@ -102,6 +102,25 @@ test('another value for the same key decides, in the session or away from it; an
   }
 })
 
+test('what was changed again just before the question came has answered it', async (t) => {
+  const { ann, ben, settle, clock } = await song(t)
+  const { network } = ben.computer
+  network.cut()
+  await change(ben, 'Lead', { volume: 0.25, pan: 0.5 })
+  await clock.runAsync('1 s')
+  network.latency = [500, 500]
+  network.restore()
+  await clock.until(() => ben.session.client.isMerging)
+  await change(ann, 'Lead', { volume: 0.5, pan: -0.5 })
+  await change(ben, 'Lead', { volume: 0.75 })
+  await settle()
+  deepEqual(
+    [statuses(ben), volumes(ann, ben), valueOf(ann, 'Lead', 'pan')],
+    [['mine'], [0.75, 0.75], 0.5],
+  )
+  assertSameSets(ann, ben)
+})
+
 test('both edit over an open conflict while away: it stays open with the newer versions', async (t) => {
   const { ann, ben, away } = await clash(t)
   await away(async () => {

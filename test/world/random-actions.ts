@@ -73,6 +73,16 @@ function submit(peer: Peer, op: DocOp, sync = false): boolean {
   return result?.status === 'applied'
 }
 
+/** An edit that waited for the end of a merge came before the merge's question, and has answered it. */
+export function answerQuestions(peer: Peer): void {
+  peer.on('merged', ({ conflicts }) => {
+    const isAsked = (id: string): boolean => conflicts.some((conflict) => conflict.id === id)
+    for (const op of peer.unconfirmedEdits()) {
+      if (peer.holdsTouchedBy(op).some(isAsked)) submit(peer, op)
+    }
+  })
+}
+
 function choose(peer: Peer, id: string, status: 'mine' | 'theirs'): void {
   const chosen = status === 'mine' ? (peer.heldOps(id) ?? []) : []
   peer.unholdInto(id, () => {

@@ -5,7 +5,7 @@ import type { DocOp } from '@vantoro/core'
 import { expectConsistent } from '@vantoro/core/testing'
 import { Marks } from './marks.ts'
 import type { PeerOptions } from './peer.ts'
-import { act } from './random-actions.ts'
+import { act, answerQuestions } from './random-actions.ts'
 import { assertSame, world } from './world.ts'
 
 const PEOPLE = ['ann', 'ben', 'cem', 'dora', 'eli'] as const
@@ -30,7 +30,10 @@ export function runRandomSession({ seed, rounds = 120, peer = {} }: RandomSessio
   const host = life.add('host', { role: 'host', conditions: { latency: [1, 1] } })
   const viewer = life.add('viewer', { role: 'viewer' })
   const marks = new Marks(host)
-  for (const one of actors) marks.follow(one)
+  for (const one of actors) {
+    marks.follow(one)
+    answerQuestions(one)
+  }
   host.connect()
   viewer.connect()
   clock.run('1 s')

@@ -263,5 +263,17 @@ export class Conflicts {
   private onMerged({ conflicts }: SyncEvents['merged'][0]): void {
     for (const { id, local, mine } of conflicts) if (local) this.records.keepLocal(id, 'mine', mine)
     this.played.sync()
+    this.answerEarlier(conflicts.map(({ id }) => id))
+  }
+
+  /** What the person changed while the merge went on waits for its end. They have answered the question since. */
+  private answerEarlier(asked: readonly string[]): void {
+    const { client } = this.ctx
+    const later = client
+      .unsentEdits()
+      .filter((op) => client.holdsTouchedBy(op).some((id) => asked.includes(id)))
+    for (const op of later) this.beforeLocalEdit(op)
+    // The chosen version went out behind them.
+    if (later.length > 0) client.submit(later)
   }
 }

@@ -72,8 +72,8 @@ export class Outbox {
     return [...sent, ...this.returned].toSorted((a, b) => a.made - b.made).flatMap(({ ops }) => ops)
   }
 
-  queuedOps(): DocOp[] {
-    return this.queue.map(({ op }) => op)
+  queuedOps(only?: OpKind): DocOp[] {
+    return this.queue.flatMap(({ op, kind }) => (only && kind !== only ? [] : op))
   }
 
   /** Empties the queue, with the rate-limited batches in front, into new pending batches. */

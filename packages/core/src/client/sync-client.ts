@@ -285,6 +285,11 @@ export class SyncClient extends Emitter<SyncEvents> {
     return this.documents.localOps({ held: false })
   }
 
+  /** What the person changed that hasn't been sent, as during a merge. */
+  unsentEdits(): DocOp[] {
+    return this.documents.outbox.queuedOps('edit')
+  }
+
   whenIdle(timeoutMs = 30_000): Promise<void> {
     return this.documents.whenIdle(timeoutMs)
   }
