@@ -201,27 +201,46 @@ for (const [mover, makerLeaves] of [
   })
 }
 
-test('a take dragged onto another track goes back into its lane, and cuts no clip', async (t) => {
-  const { ann, ben, settle } = await band(t, { people: { ann: { live: { tracks: 2 } }, ben: {} } })
-  const track = firstTrack(ann)
-  const take = await ann.do.add({ type: 'take', track, props: { name: 'Second try' } })
-  const notes = [{ pitch: 60, start: 0, duration: 1 }]
-  const place = { view: 'arrangement', length: 4 }
-  await ann.do.addClips({ track, props: { ...place, start: 0 }, notes })
-  await ann.do.addClips({ track, props: { ...place, start: 2, take }, notes })
-  await settle()
-  const { id } = onFirstTrack(ben, 'clip').find(({ props }) => props.take)!
-  await ben.do.move({ id, track: tracksOf(ben)[1]! })
-  await settle()
-  assertSameSets(ann, ben)
-  assert.deepEqual(
-    onFirstTrack(ben, 'clip').map(({ props }) => [props.start, props.length]),
-    [
-      [0, 4],
-      [2, 4],
-    ],
-  )
-})
+for (const [role, outcome] of [
+  ['editor', 'lies there for everybody until that is undone'],
+  ['viewer', 'goes back into its lane'],
+] as const) {
+  test(`a take dragged onto another track ${outcome} (${role})`, async (t) => {
+    const people = { ann: { live: { tracks: 2 } }, ben: { role } }
+    const { ann, ben, clock, settle } = await band(t, { people })
+    const track = firstTrack(ann)
+    const take = await ann.do.add({ type: 'take', track, props: { name: 'Second try' } })
+    const place = { view: 'arrangement', length: 4 }
+    await ann.do.addClips({ track, props: { ...place, start: 0 } })
+    await ann.do.addClips({ track, props: { ...place, start: 2, take }, notes: [{ pitch: 60 }] })
+    await settle()
+    const { tree } = ben.live.set
+    const { id } = onFirstTrack(ben, 'clip').find(({ props }) => props.take)!
+    const note = tree.children(id, 'note')[0]!
+    await ben.do.set({ id: note.id, props: { velocity: 33 } })
+    await settle()
+    await ben.do.move({ id, track: tracksOf(ben)[1]! })
+    await settle()
+    assertSameSets(ann, ben)
+    if (role === 'editor') {
+      assert.equal(tree.children(tracksOf(ben)[1]!, 'clip').length, 1)
+      for (const _ of ['the move', 'the velocity']) {
+        await clock.finish(ben.session.undo.undoStep())
+        await settle()
+      }
+      assertSameSets(ann, ben)
+    }
+    const [clip, again] = onFirstTrack(ann, 'clip')
+    assert.deepEqual(
+      [clip, again].map((one) => [one?.props.start, one?.props.length]),
+      [
+        [0, 4],
+        [2, 4],
+      ],
+    )
+    assert.equal(ann.live.set.tree.children(again!.id, 'note')[0]?.props.velocity, 100)
+  })
+}
 
 test("a clip that a collaborator stretches over its maker's new one leaves both standing", async (t) => {
   const { ann, ben, settle } = await band(t, { people: { ann: ONE_TRACK, ben: {} } })

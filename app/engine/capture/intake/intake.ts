@@ -1,6 +1,14 @@
 // The entry point for Live's changes: applies a batch of them to the mirror, then turns its deletes,
 // objects and orders into operations.
-import { SONG_ID, isNodeType, listOf, tracksKeepingKind, valuesEqual } from '@vantoro/core'
+import {
+  SONG_ID,
+  deriveId,
+  isNodeType,
+  laneOf,
+  listOf,
+  tracksKeepingKind,
+  valuesEqual,
+} from '@vantoro/core'
 import type { DocOp, Json, Props } from '@vantoro/core'
 import { audioOutCame, tracksMoved } from '../../context/index.ts'
 import { docProps } from '../../live/index.ts'
@@ -57,6 +65,8 @@ export class Intake {
   private readonly deps: IntakeDeps
   /** By document id: the nodes of the last batch as they were before it. */
   private readonly prior = new Map<string, Prior>()
+  /** By document id: what clips and notes were before they left their take lane, or came back. */
+  private readonly formerIds = new Map<string, string>()
 
   constructor(scope: CaptureScope, deps: IntakeDeps) {
     this.scope = scope
@@ -110,6 +120,7 @@ export class Intake {
   /** One object: `live` is the mirror's node, `up` holds the props that changed. */
   onLiveUpsert(live: LiveNode, up: LiveNode, facts: BatchFacts = OUTSIDE_A_BATCH): void {
     if (live.type === 'lane') return
+    if (live.type === 'clip' && 'take' in up.props && this.changedLane(live)) return
     const node = this.scope.nodeOf(live)
     if (node) this.deps.edits.share(node, live, up, facts)
     else {
@@ -123,6 +134,27 @@ export class Intake {
     if (!prior || !isNodeType(prior.was.type)) return undefined
     const { id: liveId, type, props } = prior.was
     return (prior.props ??= docProps(this.scope.ctx.ids, type, props, false, { liveId }))[key]
+  }
+
+  /** In the session a clip keeps its take lane: dragged out of it, or back by an undo, it is another clip. */
+  private changedLane(clip: LiveNode): boolean {
+    const { scope, formerIds } = this
+    const { ids, shadow, submit } = scope.ctx
+    const node = scope.nodeOf(clip)
+    const lane = laneOf({ props: ids.props('clip', clip.props, 'toDoc') })
+    if (!node || laneOf(node) === lane || !scope.hasParentOf(clip)) return false
+    submit({ op: 'delete', id: node.id })
+    const parts = [clip, ...shadow.children(clip.id)]
+    for (const { id: liveId, type } of parts) {
+      if (type === 'envelope') continue
+      const id = ids.toDoc(liveId)
+      // Back in its lane it is the clip that it was, which earlier steps to undo know.
+      const other = formerIds.get(id) ?? deriveId(id, 'out-of-lane')
+      formerIds.set(other, id)
+      ids.bind(liveId, other)
+    }
+    for (const part of parts) this.deps.newObjects.share(part)
+    return true
   }
 
   private identify(liveId: string): Deleted {
