@@ -372,23 +372,44 @@ test('of two takes recorded into one slot, the second gets a slot of its own onc
   assert.deepEqual(codes(ben), [])
 })
 
-test('a clip that a take covers, put there during the recording, is kept in a take lane', async (t) => {
+test('a take cuts a collaborator’s clip, unless that was put there during the recording', async (t) => {
   const { ann, ben, clock, settle } = await band(t)
   const track = await ann.do.addTracks({ kind: 'audio' })
   await settle()
+  const path = ben.computer.writeFile('kick.wav', 'kick')
+  const addClip = (start: number): Promise<unknown> => {
+    const props = { view: 'arrangement', start, length: 4 }
+    return ben.do.addClips({ track: tracksOf(ben).at(-1)!, props, path })
+  }
+  await addClip(18)
+  await settle()
   const clip = await ann.do.record({ track })
   await clock.runAsync('2 s')
-  await ben.do.addClips({
-    track: tracksOf(ben).at(-1)!,
-    props: { view: 'arrangement', start: 8, length: 4 },
-    path: ben.computer.writeFile('kick.wav', 'kick'),
-  })
+  await addClip(8)
   await clock.runAsync('8 s')
   await ann.do.finishTake({ clip, seconds: 10 })
   await settle(30)
   assertSameSets(ann, ben)
   const clips = ann.live.set.tree.children(track, 'clip')
-  assert.deepEqual(new Set(clips.map(({ props }) => props.length)), new Set([20, 4]))
+  assert.deepEqual(new Set(clips.map(({ props }) => props.length)), new Set([20, 4, 2]))
+})
+
+test('time that is inserted across a collaborator’s edit is refused whole, also where it splits sound', async (t) => {
+  const { ann, ben, settle } = await band(t)
+  const track = await ann.do.addTracks({ kind: 'audio' })
+  const path = ann.computer.writeFile('vocals.wav', 'vocals')
+  const add = (start: number): Promise<string> =>
+    ann.do.addClips({ track, props: { view: 'arrangement', start, length: 8 }, path })
+  await add(100)
+  const clip = await add(108)
+  await settle()
+  await ann.do.set({ id: clip, props: { start: 200 } })
+  await ben.do.insertTime({ at: 104, length: 8 })
+  await settle()
+  assertSameSets(ann, ben)
+  const places = ann.live.set.tree.children(track, 'clip').map(({ props }) => props.start)
+  assert.deepEqual(places, [100, 200])
+  assert.match(JSON.stringify(ben.live.record), /your change was undone/)
 })
 
 test('a device put on a track whose delete is on its way is shared with the take that keeps the track', async (t) => {

@@ -173,7 +173,8 @@ export class Intake {
     const node = this.scope.doc.get(docId)
     // It has another place in the session, and only waited for the end of the take to go there.
     if (node && node.props.start !== clip.props.start) return inTrack.some(isTake)
-    return !clipsMadeHere.has(docId) && inTrack.slice(0, inTrack.indexOf(clip)).some(isTake)
+    const place = inTrack.findIndex(({ id }) => id === clip.id)
+    return !clipsMadeHere.has(docId) && inTrack.slice(0, place).some(isTake)
   }
 
   private compare(upserts: readonly LiveUpsert[]): Upsert[] {

@@ -6,6 +6,8 @@ import type { Problem } from '../../context/index.ts'
 import type { LiveBridge } from '../../live/index.ts'
 
 const NOTIFY_INTERVAL_MS = 1200
+/** How the app's own sentences begin. */
+const TO_PERSON = 'Vantoro'
 /** The longest text that Live's status line is sent. */
 export const NOTE_LENGTH = 200
 
@@ -28,9 +30,13 @@ export class Notices {
     this.options = options
   }
 
-  /** Of a burst the first text is shown at once, and the last when the interval is over. */
+  /**
+   * Of a burst the first text is shown at once, and the last when the interval is over. What collaborators do
+   * never hides what the app says to this person.
+   */
   notify(text: string): void {
     if (!this.options.inLive) return
+    if (this.waiting?.startsWith(TO_PERSON) && !text.startsWith(TO_PERSON)) return
     this.waiting = text
     if (!this.interval) this.sendWaiting()
   }

@@ -104,8 +104,10 @@ test('one gesture is refused whole, unless it brings music that exists nowhere e
     addClip('c005', 8),
     note('c005', 60),
   ] as DocOp[]
+  const deletedTime = [{ op: 'delete', id: 'c002' }, set('c003', { start: 8 })] as DocOp[]
   const gestures: [ops: DocOp[], refused: number[]][] = [
     [consolidation, [0, 1, 2]],
+    [deletedTime, [0, 1]],
     [
       [set('c001', { start: 4 }), set('c002', { start: 12 }), splice(1)],
       [0, 1, 2],
@@ -130,6 +132,44 @@ test('one gesture is refused whole, unless it brings music that exists nowhere e
   dropped(ann, consolidation)
   // What she has put in their place would stay where it is.
   assert.equal(dropped(ben, [set('c001', { start: 4 }), set('c002', { start: 12 })])?.length, 2)
+  session.clock.run(400)
+  dropped(ann, [{ op: 'delete', id: 'c005' }, set('c003', { start: 2 })])
+  // What he consolidates is gone.
+  assert.equal(dropped(ben, [{ op: 'delete', id: 'c005' }, addClip('c006', 8)])?.length, 2)
+})
+
+test('a take outlasts the gesture that it is a part of, and consolidated sound does not', () => {
+  const { session, ann, ben } = start()
+  const sound = (id: string, start: number, file?: string): DocOp => {
+    const ref = file && { sha256: file.repeat(64), name: 'Vocals.wav', size: 1 }
+    const props = { ...place, kind: 'audio', start, ...(ref && { file: ref }) }
+    return { op: 'create', id, type: 'clip', parent: 't002', props }
+  }
+  const voice = set('t002', { kind: 'audio' })
+  dropped(ann, [addTrack('t002'), voice, sound('a001', 0, 'a'), sound('a002', 4, 'b')])
+  const cut = set('a002', { start: 6, length: 2 })
+  const gestures: [ops: DocOp[], refused: number[]][] = [
+    [
+      [sound('take', 5), set('a002', { length: 1 }), sound('rest', 6, 'b')],
+      [1, 2],
+    ],
+    [
+      [set('take', { length: 9 }), { op: 'delete', id: 'a001' }, cut],
+      [1, 2],
+    ],
+    [
+      [{ op: 'delete', id: 'a001' }, { op: 'delete', id: 'a002' }, sound('a003', 0)],
+      [0, 1, 2],
+    ],
+  ]
+  for (const [place, [ops, refused]] of gestures.entries()) {
+    session.clock.run(400)
+    dropped(ann, [set('a002', { start: 24 + place })])
+    assert.deepEqual(
+      dropped(ben, ops)?.map(({ i }) => i),
+      refused,
+    )
+  }
 })
 
 test('automation that follows a refused gesture is refused with it', () => {

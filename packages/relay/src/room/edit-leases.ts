@@ -24,6 +24,11 @@ export interface EditLease {
 
 type Editor = Pick<RoomPeer, 'clientId' | 'info'>
 
+/** Who keeps a peer from this operation of a batch, as a part of its gesture. */
+export type GestureHolder = (op: DocOp) => string | null
+
+export const nobody: GestureHolder = () => null
+
 const LEASE_SWEEP_MS = 1000
 /**
  * Where something lies in time, and what it plays there, is one thing: half of a trim would play the clip at
@@ -55,9 +60,11 @@ const changesPlace = (op: DocOp): boolean =>
   op.op === 'splice' ||
   (op.op === 'set' && Object.keys(op.props).some((key) => PLACE_KEYS.has(key)))
 
-/** Whether the batch may put clips in the place of those that it deletes, as consolidating does. */
-export const replacesClips = (ops: readonly DocOp[]): boolean =>
-  ops.some((op) => op.op === 'create' && op.type === 'clip')
+const isNewClip = (op: DocOp): op is CreateOp => op.op === 'create' && op.type === 'clip'
+
+/** Whether what the batch deletes gives way to other clips, as when time is deleted or clips are consolidated. */
+export const arrangesClips = (ops: readonly DocOp[]): boolean =>
+  ops.some((op) => isNewClip(op) || (op.op === 'set' && changesPlace(op)))
 
 /** What a clip plays: its file, or its notes, which a consolidated clip has at other beats. */
 function contentsOf({ file }: Props, notes: readonly { props: Props }[]): string[] {
@@ -70,13 +77,15 @@ function contentsOf({ file }: Props, notes: readonly { props: Props }[]): string
 /** What a split, duplicated or inserted stretch of the song consists of. */
 const STRETCH: ReadonlySet<string> = new Set(['clip', 'note', 'envelope', 'lane', 'locator'])
 
-/** Whether the batch makes what the session hasn't got yet, such as a take. A copied clip's music is there already. */
+/** Whether the batch writes notes that the session hasn't got yet. A copied clip's are there already. */
 function bringsNew(ops: readonly DocOp[], doc: Doc): boolean {
   const created = ops.filter((op) => op.op === 'create')
   const ids = new Set(created.map(({ id }) => id))
   const isCopied = ({ type, parent }: CreateOp): boolean =>
     STRETCH.has(type) && (type !== 'note' || ids.has(parent))
   if (!created.every(isCopied)) return true
+  // Somebody else has just taken what it would put clips in place of: their music was there.
+  if (ops.some((op) => op.op === 'delete' && !doc.has(op.id))) return false
   const inside = Map.groupBy(created, ({ parent }) => parent)
   return inside.entries().some(([track, added]) => {
     const clips = added.filter(({ type }) => type === 'clip')
@@ -85,11 +94,25 @@ function bringsNew(ops: readonly DocOp[], doc: Doc): boolean {
     const known = new Set(
       there.flatMap(({ id, props }) => contentsOf(props, doc.children(id, 'note'))),
     )
-    return clips.some(({ id, props }) => {
-      const contents = contentsOf(props, inside.get(id) ?? [])
-      return contents.length === 0 || !contents.every((one) => known.has(one))
-    })
+    return clips.some(
+      ({ id, props }) => !contentsOf(props, inside.get(id) ?? []).every((one) => known.has(one)),
+    )
   })
+}
+
+/**
+ * The clips of the batch whose sound exists nowhere else: takes, from their start to their end, and files that
+ * have no name yet. A consolidated clip also begins without one, but takes the place of others.
+ */
+function newSounds(ops: readonly DocOp[], doc: Doc): Set<string> {
+  const replaces = ops.some((op) => op.op === 'delete')
+  const filled = new Set(ops.map((op) => op.op === 'create' && op.parent))
+  const isNew = (op: DocOp): boolean => {
+    if (isNewClip(op)) return !replaces && !isFileRef(op.props.file) && !filled.has(op.id)
+    const props = op.op === 'set' ? doc.get(op.id)?.props : undefined
+    return props?.kind === 'audio' && !isFileRef(props.file)
+  }
+  return new Set(ops.filter(isNew).map(({ id }) => id))
 }
 
 const REFUSED = {
@@ -118,20 +141,21 @@ export class EditLeases {
 
   /**
    * Who keeps the peer from what the batch does to clips and automation in time. That is one gesture, such as
-   * inserted time: all of it is refused, or nothing.
+   * inserted time: all of it is refused, or nothing. Only sound that exists nowhere else is taken in any case.
    */
-  gestureHolder(peer: Editor, ops: readonly DocOp[], now: number, doc: Doc): string | null {
-    if (this.leases.size === 0) return null
-    const replaces = replacesClips(ops)
-    const placed = ops.filter((op) => changesPlace(op) || (replaces && op.op === 'delete'))
+  gestureHolder(peer: Editor, ops: readonly DocOp[], now: number, doc: Doc): GestureHolder {
+    if (this.leases.size === 0) return nobody
+    const arranges = arrangesClips(ops)
+    const placed = ops.filter((op) => changesPlace(op) || (arranges && op.op === 'delete'))
     const refusal = this.refusals.get(peer.clientId)
     const isSameGesture = placed.length > 0 && refusal !== undefined && refusal.until > now
     let name = isSameGesture ? refusal.name : null
     for (const op of placed)
       name ??= this.holderOf(peer, op, op.op === 'splice' ? POINTS : PLACE, now)
-    if (name === null || bringsNew(ops, doc)) return null
+    if (name === null || bringsNew(ops, doc)) return nobody
     if (!isSameGesture) this.refusals.set(peer.clientId, { name, until: now + GESTURE_MS })
-    return name
+    const sounds = newSounds(ops, doc)
+    return ({ id }) => (sounds.has(id) ? null : name)
   }
 
   /**
@@ -144,28 +168,26 @@ export class EditLeases {
     i: number,
     now: number,
     dropped: DroppedOp[],
-    gestureHolder: string | null,
+    gestureHolder: GestureHolder,
   ): DocOp | null {
+    const ofGesture = gestureHolder(op)
     if (op.op === 'set') {
       const holderOf = (key: string): string | null =>
-        PLACE_KEYS.has(key) ? gestureHolder : this.holderOf(peer, op, key, now)
-      return gestureHolder !== null || this.leases.has(op.id)
-        ? admitSet(op, i, holderOf, dropped)
-        : op
+        PLACE_KEYS.has(key) ? ofGesture : this.holderOf(peer, op, key, now)
+      return ofGesture !== null || this.leases.has(op.id) ? admitSet(op, i, holderOf, dropped) : op
     }
-    const holder =
-      gestureHolder ?? (op.op === 'move' ? this.holderOf(peer, op, MOVE_KEY, now) : null)
+    const holder = ofGesture ?? (op.op === 'move' ? this.holderOf(peer, op, MOVE_KEY, now) : null)
     if (holder === null) return op
     const reason = `${holder} is ${REFUSED[op.op]}`
     dropped.push({ i, code: 'busy', reason, ...(op.op === 'splice' && { keys: [POINTS] }), holder })
     return null
   }
 
-  /** `op` is the operation as it took effect; `replaces` says whether its batch replaces clips. */
-  takeLeases(peer: Editor, op: DocOp, now: number, replaces: boolean): void {
+  /** `op` is the operation as it took effect; `arranges` is what `arrangesClips` says of its batch. */
+  takeLeases(peer: Editor, op: DocOp, now: number, arranges: boolean): void {
     if (this.leaseMs <= 0) return
     if (op.op === 'delete') this.leases.delete(op.id)
-    const changed = replaces && op.op === 'delete' ? ['start'] : claimedKeys(op)
+    const changed = arranges && op.op === 'delete' ? ['start'] : claimedKeys(op)
     const claimed = changed.filter((key) => !goesWithContents(op, key))
     let keys = this.leases.get(op.id)
     // Each number may be another chain's now, which nobody holds.
