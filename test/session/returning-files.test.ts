@@ -93,6 +93,27 @@ test('a track that only an undecided version has keeps its contents through a re
   match(soundOf(ann), /bells/)
 })
 
+test('a sound picked in a track that only an undecided version has is part of that, though the app is closed at once', async (t) => {
+  const { ann, ben, track, clock, settle } = await withContents(t)
+  const { network } = ben.computer
+  network.cut()
+  await pick(ben, 'bells')
+  await ann.do.erase({ id: track })
+  await settle()
+  network.restore()
+  await settle(40)
+  await pick(ben, 'gongs')
+  await clock.runAsync('1 s')
+  await clock.finish(ben.leave())
+  await clock.finish(ben.join())
+  await settle()
+  deepEqual(statuses(ben), ['open'])
+  conflictsOf(ben).keep('mine', 'all')
+  await settle(70)
+  assertSameSets(ann, ben)
+  match(soundOf(ann), /gongs/)
+})
+
 test('every kind of content comes back, with or without a restart of Live', async (t) => {
   for (const restarts of [false, true]) {
     const { ann, ben, away, clock, close } = await withContents(t)

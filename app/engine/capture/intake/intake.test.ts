@@ -3,6 +3,7 @@ import { test } from 'node:test'
 import { LIMITS, envelopeId } from '@vantoro/core'
 import { captureRig, fileRef, knobs } from '../capture.testing.ts'
 import type { CaptureRig } from '../capture.testing.ts'
+import { Samples } from '../samples/samples.ts'
 
 const PLUGIN = { className: 'PluginDevice', name: 'Synth', params: knobs('Device On', 'Cutoff') }
 const CLIP = { view: 'session', kind: 'midi', length: 4 }
@@ -115,6 +116,22 @@ test("a loop is shared with both its ends, as Live has them when a collaborator'
   rig.edit('riff', { loopStart: 3 })
   rig.report('riff', { loopEnd: 2 })
   assert.deepEqual(rig.sets(), [{ loopStart: 0, loopEnd: 2 }])
+})
+
+test('a sample that Live only repeats is no choice: a preset brought it, and the session has another', (t) => {
+  const rig = captureRig(t)
+  const share = t.mock.method(Samples.prototype, 'share', () => {})
+  const props = { className: 'OriginalSimpler', file: fileRef(1) }
+  rig.both('simpler', 'device', 'midi', props, { _path: '/a.wav' })
+  for (const path of ['/a.wav', '/c.wav']) rig.report('simpler', { _path: path })
+  assert.deepEqual(
+    share.mock.calls.map(({ arguments: [, path] }) => path),
+    ['/c.wav'],
+  )
+  assert.deepEqual(
+    rig.dirty.map(({ id }) => id),
+    ['simpler'],
+  )
 })
 
 test('the fewest siblings move, and a device moves to its place on another track', (t) => {

@@ -81,15 +81,19 @@ export class NodeEdits {
 
     if (node.type === 'device') this.noteKnobs(node.id, live, change)
     const path = fileToShare(live, up.props)
-    if (path && this.foundAgain(node, path, facts)) scope.giveBack(node.id)
+    if (path && this.isNoChoice(node, path, facts)) scope.giveBack(node.id)
     else if (path) scope.managers.samples.share(node.id, path)
     if (node.type === 'device') deps.shares.deviceReported(live, up.props)
   }
 
-  /** An offline sample is back, as a file of the session's. The session may name a newer one by now. */
-  private foundAgain({ props }: DocNode, path: string, { before }: BatchFacts): boolean {
-    if (before?._path !== '' || !isFileRef(props.file)) return false
-    return this.scope.managers.samples.copyOf(path) !== null
+  /**
+   * Live repeats the sample of an object that it has just made, or an offline one is back as a file of the
+   * session's. The session may name another by now.
+   */
+  private isNoChoice({ props }: DocNode, path: string, { before }: BatchFacts): boolean {
+    if (!before || !isFileRef(props.file)) return false
+    const isBack = before._path === '' && this.scope.managers.samples.copyOf(path) !== null
+    return isBack || before._path === path
   }
 
   private shareMove({ id, type, parent: was }: DocNode, live: LiveNode): void {

@@ -181,7 +181,9 @@ export class AgreedLedger {
       const node = client.confirmedDoc.get(docId)
       const first = slotKey(docId, file.keys[0])
       const version = versionFor(previewed, docId, file)
-      const entry = node && this.entryNow(docId, file, node.props, pending.has(first), version)
+      const entry = node
+        ? this.entryNow(docId, file, node.props, pending.has(first), version)
+        : this.versionEntry(docId, file, version)
       if (entry && Object.keys(entry).length > 0) put(ledger, docId, file.slot, entry)
     }
     this.agreed = ledger
@@ -294,6 +296,21 @@ export class AgreedLedger {
     // never loads a collaborator's newer one.
     const loaded = file.kind === 'preset' && records.appliedFile(file, docId, word)
     return { ...(loaded || entry), notMine: word }
+  }
+
+  /** Of an object that only the person's version of a conflict has nothing is agreed. */
+  private versionEntry(
+    docId: string,
+    file: FileSlot,
+    previewed: Json | undefined,
+  ): AgreedEntry | undefined {
+    const { word, kind, inner } = file
+    if (word === undefined) return undefined
+    const was = this.entry(docId, file)
+    const isUnshared = this.ctx.folder.isUnshared(docId, kind, inner?.path)
+    const now = { docId, file, word, session: {}, was, previewed, isUnshared }
+    const preview = this.previewWord(now)
+    return preview === undefined ? undefined : { preview }
   }
 
   /** Live's word for the conflict's version that it plays; undefined where it plays none. */
