@@ -766,13 +766,15 @@ test("while a rack is disputed, the session keeps the sounds in a collaborator's
 })
 
 test('whoever returns while their version of a rack is disputed brings no sound of it', async (t) => {
-  const { ann, ben, id, settle, clock, assertHeard } = await rackOnDrives(t)
+  const { ann, ben, id, settle, clock } = await rackOnDrives(t)
   ben.drive!.setPlugged(false)
   await ben.do.addInner({ id, at: '0.0', device: GLASS })
   await ann.do.addChain({ id, chain: { name: 'B', devices: [] } })
   await settle(5)
   ben.drive!.setPlugged(true)
   await settle(70)
+  await ben.do.pickSound({ id, inner: '0.0', sound: 'gongs' })
+  await settle()
   const before = ann.session.client.confirmedDoc.get(id)!.props
   await ben.do.save({ path: join(ben.computer.homeDir, 'Song.als') })
   await settle()
@@ -783,7 +785,8 @@ test('whoever returns while their version of a rack is disputed brings no sound 
   deepEqual([statuses(ben), ann.session.client.confirmedDoc.get(id)!.props], [['open'], before])
   ben.session.sync.conflicts.keep('mine', 'all')
   await settle(70)
-  assertHeard(/first patch/)
+  assertSameSets(ann, ben)
+  match(Buffer.from(inside(ann, id)[0]!.sound!).toString('latin1'), /gongs/)
 })
 
 for (const work of [

@@ -3,7 +3,7 @@ import { test } from 'node:test'
 import type { DocNode, Props } from '@vantoro/core'
 import type { LiveNode } from '../../live/index.ts'
 import { NOT_KNOWN } from '../merge-base.ts'
-import { AgreedLedger } from './agreed-ledger.ts'
+import { AgreedLedger, agreedMerged } from './agreed-ledger.ts'
 import type { LedgerSources } from './agreed-ledger.ts'
 import { filesOf } from './file-slots.ts'
 import type { ReturnContext, ReturnModules } from './options.ts'
@@ -84,4 +84,15 @@ test('a new device counts as shared with its contents before Live has said a wor
   const steps = deviceIn({ className: 'MxDeviceAudioEffect' })
   const ledger = ledgerWhere(steps, session, session, new SlotRecords(modules))
   deepEqual(ledger.current().device?.preset, { props: session, word: NOT_KNOWN, key: 'steps' })
+})
+
+test("a Set's file that was merged still says where it has the version of a conflict", () => {
+  const entry = { props: { preset: null }, word: 'empty', preview: 'mine' }
+  const before = { rack: { preset: entry }, other: { preset: { word: 'old' } } }
+  const words = new Map([
+    ['rack preset', 'mine'],
+    ['other preset', 'new'],
+  ])
+  const after = agreedMerged(before, words)
+  deepEqual(after, { rack: { preset: entry }, other: { preset: { notMine: 'new' } } })
 })

@@ -110,8 +110,8 @@ export function agreedMerged(earlier: unknown, then: ReadonlyMap<string, string>
   const ledger = agreedOf(earlier)
   for (const [key, word] of then) {
     const [docId = '', slot = ''] = key.split(' ')
-    const entry = ledger.get(docId)?.get(slot)
-    if (entry?.word !== word && entry?.notMine !== word) put(ledger, docId, slot, { notMine: word })
+    const { word: agreed, notMine, preview } = ledger.get(docId)?.get(slot) ?? {}
+    if (![agreed, notMine, preview].includes(word)) put(ledger, docId, slot, { notMine: word })
   }
   return storedForm(ledger)
 }

@@ -234,9 +234,12 @@ export class ReturnRead {
 
   /** Whether Live plays the person's version of an open conflict as it did at the point. */
   private async stillPlays(seen: Seen, version: Json, abort: Abort): Promise<boolean> {
-    const { entry, said, file, word } = seen
-    const { kind } = file
+    const { entry, said, file, word, docId } = seen
+    const { kind, inner, keys } = file
     if (word === undefined) return true
+    // A sound picked in one's own version of a rack is shared once that is decided.
+    const isOfRack = inner !== undefined && !this.parts.previewed.has(slotKey(docId, keys[0]))
+    if (isOfRack && word === said) return true
     const then = entry?.preview ?? said
     // Without its helper Live had no word at the point. Those of Loopers and racks move on with each run.
     const saysNothing =
