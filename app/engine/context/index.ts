@@ -2,6 +2,7 @@
 // rules that several of them apply.
 export { copiedSound } from './copied-sound.ts'
 export type * from './folder-ledger-port.ts'
+export { inTurns } from './in-turns.ts'
 export { KeyedTimers } from './keyed-timers.ts'
 export { chainsMovedBy } from './moved-chains.ts'
 export * from './problems.ts'

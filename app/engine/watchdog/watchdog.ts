@@ -119,7 +119,7 @@ export class Watchdog {
   onLiveChanges({ focus, upserts, deletes }: LiveChanges): void {
     const { scope, looker } = this
     if (focus) this.onFocus(focus)
-    if (!scope.running) return
+    if (!scope.running || scope.ctx.shadow.isOutdated) return
     if (upserts.length + deletes.length > 0) looker.personAt = scope.now
     for (const { id } of upserts) {
       const live = scope.ctx.shadow.get(id)

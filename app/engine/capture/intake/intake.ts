@@ -78,6 +78,8 @@ export class Intake {
     const { shadow, status } = scope.ctx
     deps.person.heardInput()
     if (changes.focus) deps.heardFocus(changes.focus)
+    if (modifiesSet(changes)) status.changedAt = scope.ctx.clock.now()
+    if (shadow.isOutdated) return
 
     // All that compares the batch with the mirror comes before the mirror moves.
     const deleted = changes.deletes.map((liveId) => this.identify(liveId))
@@ -91,7 +93,6 @@ export class Intake {
     }
     // A MIDI track has sends and an audio output only once it has an instrument.
     for (const liveId of sounding) scope.giveBack(scope.ctx.ids.toDoc(liveId))
-    if (modifiesSet(changes)) status.changedAt = scope.ctx.clock.now()
     if (!scope.ready) return
     if (scope.viewer) return this.undo(touched.difference(echoesIn(changes, upserts)), deleted)
 

@@ -276,8 +276,8 @@ export class BridgeConnection extends Emitter<BridgeEvents> {
     })
   }
 
-  /** What Live says after a tree that was asked for waits until this work on it has ended. */
-  protected holdStream(work: Promise<unknown>): void {
+  /** What Live says from now on, answers too, waits until this work on its tree has ended. */
+  holdStream(work: Promise<unknown>): void {
     this.held = work.catch(() => {})
   }
 
@@ -293,6 +293,8 @@ export class BridgeConnection extends Emitter<BridgeEvents> {
     }
     const drain = (): void => {
       while (!waiting && this.sock === socket) {
+        waiting = this.held !== null
+        if (waiting) return resume()
         const line = lines.next()
         if (line === null) return
         if (lengthOf(line) > LARGE_LINE) {

@@ -51,8 +51,8 @@ type Pair = [liveId: string, docId: string]
 
 export class IdMap {
   readonly chains = new ChainPlaces()
-  private readonly toDocMap = new Map<string, string>()
-  private readonly toLiveMap = new Map<string, string>()
+  private toDocMap = new Map<string, string>()
+  private toLiveMap = new Map<string, string>()
   /** Null until someone first asks for pieces. */
   private pieces: PiecewiseList<Pair> | null = null
   private paramMaps: ParamMapResolver | null = null
@@ -68,6 +68,13 @@ export class IdMap {
     this.toLiveMap.clear()
     this.chains.clear()
     this.pieces = null
+  }
+
+  /** Takes the other's pairs over in place of its own. */
+  replace({ toDocMap, toLiveMap }: IdMap): void {
+    this.clear()
+    this.toDocMap = toDocMap
+    this.toLiveMap = toLiveMap
   }
 
   pairs(): Pair[] {

@@ -23,6 +23,8 @@ export class Shadow {
   nodes = new Map<string, LiveNode>()
   /** Lists of siblings in Live's order; they may name objects that aren't mirrored. */
   orders = new Map<string, string[]>()
+  /** Live is about to be read anew: what it tells until then needn't be followed. */
+  isOutdated = false
   private kids = new Map<string, Set<string>>()
   /** What Live deleted and with which message, the oldest first. */
   private readonly removedAt = new Map<string, number>()
@@ -52,6 +54,7 @@ export class Shadow {
     this.removedAt.clear()
     this.notNotes.clear()
     this.last = null
+    this.isOutdated = false
     for (const [key, list] of Object.entries(orders)) this.orders.set(key, [...list])
     this.addAll(nodes)
   }

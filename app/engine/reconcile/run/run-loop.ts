@@ -70,6 +70,8 @@ export class RunLoop {
     const { dirty, planner } = this.parts
     if (this.applying || this.holds > 0 || !this.mayWrite() || dirty.ids.size === 0) return
     const work = dirty.take()
+    const later = planner.postponeNotes(work)
+    dirty.putBack(work, later)
     let plan: PlanResult
     try {
       plan = planner.plan(work)
@@ -80,7 +82,8 @@ export class RunLoop {
     const retryable = dirty.defer(work, plan.deferred)
     if (plan.commands.length > 0) {
       this.apply(work, plan).catch((error: unknown) => this.tellInternal(error))
-    } else if (retryable) dirty.soon(DEFERRED_ONLY_MS)
+    } else if (later.length > 0) dirty.soon(0)
+    else if (retryable) dirty.soon(DEFERRED_ONLY_MS)
   }
 
   private mayWrite(): boolean {

@@ -17,6 +17,8 @@ import type { TrackSettling } from './track-settling.ts'
 
 /** A guest's first save is waited for a minute at most. */
 const AFTER_FIRST_SAVE_MS = 61_000
+/** Some 10 ms of work. */
+const NOTES_AT_ONCE = 10_000
 
 /** Told only when this field of the welcome says that the script's module for it isn't running. */
 const NEEDS_MODULE: Partial<Record<PlanNotice['code'], string>> = {
@@ -52,6 +54,28 @@ export class RunPlanner {
     this.ctx = ctx
     this.parts = parts
     this.timers = new KeyedTimers(parts.clock)
+  }
+
+  /**
+   * Takes notes out of the work of a whole Set, and gives them for a later run: nearly all of it is notes, and
+   * planning them at once takes too long. Those of one clip stay together.
+   */
+  postponeNotes({ ids, removed }: Work): string[] {
+    if (ids.size <= NOTES_AT_ONCE) return []
+    const { client, shadow, ids: pairs } = this.ctx
+    const clips = new Set<string>()
+    let notes = 0
+    const later = [...ids].filter((id) => {
+      const { type, parent } = client.doc.get(id) ?? removed.get(id) ?? {}
+      // A clip that Live hasn't got is made with its notes.
+      if (type !== 'note' || !shadow.has(pairs.toLive(parent!))) return false
+      if (notes < NOTES_AT_ONCE) clips.add(parent!)
+      if (!clips.has(parent!)) return true
+      notes++
+      return false
+    })
+    for (const id of later) ids.delete(id)
+    return later
   }
 
   plan(work: Work): PlanResult {

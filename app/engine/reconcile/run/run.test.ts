@@ -38,6 +38,25 @@ test('600 changes go as 250, 250 and 100, each request after the last answer', a
   assert.ok(r.reconciler.idle)
 })
 
+test("a whole Set's notes are planned in several runs, those of a clip together", async (t) => {
+  const r = await rig(t, { live: { fill: { tracks: 1, clips: 5, notes: 25_000 } } })
+  const inLive = [...r.ctx.shadow.nodes.values()].filter(({ type }) => type === 'note')
+  for (const { id, props } of inLive)
+    r.ctx.shadow.upsert({
+      ...r.ctx.shadow.get(id)!,
+      props: { velocity: Number(props.velocity) + 1 },
+    })
+  r.reconciler.markAll()
+  r.reconciler.soon(0)
+  await r.run()
+  const written = r.sent('notes').map((command) => command.c === 'notes' && command.modify?.length)
+  assert.deepEqual(written, [5000, 5000, 5000, 5000, 5000])
+  assert.deepEqual(
+    r.events.applied.mock.calls.map((call) => call.arguments[0].commands),
+    [2, 2, 1],
+  )
+})
+
 test('a command that is too heavy for a batch goes alone', () => {
   const weighing = (weight: number) => ({ ...planned('x', { c: 'delete', id: 'x' }), weight })
   const batches = chunk([1, 5000, 3999, 1, 1].map(weighing))

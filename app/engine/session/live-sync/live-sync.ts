@@ -407,6 +407,7 @@ export class LiveSync extends Emitter<LiveSyncEvents> {
     this.workers.tracksLoaded = beforeTracksLoad(this.ctx, this.workers.plugins)
     const resumeLanes = this.options.pauseLanes?.()
     this.ctx.status.ready = false
+    this.ctx.shadow.isOutdated = true
     this.run.folder.liveLost()
     let resumed: Promise<void> | undefined
     const resume = async (): Promise<void> => {

@@ -1,9 +1,9 @@
 // Pairs Live's objects with the document's nodes by likeness, when nothing records which is which.
-import { MASTER_ID, SONG_ID, deriveId } from '@vantoro/core'
+import { MASTER_ID, SONG_ID, atOnce, deriveId } from '@vantoro/core'
 import type { Doc, DocNode, Json, NodeType, Props } from '@vantoro/core'
 import { notesInLive, pluginIdOf, textProp } from '../../context/index.ts'
-import { Shadow, externalKind } from '../../live/index.ts'
-import type { IdMap, LiveNode } from '../../live/index.ts'
+import { IdMap, Shadow, externalKind } from '../../live/index.ts'
+import type { LiveNode } from '../../live/index.ts'
 import { pairClips } from './clip-pairs.ts'
 import type { PlacedClip } from './clip-pairs.ts'
 
@@ -13,8 +13,11 @@ export const MIN_CONFIDENCE = 0.5
 const PRECISION = 1e-6
 const SHORTEST_NOTE = 1e-6
 const SONG_LISTS = ['track', 'return', 'scene'] as const
+/** Some 5 ms of work. */
+const NOTES_AT_ONCE = 1000
 
 type Pair = [DocNode, LiveNode]
+type Steps<Result = void> = Generator<void, Result>
 type Fits = (node: DocNode, live: LiveNode) => boolean
 
 const always: Fits = () => true
@@ -107,9 +110,11 @@ interface Former extends FormerParts {
 class Adoption {
   /** Pairs made by likeness. */
   count = 0
+  readonly ids = new IdMap()
+  /** In Live, and in no pair. */
+  readonly left: LiveNode[] = []
   private readonly doc: Doc
   private readonly shadow: Shadow
-  private readonly ids: IdMap
   private readonly claimedLive = new Set([SONG_ID, MASTER_ID])
   private readonly claimedDoc = new Set([SONG_ID, MASTER_ID])
   /** Document ids by Live's, of objects that were paired before. */
@@ -117,10 +122,9 @@ class Adoption {
   private readonly lacked: ReadonlySet<string>
   private readonly places: ReadonlyMap<string, number>
 
-  constructor(doc: Doc, shadow: Shadow, ids: IdMap, { known, lacked, places }: Former) {
+  constructor(doc: Doc, shadow: Shadow, { known, lacked, places }: Former) {
     this.doc = doc
     this.shadow = shadow
-    this.ids = ids
     this.known = known
     this.lacked = lacked
     this.places = places
@@ -128,15 +132,16 @@ class Adoption {
 
   byId(): void {
     for (const [liveId, docId] of this.known) if (!this.isNote(liveId)) this.claim(liveId, docId)
-    for (const id of this.shadow.nodes.keys()) if (!this.isNote(id)) this.claim(id, id)
+    for (const { id } of this.shadow.exceptNotes()) this.claim(id, id)
   }
 
   /** Keeps what is left in Live apart from the nodes that have its ids: those are other objects. */
   setApart(): void {
-    for (const { id, parent } of this.shadow.nodes.values()) {
-      if (!this.claimedLive.has(id) && this.doc.has(id)) {
-        this.ids.bind(id, deriveId(id, 'apart', parent ?? SONG_ID))
-      }
+    for (const live of this.shadow.nodes.values()) {
+      const { id, parent } = live
+      if (this.claimedLive.has(id)) continue
+      this.left.push(live)
+      if (this.doc.has(id)) this.ids.bind(id, deriveId(id, 'apart', parent ?? SONG_ID))
     }
   }
 
@@ -151,7 +156,7 @@ class Adoption {
     return true
   }
 
-  byLikeness(): void {
+  *byLikeness(): Steps {
     for (const type of SONG_LISTS) {
       this.match(
         SONG_ID,
@@ -175,10 +180,16 @@ class Adoption {
     for (const { id } of tracks) {
       this.match(id, 'take', always, matchByName, matchInOrder)
     }
-    this.matchClips(tracks)
+    yield* this.matchClips(tracks)
+    let notes = 0
     for (const { id } of tracks) {
       for (const clip of this.doc.children(id, 'clip')) {
-        if (clip.props.kind === 'midi') this.matchNotesOf(clip.id)
+        if (clip.props.kind !== 'midi') continue
+        this.matchNotesOf(clip.id)
+        notes += this.doc.noteCount(clip.id)
+        if (notes < NOTES_AT_ONCE) continue
+        notes = 0
+        yield
       }
     }
   }
@@ -233,7 +244,7 @@ class Adoption {
     return typeof docId === 'string' && this.claimedDoc.has(docId) ? this.ids.toLive(docId) : null
   }
 
-  private matchClips(tracks: readonly DocNode[]): void {
+  private *matchClips(tracks: readonly DocNode[]): Steps {
     const nodes: PlacedClip<DocNode>[] = []
     const lives: PlacedClip<LiveNode>[] = []
     const scenes = new Map((this.shadow.orders.get('scenes') ?? []).map((id, at) => [id, at]))
@@ -254,6 +265,7 @@ class Adoption {
         const notes = this.shadow.children(clip.id, 'note')
         lives.push(placed(clip, liveTrack, textProp(clip, 'take') ?? '', scene, notes))
       }
+      yield
     }
     for (const [node, live] of pairClips(nodes, lives)) {
       this.claim(live.id, node.id)
@@ -287,6 +299,23 @@ function placed<Clip extends { props: Props }>(
   }
 }
 
+/** Finds the pairs. Neither the document nor the mirror may change between the steps. */
+export function* adoption(
+  doc: Doc,
+  shadow: Shadow,
+  former: FormerParts = NONE,
+  known: Former['known'] = new Map(),
+): Steps<Pick<Adoption, 'ids' | 'count' | 'left'>> {
+  const adopting = new Adoption(doc, shadow, { known, ...former })
+  adopting.byId()
+  yield
+  yield* adopting.byLikeness()
+  yield
+  adopting.setApart()
+  yield
+  return adopting
+}
+
 /**
  * Fills `ids` anew and gives the number of pairs made by likeness. With `keep`, the pairs that it
  * held before are tried first.
@@ -297,13 +326,9 @@ export function adopt(
   ids: IdMap,
   { keep = false, former = NONE } = {},
 ): number {
-  const known = new Map(keep ? ids.pairs() : [])
-  ids.clear()
-  const adoption = new Adoption(doc, shadow, ids, { known, ...former })
-  adoption.byId()
-  adoption.byLikeness()
-  adoption.setApart()
-  return adoption.count
+  const adopted = atOnce(adoption(doc, shadow, former, new Map(keep ? ids.pairs() : [])))
+  ids.replace(adopted.ids)
+  return adopted.count
 }
 
 /** The share of the document's tracks, returns and scenes that Live holds. */

@@ -1,15 +1,8 @@
 // Binds the Set that is open in Live to the session: it is uploaded as the session, or its offline work
 // is merged, or it is adopted and made like the session. Work that may be lost is asked about first.
-import {
-  Doc,
-  MASTER_ID,
-  SONG_ID,
-  isPlainObject,
-  messageOf,
-  pause,
-  valuesEqual,
-} from '@vantoro/core'
+import { Doc, SONG_ID, isPlainObject, messageOf, pause, valuesEqual } from '@vantoro/core'
 import type { Props } from '@vantoro/core'
+import { inTurns } from '../../context/index.ts'
 import type { SyncContext } from '../../context/index.ts'
 import { docIdOfLive, samePath } from '../../live/index.ts'
 import type { LiveFocus, LiveNode } from '../../live/index.ts'
@@ -17,7 +10,7 @@ import { RETURN_GIVEN_UP } from '../../return/index.ts'
 import type { Resumer } from '../resume/index.ts'
 import { isLivesBackup } from '../../setup/index.ts'
 import type { SessionStore } from '../store/index.ts'
-import { adopt } from './adopt.ts'
+import { adoption } from './adopt.ts'
 import type { FormerParts } from './adopt.ts'
 import {
   chooseResumePoint,
@@ -150,7 +143,7 @@ export class Pairing {
       if (plan) await set.clearNamedPoint(() => questions.gone)
       const opened = occasion.again ? await setFileOf(bridge.welcome) : null
       checkWanted()
-      adopted = this.adopt(parts)
+      adopted = await this.adopt(parts, checkWanted)
       if (opened) resumer.replaced(opened)
     }
     checkWanted()
@@ -347,16 +340,19 @@ export class Pairing {
     }
   }
 
-  private adopt(former: FormerParts | undefined): number {
-    const { client, shadow, ids, unpaired } = this.ctx
-    const count = adopt(client.doc, shadow, ids, former && { former })
-    for (const node of shadow.nodes.values()) {
-      if (node.id === SONG_ID || node.id === MASTER_ID) continue
-      if (!client.doc.has(docIdOfLive(ids, node))) unpaired.add(node.id)
-    }
+  /** A part in each turn: Live waits, and what the session gets meanwhile is planned with all the rest. */
+  private async adopt(former: FormerParts | undefined, checkWanted: () => void): Promise<number> {
+    const { bridge, client, shadow, ids, unpaired } = this.ctx
+    const adopting = inTurns(adoption(client.doc.clone(), shadow, former))
+    bridge.holdStream(adopting)
+    const adopted = await adopting
+    checkWanted()
+    ids.replace(adopted.ids)
+    for (const live of adopted.left)
+      if (!client.doc.has(docIdOfLive(ids, live))) unpaired.add(live.id)
     this.options.resumer.abandon()
     this.options.hooks.adopted()
-    return count
+    return adopted.count
   }
 }
 

@@ -68,7 +68,7 @@ export class LatestPoint {
   ): Promise<Written | undefined> {
     const lines: Buffer[] = []
     let size = changedBytes
-    for (const line of changeLines(base, before, point)) {
+    for await (const line of changeLines(base, before, point)) {
       lines.push(Buffer.from(line))
       size += lines.at(-1)!.length
       if (size > Math.max(wholeBytes, MOST_CHANGES)) return undefined

@@ -9,6 +9,8 @@ import type { ResumePoint, TakenPoint } from './resume-point.ts'
 
 const VALUES_IN_LINE = 500
 const LINES_AT_ONCE = 200
+/** Of those that changed: after a pairing, all of a large Set's have. */
+const PIECES_AT_ONCE = 10
 
 /** The parts of a point whose values change one by one, each under its key. */
 const RECORDS = ['agreed', 'outdated', 'previews', 'watch'] as const
@@ -41,10 +43,14 @@ const lanesOf = ({ lanes = [] }: Pick<ResumePoint, 'lanes'>) =>
   new Map<string, unknown>(lanes.map((lane) => [laneKey(lane), lane]))
 
 /** The lines that lead from one point to the next. */
-export function* changeLines(base: string, was: TakenPoint, now: TakenPoint): Generator<string> {
-  yield* linesOf('doc', changedPieces(was.doc.nodes, now.doc.nodes, idOf))
-  yield* linesOf('live', changedPieces(was.live.nodes, now.live.nodes, idOf))
-  yield* linesOf('ids', changedPieces(was.ids, now.ids, liveIdOf))
+export async function* changeLines(
+  base: string,
+  was: TakenPoint,
+  now: TakenPoint,
+): AsyncGenerator<string> {
+  yield* linesOf('doc', await changedPieces(was.doc.nodes, now.doc.nodes, idOf))
+  yield* linesOf('live', await changedPieces(was.live.nodes, now.live.nodes, idOf))
+  yield* linesOf('ids', await changedPieces(was.ids, now.ids, liveIdOf))
   yield* linesOf('orders', changedEntries(entriesOf(was.live.orders), entriesOf(now.live.orders)))
   for (const part of RECORDS) {
     if (was[part] === now[part]) continue
@@ -85,11 +91,11 @@ function changedEntries(was: Map<string, unknown>, now: Map<string, unknown>): C
 }
 
 /** Looks only into pieces that are no longer the same. */
-function changedPieces<Value>(
+async function changedPieces<Value>(
   was: Pieces<Value>,
   now: Pieces<Value>,
   keyOf: (value: Value) => string,
-): Changes {
+): Promise<Changes> {
   const still = new Set(now)
   const starts = new Map<readonly Value[], number>()
   const before = new Map<string, { value: Value; place: number }>()
@@ -103,9 +109,11 @@ function changedPieces<Value>(
   }
   const changes: Changes = { gone: [], values: [] }
   let last = -1
+  let looked = 0
   for (const piece of now) {
     const start = starts.get(piece)
     if (start !== undefined) last = start + piece.length - 1
+    else if (++looked % PIECES_AT_ONCE === 0) await nextTurn()
     for (const value of start === undefined ? piece : []) {
       const key = keyOf(value)
       const known = before.get(key)

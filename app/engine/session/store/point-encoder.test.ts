@@ -72,7 +72,7 @@ test('each point reads back whole after any edits, though most of it is not writ
     assert.deepEqual(JSON.parse(text), asStored(whole))
 
     first ??= asStored(whole) as ResumePoint
-    if (before) lines += [...changeLines(first.id!, before, point)].join('')
+    if (before) for await (const line of changeLines(first.id!, before, point)) lines += line
     before = point
     if (seq % 6 !== 5) continue
     // The next one was torn.

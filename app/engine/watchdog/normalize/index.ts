@@ -1,6 +1,6 @@
 // Copies of devices and clips as comparable members. Pure: nothing here touches Live or a file.
-import { setImmediate as nextTurn } from 'node:timers/promises'
 import { atOnce } from '@vantoro/core'
+import { inTurns } from '../../context/index.ts'
 import { clipSteps } from './clip.ts'
 import { deviceSteps } from './device.ts'
 import type { NormalizeOptions, WatchNorm } from './members.ts'
@@ -20,10 +20,5 @@ export async function normalizeInSlices(
   options: NormalizeOptions = {},
 ): Promise<WatchNorm | null> {
   const steps = (type === 'clip' ? clipSteps : deviceSteps)(xml, options)
-  if (xml.length < SMALL_XML) return atOnce(steps)
-  for (;;) {
-    const step = steps.next()
-    if (step.done) return step.value
-    await nextTurn()
-  }
+  return xml.length < SMALL_XML ? atOnce(steps) : inTurns(steps)
 }
