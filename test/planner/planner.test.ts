@@ -119,7 +119,7 @@ test('two groups that exchange their only tracks both stand afterwards', async (
   assert.deepEqual(listOf(mirrored, 'tracks'), [groups[0], two, groups[1], one])
 })
 
-test('clips rotate through their slots by way of a free scene; without one all stay', async (t) => {
+test('clips rotate through their slots by way of a free scene; without one, one is made anew', async (t) => {
   for (const free of [true, false]) {
     const mirrored = await start(t, { tracks: 1 })
     const track = listOf(mirrored, 'tracks')[0]!
@@ -128,14 +128,11 @@ test('clips rotate through their slots by way of a free scene; without one all s
       mirrored,
       scenes.map((scene) => [track, scene]),
     )
-    const before = mirrored.toDoc()
-    const doc = withSlots(before, new Map(clips.map((id, i) => [id, [track, scenes.at(i - 1)!]])))
-    if (free) assert.equal(kinds(await reach(mirrored, doc)).flat().length, clips.length + 1)
-    else {
-      const [run] = await mirrored.follow(doc, 1)
-      assert.deepEqual(new Set(run!.refused), new Set(['set: slot_occupied']))
-      assert.deepEqual(mirrored.differences(before), [])
-    }
+    const slots = new Map<string, [string, string]>(
+      clips.map((id, i) => [id, [track, scenes.at(i - 1)!]]),
+    )
+    const runs = await reach(mirrored, withSlots(mirrored.toDoc(), slots))
+    assert.equal(kinds(runs)[0]!.length, clips.length + (free ? 1 : 2))
   }
 })
 

@@ -2,6 +2,7 @@
 import assert from 'node:assert/strict'
 import { join } from 'node:path'
 import { test } from 'node:test'
+import { seededRandom } from '@vantoro/core/testing'
 import { assertSameSets, band } from '../world/index.ts'
 import type { Musician } from '../world/index.ts'
 
@@ -744,26 +745,28 @@ test('a clip crosses to the only free slot of another track, past clips in both 
   assert.deepEqual(codes(ben), [])
 })
 
-test('clips that changed places on a full track do so here once there is another scene', async (t) => {
-  const { ann, ben, settle } = await band(t, { people: { ann: { live: { tracks: 2 } }, ben: {} } })
-  const [track, other] = tracksOf(ann) as [string, string]
-  const scenes = ann.live.set.tree.order('scenes')
-  const [first, second] = scenes as [string, string]
-  const draw = (scene: string, i: number) =>
-    ann.do.addClips({ track, props: { view: 'session', scene, name: `Part ${i}` } })
-  const [upper, lower] = await Promise.all(scenes.map(draw))
+test('clips that changed places in a full Session view do so here, whatever stands in their ways', async (t) => {
+  const { ann, ben, settle } = await band(t, { people: { ann: { live: { tracks: 6 } }, ben: {} } })
+  const random = seededRandom(1)
+  const clips = () => [...ann.live.set.tree.all()].filter(({ type }) => type === 'clip')
+  const slotOf = (track: unknown, scene: unknown): string => JSON.stringify([track, scene])
+  const slots = tracksOf(ann).flatMap((track) =>
+    ann.live.set.tree.order('scenes').map((scene) => ({ track, scene })),
+  )
+  for (const { track, scene } of slots.slice(3))
+    await ann.do.addClips({ track, props: { view: 'session', scene } })
   await settle()
   ben.computer.network.cut()
-  await ann.do.move({ id: upper!, track: other, scene: first })
-  await ann.do.move({ id: lower!, track, scene: first })
-  await ann.do.move({ id: upper!, track, scene: second })
+  for (let moves = 0; moves < 30; moves++) {
+    const taken = new Set(clips().map(({ parent, props }) => slotOf(parent, props.scene)))
+    const free = slots.filter(({ track, scene }) => !taken.has(slotOf(track, scene)))
+    await ann.do.move({ id: random.pick(clips()).id, ...random.pick(free) })
+  }
   await settle()
   ben.computer.network.restore()
   await settle(40)
-  assert.ok(codes(ben).includes('slot_occupied'))
-  await ben.do.add({ type: 'scene' })
-  await settle()
   assertSameSets(ann, ben)
+  assert.deepEqual(codes(ben), [])
 })
 
 test('what a track that was unfrozen too often refused goes in once it is unfrozen', async (t) => {

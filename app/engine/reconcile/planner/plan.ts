@@ -31,7 +31,7 @@ export function plan(
 
   // Each of these takes its commands out of the updates: a place is freed before it is filled.
   emitClipPlacements(p, updates)
-  emitSlotMoves(p, updates)
+  emitSlotMoves(p, found)
   emitLocatorMoves(p, updates)
 
   emitCreates(p, found)

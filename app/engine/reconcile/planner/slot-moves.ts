@@ -1,7 +1,8 @@
 // A slot holds one clip, and a Session clip changes its scene and its track by two commands. So clips
 // move in an order in which each finds its slot free, by way of a free one where they wait for each other.
-import { SONG_ID } from '@vantoro/core'
+import { SONG_ID, isFileRef } from '@vantoro/core'
 import { textProp } from '../../context/index.ts'
+import type { Findings } from './findings.ts'
 import { planned } from './plan-result.ts'
 import type { PlannedCommand } from './plan-result.ts'
 import type { Planning } from './planning.ts'
@@ -21,10 +22,13 @@ interface SlotMove {
   move?: PlannedCommand
 }
 
+type Steps = (PlannedCommand | undefined)[]
+
 const keyOf = ({ track, scene }: Slot): string => `${track} ${scene}`
 
 /** Takes the commands that move Session clips out of the updates, and emits them. */
-export function emitSlotMoves(p: Planning, updates: Set<PlannedCommand>): void {
+export function emitSlotMoves(p: Planning, found: Pick<Findings, 'updates' | 'creates'>): void {
+  const { updates, creates } = found
   const moves = new Map<string, SlotMove>()
   for (const update of updates) {
     const { cmd } = update
@@ -56,11 +60,12 @@ export function emitSlotMoves(p: Planning, updates: Set<PlannedCommand>): void {
     updates.delete(update)
     p.defer(update.docId)
   }
-  if (moves.size > 0) new SlotMoves(p, moves).emit()
+  if (moves.size > 0) new SlotMoves(p, moves, creates).emit()
 }
 
 class SlotMoves {
   private readonly p: Planning
+  private readonly creates: Findings['creates']
   private readonly scenes: string[]
   private readonly pending = new Map<string, SlotMove>()
   /** The pending moves by the slot they go to. */
@@ -68,8 +73,9 @@ class SlotMoves {
   /** The Session clip in every scene of a track, as the commands so far leave them. */
   private readonly clips = new Map<string, Map<unknown, string>>()
 
-  constructor(p: Planning, moves: Map<string, SlotMove>) {
+  constructor(p: Planning, moves: Map<string, SlotMove>, creates: Findings['creates']) {
     this.p = p
+    this.creates = creates
     for (const clip of moves.values()) {
       this.pending.set(clip.id, clip)
       const slot = keyOf(clip.to)
@@ -88,8 +94,7 @@ class SlotMoves {
     while (pending.size > 0) {
       const next = pending.values().find((clip) => this.isAwaited(clip))!
       const { at } = next
-      // Without a free scene Live refuses, and every clip stays where it is.
-      if (!this.park(next, [at.track])) this.arrive(next)
+      if (!this.park(next, [at.track])) this.arrive(next, this.remake(next))
       this.moveAll(this.comingTo(at))
     }
   }
@@ -112,30 +117,37 @@ class SlotMoves {
     }
   }
 
-  private arrive(clip: SlotMove): void {
-    const { at, to, set, move } = clip
+  private arrive(clip: SlotMove, steps = this.stepsOf(clip)): void {
+    const { to } = clip
     this.pending.delete(clip.id)
     this.comingTo(to).delete(clip)
-    const isDirect =
-      !move || at.scene === to.scene || !this.clipAt({ track: at.track, scene: to.scene })
-    for (const step of isDirect ? [set, move] : this.detour(clip)) if (step) this.p.emit(step)
+    for (const step of steps) if (step) this.p.emit(step)
     this.place(clip, to)
   }
 
+  private stepsOf(clip: SlotMove): Steps {
+    const { at, to, set, move } = clip
+    const isDirect =
+      !move || at.scene === to.scene || !this.clipAt({ track: at.track, scene: to.scene })
+    return isDirect ? [set, move] : this.detour(clip)
+  }
+
+  /** No free slot lets it through, so it is made anew. What can't be made stays where it is: Live refuses. */
+  private remake({ id, set, move }: SlotMove): Steps {
+    const { p } = this
+    const node = p.docOf(id)!
+    const { kind, file } = node.props
+    if (kind !== 'midi' && !(isFileRef(file) && p.deps.filePath(file))) return [set, move]
+    this.creates.push(node, ...p.doc.children(node.id))
+    return [planned(node.id, { c: 'delete', id })]
+  }
+
   /** The new scene is taken on the clip's old track, so it changes its track first. */
-  private detour(clip: SlotMove): (PlannedCommand | undefined)[] {
+  private detour(clip: SlotMove): Steps {
     const { at, to } = clip
-    const ahead = this.clipAt({ track: to.track, scene: at.scene })
-    if (!ahead || this.park(clip, [at.track, to.track])) return [clip.move, clip.set]
-    // No scene is free on both tracks: the clip in its way on one of them steps aside and returns.
-    const aside = this.freeScene([to.track], to.scene)
-    if (aside) {
-      return [this.setScene(ahead, aside), clip.move, clip.set, this.setScene(ahead, at.scene)]
-    }
-    const beside = this.clipAt({ track: at.track, scene: to.scene })
-    const away = this.freeScene([at.track])
-    if (!beside || !away) return [clip.move, clip.set]
-    return [this.setScene(beside, away), clip.set, clip.move, this.setScene(beside, to.scene)]
+    const isFree = !this.clipAt({ track: to.track, scene: at.scene })
+    const isPassable = isFree || this.park(clip, [at.track, to.track])
+    return isPassable || this.clipAt(to) ? [clip.move, clip.set] : this.remake(clip)
   }
 
   private park(clip: SlotMove, tracks: readonly string[]): boolean {
@@ -148,11 +160,9 @@ class SlotMoves {
   }
 
   /** The first scene that is free on these tracks, and that no clip is on its way to. */
-  private freeScene(tracks: readonly string[], except?: string): string | undefined {
+  private freeScene(tracks: readonly string[]): string | undefined {
     const isFit = (slot: Slot): boolean => !this.clipAt(slot) && this.comingTo(slot).size === 0
-    return this.scenes.find(
-      (scene) => scene !== except && tracks.every((track) => isFit({ track, scene })),
-    )
+    return this.scenes.find((scene) => tracks.every((track) => isFit({ track, scene })))
   }
 
   private setScene(id: string, scene: string): PlannedCommand {

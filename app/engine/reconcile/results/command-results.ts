@@ -199,10 +199,13 @@ const RULES: readonly Rule[] = [
   ),
 ]
 
-const freesSlot = ({ cmd, node }: Outcome): boolean =>
-  cmd.c === 'delete' ||
-  (cmd.c === 'create' && cmd.type === 'scene') ||
-  (node?.type === 'clip' && (cmd.c === 'move' || (cmd.c === 'set' && 'scene' in cmd.props)))
+/** A clip that stepped aside for another may be back in its slot. */
+function freesSlot({ cmd, before }: Outcome, { shadow }: Context): boolean {
+  if (cmd.c === 'delete' || (cmd.c === 'create' && cmd.type === 'scene')) return true
+  if (before?.type !== 'clip' || (cmd.c !== 'move' && cmd.c !== 'set')) return false
+  const now = shadow.get(before.id)
+  return now?.parent !== before.parent || now.props.scene !== before.props.scene
+}
 
 export class CommandResults {
   private readonly ctx: Context
@@ -276,7 +279,8 @@ export class CommandResults {
       done.filter(({ kind }) => kind === 'delete').map(({ before }) => before?.type),
     )
     if ([...created, ...deleted].some(isStructural)) this.ctx.structureApplied?.()
-    if (done.some(freesSlot) && waiting.wake('slot', 'lane')) dirty.soon()
+    if (done.some((outcome) => freesSlot(outcome, this.ctx)) && waiting.wake('slot', 'lane'))
+      dirty.soon()
     if ((created.has('scene') || created.has('track')) && waiting.wake('last')) dirty.soon()
     for (const type of deleted) if (isStructural(type)) waiting.wake(`room:${type}`)
   }
