@@ -276,7 +276,7 @@ const LFO = {
   'p:1': 0.25,
 }
 
-test('what is set by hand on an object that has just arrived, or was just analysed, is shared', async (t) => {
+test('what somebody quick sets on objects that have just arrived, or are yet to be analysed, is shared', async (t) => {
   const { ann, ben, midi, audio, clock, settle } = await duo(t, { autoWarp: 2000 })
   const path = ann.computer.writeFile('Samples/loop.wav', 'a loop')
   const timing = [
@@ -296,11 +296,9 @@ test('what is set by hand on an object that has just arrived, or was just analys
   ]
   await clock.until(() => edits.every(([id]) => ben.live.set.tree.has(idAt(ben, id))))
   for (const [id, key, value] of edits) {
-    await clock.runAsync('1500 ms')
+    await clock.runAsync('300 ms')
     await ben.do.set({ id: idAt(ben, id), props: { [key]: value } })
   }
-  await clock.runAsync('1500 ms')
-  await ben.do.set({ id: idAt(ben, clip), props: { warps } })
   await settle(40)
   for (const [id, key, value] of edits) deepEqual(propsAt(ann, id)[key], value)
   assertSameSets(ann, ben)

@@ -129,6 +129,7 @@ export function captureRig(t: TestContext, folder?: Partial<FolderLedgerPort>) {
     outputLatency: () => 20.4,
     personAgo: () => world.personAgo,
     handAgo: () => (world.hand ? 0 : 60_000),
+    grabAgo: () => 1500,
     building: () => world.building,
     broughtIn: () => !world.building,
     builtAgo: () => undefined,

@@ -109,6 +109,8 @@ export interface SyncContext extends SharedState {
   readonly personAgo: () => number | null
   /** Milliseconds since the person last held a control; null when Live doesn't report input. */
   readonly handAgo: () => number | null
+  /** Milliseconds since they last grabbed one. */
+  readonly grabAgo: () => number
   /** The session is being written into Live for the first time after an adoption. */
   readonly building: () => boolean
   /** The session stands in Live, though the build may still be checking that. */

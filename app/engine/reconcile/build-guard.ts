@@ -50,6 +50,7 @@ export class BuildGuard {
   private readonly rewrites = new Map<string, number>()
   private personAt = -Infinity
   private handAt = -Infinity
+  private grabbedAt = -Infinity
   private previous = { busy: false, held: false }
   /** How much of what the person asked for outside Live is still being done in it. */
   private asked = 0
@@ -142,7 +143,9 @@ export class BuildGuard {
   /** To be called on every input report: what the previous one said lasted until now. */
   notePerson(): void {
     this.stamp(this.previous)
+    const wasHeld = this.previous.held
     this.previous = this.report()
+    if (this.previous.held && !wasHeld) this.grabbedAt = this.now()
     this.seen()
   }
 
@@ -171,6 +174,10 @@ export class BuildGuard {
   handAgo(): number | null {
     this.seen()
     return this.deps.input()?.says ? this.since(this.handAt) : null
+  }
+
+  grabAgo(): number {
+    return this.since(this.grabbedAt)
   }
 
   handSeen(): boolean {

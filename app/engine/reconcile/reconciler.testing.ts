@@ -83,6 +83,7 @@ export async function rig(
     outputLatency: () => 0,
     personAgo: () => null,
     handAgo: () => null,
+    grabAgo: () => Infinity,
     building: () => false,
     broughtIn: () => true,
     builtAgo: () => undefined,

@@ -59,6 +59,7 @@ export class NodeEdits {
     const report = this.report(node, live, up, facts, values)
     const grown = node.type === 'device' ? this.noteLayout(report, unlisted) : undefined
     const { change, mineFirst, inside } = deps.judge.judge(report, values)
+    if (!facts.inBuild) this.holdDerivedName(node, live, change)
     // An envelope moves along with its clip's warp markers.
     const edited = node.type === 'envelope' ? node.parent! : node.id
     deps.person.noteEdits(edited, Object.keys(change))
@@ -71,7 +72,6 @@ export class NodeEdits {
     this.completeLoop(node, live, change)
     const making = deps.echoes.madeNotChanged(report, change, grown)
     this.completeOverrides(node, live, change, making)
-    if (!facts.inBuild) this.holdDerivedName(node, live, change)
     // The document takes the value of a new knob only after the list that has it.
     const shared = { ...grown, ...change }
     if (Object.keys(shared).length > 0) {

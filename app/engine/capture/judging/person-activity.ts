@@ -14,7 +14,7 @@ const REPORT_LAG_MS = 250
 /** For so long an edit of one object explains the input: Live reports that for another second. */
 const REACH_MS = 1500
 
-type Deps = Pick<SyncContext, 'bridge' | 'clock' | 'personAgo' | 'handAgo'>
+type Deps = Pick<SyncContext, 'bridge' | 'clock' | 'personAgo' | 'handAgo' | 'grabAgo'>
 
 interface Edit {
   docId: string
@@ -91,7 +91,7 @@ export class PersonActivity {
 
   /** They have just worked, and as far as can be seen on no other object. */
   justWorkedOn(docId: string): boolean {
-    return this.takesBack || (this.justWorked() && !this.worksElsewhere(docId))
+    return this.takesBack || (this.justWorked() && !this.worksElsewhere(docId, REACH_MS))
   }
 
   /**
@@ -100,12 +100,14 @@ export class PersonActivity {
    */
   holds(docId: string, isMeant?: (key: string) => boolean): boolean {
     const isHolding = (this.ctx.handAgo() ?? Infinity) <= REPORT_LAG_MS
-    return isHolding && !this.worksElsewhere(docId, isMeant)
+    return isHolding && !this.worksElsewhere(docId, this.ctx.grabAgo(), isMeant)
   }
 
-  private worksElsewhere(docId: string, isMeant?: (key: string) => boolean): boolean {
-    this.forgetOlder()
-    return this.edits.values().some((edit) => edit.docId !== docId || isMeant?.(edit.key) === false)
+  private worksElsewhere(docId: string, ms: number, isMeant?: (key: string) => boolean): boolean {
+    const since = this.ctx.clock.monotonic() - ms
+    return this.edits
+      .values()
+      .some((edit) => edit.at >= since && (edit.docId !== docId || isMeant?.(edit.key) === false))
   }
 
   private forgetOlder(): void {

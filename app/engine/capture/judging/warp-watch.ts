@@ -37,8 +37,6 @@ export class WarpWatch {
   private readonly person: PersonActivity
   private readonly reads: FirstReads
   private readonly holds: KeyedTimers
-  /** The markers of held clips that were set under the person's hand. */
-  private readonly byHand = new Map<string, Json | undefined>()
   private readonly ownWarps = new Map<string, Json>()
   private readonly ownCameAt = new Map<string, number>()
   private readonly firstAnalysisSeen = new Map<string, number>()
@@ -91,11 +89,14 @@ export class WarpWatch {
   }
 
   holdWarps(docId: string, liveId: string): void {
+    // Live's own would have come with the file, and may still replace these.
     if (this.person.holds(docId, followsWarps)) {
-      this.byHand.set(docId, this.scope.ctx.shadow.get(liveId)?.props.warps)
+      this.person.noteEdits(docId, ['warps'])
+      this.holds.cancel(docId)
+      this.shareEdit(docId, true)
+    } else if (!this.holds.has(docId)) {
+      this.holds.set(docId, ANALYSIS_COMING_MS, () => this.decide(docId, liveId))
     }
-    if (this.holds.has(docId)) return
-    this.holds.set(docId, ANALYSIS_COMING_MS, () => this.decide(docId, liveId))
   }
 
   forget(docId: string): void {
@@ -110,14 +111,16 @@ export class WarpWatch {
     const { scope } = this
     const live = scope.ctx.shadow.get(liveId)
     const warps = live?.props.warps
-    const byHand = warps !== undefined && sameValue(this.byHand.get(docId), warps, 'warps')
-    this.byHand.delete(docId)
     if (live?.type !== 'clip' || !scope.doc.has(docId) || !scope.mayShare) return
-    if (!byHand && this.analysedMeanwhile(docId)) {
+    if (this.analysedMeanwhile(docId)) {
       if (warps !== undefined) this.noteOwn(docId, warps)
       return scope.giveBack(docId)
     }
-    for (const op of this.editOf(docId)) scope.ctx.submit(op, 'edit', undefined, byHand)
+    this.shareEdit(docId, false)
+  }
+
+  private shareEdit(docId: string, byHand: boolean): void {
+    for (const op of this.editOf(docId)) this.scope.ctx.submit(op, 'edit', undefined, byHand)
   }
 
   /** What the clip's warping in Live has beyond the session's. */

@@ -60,6 +60,7 @@ export function createContext(
 
     personAgo: () => workers().build.personAgo(),
     handAgo: () => workers().build.handAgo(),
+    grabAgo: () => workers().build.grabAgo(),
     building: () => workers().build.active,
     broughtIn: () => !workers().build.active || workers().build.lastPass,
     builtAgo: () => workers().builtAgo(),
