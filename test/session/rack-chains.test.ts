@@ -103,6 +103,22 @@ test('a chain that is gone for a moment while Live saves the rack stays for ever
   assertSameSets(ann, ben)
 })
 
+test('a chain that is moved back while the rack is being shared keeps its mute', async (t) => {
+  const { ann, ben, settle, id } = await rackOfFour(t)
+  const { bridge } = ann.session
+  const save = bridge.exportDevice.bind(bridge)
+  bridge.exportDevice = async (...device) => {
+    bridge.exportDevice = save
+    const file = await save(...device)
+    void ann.do.moveChain({ id, chain: '0', to: 1 })
+    return file
+  }
+  await ann.do.moveChain({ id, chain: '1', to: 0 })
+  await settle(70)
+  deepEqual(chains(ben, id), ['Reverb', 'Glass muted', 'Delay', 'Compressor'])
+  assertSameSets(ann, ben)
+})
+
 test("a chain that is moved just as a collaborator's chains are loaded changes no mute", async (t) => {
   const { ann, ben, settle, id } = await rackOfFour(t)
   const { bridge } = ben.session

@@ -16,8 +16,8 @@ export function chainsExported(
 ): Props {
   const { ids } = ctx
   const inSession = ids.chains.inSession(id)
-  if (!inSession) return {}
   const exported = ids.chains.exportedFrom(id)
+  if (!inSession && !exported) return {}
   // Without the device's id the chains keep Live's places.
   const here = byPlace(docProps(ids, 'device', live.props, true))
   const there = byPlace(props)
@@ -27,7 +27,7 @@ export function chainsExported(
     const now = place && (exported ? exported.get(place) : place)
     if (!now) continue
     places.add(now)
-    const before = inSession.get(place)
+    const before = inSession ? inSession.get(place) : place
     if (before === now) continue
     for (const [key] of there.get(now) ?? []) if (isOverrideKey(key)) said[key] = false
     // The session may know better than this Live, which is yet to follow.
