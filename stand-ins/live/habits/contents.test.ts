@@ -56,6 +56,7 @@ test('a macro alone moves what is mapped to it, also once the rack was loaded fr
   const chains = [{ name: 'A', devices: [{ className: 'Reverb', name: 'Reverb' }] }]
   const id = await live.do.load({ track, device: 'Audio Effect Rack', chains })
   await live.do.mapMacro({ id, inner: '0.0', knob: 4, macro: 2, min: 1, max: 9 })
+  assert.equal(live.set.get(id).props[`n:${asText(live.set.get(id).props._nsig)}:0.0:Reverb:4`], 1)
   const { path: preset } = await exported(id)
   await app.apply({ c: 'create', type: 'device', id: 'made', parent: track, preset, props: {} })
   const { props } = live.set.get('made')

@@ -3,6 +3,7 @@
 import { isPluginClass } from '../devices/contents.ts'
 import { innerDevices } from '../devices/inside-racks.ts'
 import type { LiveObject } from '../set/objects.ts'
+import type { OpenSet } from '../set/open-set.ts'
 import type { Habit } from './habit.ts'
 
 const HIGHEST = 127
@@ -23,13 +24,21 @@ export const macros: Habit = {
     for (const [rack, ofRack] of Map.groupBy(turned, ({ object }) => object)) {
       if (!set.tree.has(rack.id)) continue
       const keys = new Set(ofRack.map(({ key }) => key))
-      for (const { macro, knob, min, max } of mappingsOf(rack)) {
-        if (!keys.has(macro) || !(knob in rack.props)) continue
-        const value = Math.fround(min + (Number(rack.props[macro]) / HIGHEST) * (max - min))
-        if (rack.props[knob] !== value) set.tree.set(rack, knob, value)
-      }
+      followMacros(set, rack, ({ macro }) => keys.has(macro))
     }
   },
+}
+
+export function followMacros(
+  set: OpenSet,
+  rack: LiveObject,
+  isDue: (mapping: Mapping) => boolean,
+): void {
+  for (const { macro, knob, min, max } of mappingsOf(rack).filter(isDue)) {
+    if (!(knob in rack.props)) continue
+    const value = Math.fround(min + (Number(rack.props[macro]) / HIGHEST) * (max - min))
+    if (rack.props[knob] !== value) set.tree.set(rack, knob, value)
+  }
 }
 
 /** `knob` and `macro` are keys. */

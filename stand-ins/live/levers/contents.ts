@@ -4,6 +4,7 @@ import { giveData, giveLoop } from '../actions/contents.ts'
 import { addDevice } from '../actions/devices.ts'
 import { chainsByPath, editRack } from '../actions/racks.ts'
 import { freshChains, innerDevices } from '../devices/inside-racks.ts'
+import { followMacros } from '../habits/macros.ts'
 import { readDevice } from '../file/presets.ts'
 import type { Live } from '../live.ts'
 import { Refusal, missing } from '../set/objects.ts'
@@ -84,17 +85,22 @@ export const moveInner = (live: Live, { id, from, to }: One & { from: string; to
     devices.splice(index, 0, takeOut(chains, from))
   })
 
-/** Maps a knob of a device in the rack to a macro of the rack that is right around it. */
+/** Maps a knob of a device in the rack to a macro of the rack that is right around it, which moves it at once. */
 export const mapMacro = (
   live: Live,
   { id, inner, ...mapping }: One & MacroMapping & { inner: string },
 ): void =>
-  inRack(live, id, 'Map to Macro', (chains) => {
-    const [devices, index] = placeAt(chains, inner)
-    const device = devices[index]
-    if (!device) throw missing('device in the rack')
-    const others = (device.macros ?? []).filter(({ knob }) => knob !== mapping.knob)
-    device.macros = [...others, mapping]
+  byHand(live, 'Map to Macro', () => {
+    const rack = live.set.get(id, 'device')
+    editRack(live.set, rack, (chains) => {
+      const [devices, index] = placeAt(chains, inner)
+      const device = devices[index]
+      if (!device) throw missing('device in the rack')
+      const others = (device.macros ?? []).filter(({ knob }) => knob !== mapping.knob)
+      device.macros = [...others, mapping]
+    })
+    const isMapped = new RegExp(`:${inner}:[^:]+:${mapping.knob}$`)
+    followMacros(live.set, rack, ({ knob }) => isMapped.test(knob))
   })
 
 /** Drops a sample on a device, on a track or inside a rack. */
