@@ -146,6 +146,18 @@ test('what a Live is yet to take of a chain stays when its person rearranges the
   assertSameSets(ann, ben)
 })
 
+test('chains that are moved before one leaves, and again at home, keep what is said of them', async (t) => {
+  const { ann, ben, clock, settle, id } = await rackOfFour(t)
+  await ben.do.moveChain({ id, chain: '0', to: 3 })
+  await clock.runAsync(500)
+  await clock.finish(ben.leave())
+  await ben.do.moveChain({ id, chain: '2', to: 0 })
+  await clock.finish(ben.join())
+  await settle(70)
+  deepEqual(chains(ann, id), ['Compressor', 'Glass muted', 'Delay', 'Reverb'])
+  assertSameSets(ann, ben)
+})
+
 for (const isOwner of [true, false]) {
   test(`a mute from offline finds its chain, whichever side ${isOwner ? 'moved' : 'kept'} the chains`, async (t) => {
     const { ann, ben, clock, settle, id } = await rackOfFour(t)

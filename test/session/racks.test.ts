@@ -892,6 +892,7 @@ test("a dispute about a rack that was decided doesn't come back with the Set as 
   await clock.finish(ben.leave())
   await addReverb(ann, id)
   await ben.do.set({ id, props: { 'p:1': 64 } })
+  await settle(3)
   await clock.finish(ben.join())
   await settle(5)
   conflictsOf(ben).keep('theirs', 'all')

@@ -2,9 +2,12 @@
 // These put into the base, or take out of their version, what they didn't change themselves.
 import {
   OVERRIDE_PREFIX,
+  chainMoves,
+  chainPlaceOf,
   cloneValue,
   createOpOf,
   createOpsOf,
+  followChains,
   inCreationOrder,
   isFileRef,
   isObjectSettingKey,
@@ -111,6 +114,25 @@ export function otherChainsApart({ base, mine, point }: MergeDocs): void {
     if (!same(props.preset, before.preset, 'preset')) continue
     for (const key in props)
       if (/^[cn]:/.test(key) && !(key in before)) putValue(base, id, key, props[key])
+  }
+}
+
+/**
+ * At the point the person had moved chains of a rack, and the session didn't have that yet. What was agreed of a chain
+ * is put where the session has it, like the contents: the merge finds out from there where the person has it now.
+ */
+export function movedChainsAsAgreed({ base, mine, point }: MergeDocs): void {
+  for (const { id, type, props } of base.all()) {
+    const session = type === 'device' && point.get(id)?.props
+    if (!session || !isFileRef(props.preset)) continue
+    const hasNew = !same(mine.get(id)?.props.preset, props.preset, 'preset')
+    const isAgreed = same(session.preset, props.preset, 'preset')
+    const moves = hasNew && isAgreed && chainMoves(props, session)
+    if (!moves) continue
+    const chains = Object.entries(props).filter(([key]) => chainPlaceOf(key) !== undefined)
+    for (const [key] of chains) putValue(base, id, key, undefined)
+    const agreed = followChains(Object.fromEntries(chains), moves)
+    for (const [key, value] of Object.entries(agreed)) putValue(base, id, key, value)
   }
 }
 

@@ -16,6 +16,7 @@ import {
   lanesAsSaved,
   lastLanes,
   lastSent,
+  movedChainsAsAgreed,
   newKnobsAsSession,
   nothingAsSession,
   onTheWay,
@@ -78,6 +79,7 @@ export function prepareMerge(
   const newKnobs = newKnobsAsSession(docs)
   putFiles(ctx, docs, sources)
   otherChainsApart(docs)
+  movedChainsAsAgreed(docs)
   const known = { get: (id: string) => session.get(id) ?? mine.get(id) }
   for (const live of ctx.shadow.exceptNotes()) {
     const id = ids.toDoc(live.id)
