@@ -540,6 +540,28 @@ test('what others edit is in the same clips when somebody returns who has rearra
   ])
 })
 
+test('clips that are consolidated before another Live shows it stay so, whatever is arranged there and undone', async (t) => {
+  const { ann, ben, clock, settle } = await band(t, { people: { ann: ONE_TRACK, ben: {} } })
+  const track = firstTrack(ann)
+  for (const start of [0, 8, 16])
+    await ann.do.addClips({ track, props: { view: 'arrangement', start, length: 8 } })
+  await settle()
+  await ann.do.consolidate({ track, at: 8, length: 16 })
+  const { client, sync } = ben.session
+  const shared = sync.ids.toDoc(firstTrack(ben))
+  await clock.until(() => client.doc.children(shared, 'clip').length === 2)
+  assert.equal(onFirstTrack(ben, 'clip').length, 3)
+  await ben.do.consolidate({ track: firstTrack(ben), at: 0, length: 16 })
+  await settle()
+  await clock.finish(ben.session.undo.undoStep())
+  await settle()
+  assertSameSets(ann, ben)
+  const places = onFirstTrack(ben, 'clip').map(({ props }) =>
+    JSON.stringify([props.start, props.length]),
+  )
+  assert.deepEqual(places.sort(), ['[0,8]', '[8,16]'])
+})
+
 test('a take, its track and its scene outlast a delete that comes during the recording', async (t) => {
   const { ann, ben, clock, settle } = await band(t)
   const track = await ann.do.addTracks({ kind: 'audio', name: 'Voice' })

@@ -50,6 +50,8 @@ interface Deleted {
    * flattened, which the session can't follow.
    */
   stays: boolean
+  /** The session had lost it already, and this Live was yet to follow. */
+  isLate: boolean
 }
 
 interface Prior {
@@ -162,7 +164,8 @@ export class Intake {
     const { ids, shadow } = this.scope.ctx
     const live = shadow.get(liveId)
     const docId = live ? this.scope.docIdOf(live) : ids.toDoc(liveId)
-    return { liveId, docId, type: live?.type, stays: this.isRecordedOver(docId, live) }
+    const isLate = live?.type === 'clip' && this.scope.reconcile.deletedBySession(docId)
+    return { liveId, docId, type: live?.type, stays: this.isRecordedOver(docId, live), isLate }
   }
 
   private isRecordedOver(docId: string, clip: LiveNode | undefined): boolean {
@@ -231,7 +234,7 @@ export class Intake {
     for (const one of deleted) one.stays ||= keeping.has(scope.doc.get(one.docId)?.parent ?? '')
   }
 
-  private shareDelete({ liveId, docId, type, stays }: Deleted): void {
+  private shareDelete({ liveId, docId, type, stays, isLate }: Deleted): void {
     const { ctx, managers, doc } = this.scope
     // A node that a reload paired with a new object outlives the object whose id it bears.
     const isTheNode = type === 'envelope' || ctx.ids.toLive(docId) === liveId
@@ -240,6 +243,7 @@ export class Intake {
       managers.plugins.forget(docId)
     }
     if (isTheNode && doc.has(docId) && !stays) ctx.submit({ op: 'delete', id: docId })
+    else if (isLate) ctx.client.submitLate({ op: 'delete', id: docId })
     ctx.ids.forgetLive(liveId)
     if (stays) this.scope.giveBack(docId)
   }

@@ -29,7 +29,9 @@ export class LateEdits {
         !(key === 'name' && isLivesOwnName(live.type, value)),
     )
     const props = scope.docProps({ ...up, props: Object.fromEntries(changed) })
-    if (Object.keys(props).length > 0) this.edits.set(docId, { ...this.edits.get(docId), ...props })
+    if (Object.keys(props).length === 0) return
+    this.edits.set(docId, { ...this.edits.get(docId), ...props })
+    if (live.type === 'clip') scope.ctx.client.submitLate({ op: 'set', id: docId, props })
   }
 
   private ops(): DocOp[] {

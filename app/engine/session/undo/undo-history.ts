@@ -140,6 +140,10 @@ export class UndoHistory extends Emitter<{ state: [state: UndoState] }> {
     this.subscriptions = [
       client.on('change', (change) => this.record(change)),
       client.on('batch', ({ ops }, own) => own || this.late.note(ops, client.doc)),
+      client.on('dropped', ({ dropped, ops }) => {
+        const busy = dropped.flatMap(({ i, code }) => (code === 'busy' && ops[i]) || [])
+        this.forgetDeletes(busy.filter(({ op }) => op === 'delete'))
+      }),
     ]
   }
 
@@ -299,6 +303,28 @@ export class UndoHistory extends Emitter<{ state: [state: UndoState] }> {
     if (moved.size === 0) return
     this.live?.placeAll()
     for (const step of [...this.lists.undo, ...this.lists.redo]) followKeys(step, moved)
+  }
+
+  /** The session refused them: what is gone all the same, somebody else has deleted or put into another clip. */
+  private forgetDeletes(refused: readonly DocOp[]): void {
+    if (refused.length === 0) return
+    this.live?.placeAll()
+    const ids = new Set<string | null>(refused.map(({ id }) => id))
+    for (const which of ['undo', 'redo'] as const)
+      for (const step of Array.from(this.lists[which])) {
+        const left = step.changes.filter((change) => {
+          if (change.kind !== 'delete') return true
+          const { id, parent } = change.node
+          // What was inside follows.
+          if (ids.has(parent)) ids.add(id)
+          return !ids.has(id)
+        })
+        if (left.length === step.changes.length) continue
+        step.changes = left
+        step.turned = undefined
+        if (left.length === 0) this.lists.remove(which, step)
+      }
+    this.publish()
   }
 
   /** Live's own Undo may have brought back what they were in, also while this history is off. */

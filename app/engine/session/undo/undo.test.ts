@@ -306,6 +306,20 @@ test('what lost its scene since comes back elsewhere, or is left so that earlier
   equal(props().name, 'Keys')
 })
 
+test('a delete that the session refused is no step, even if somebody else has deleted the same', () => {
+  const { client, clock, doc, edit, undo } = history()
+  edit(set('t001', { name: 'Lead' }))
+  clock.run('1 s')
+  doc.apply(track('t002'))
+  doc.apply(device('d001', 't002'))
+  const erase: DocOp = { op: 'delete', id: 't002' }
+  edit(erase)
+  const dropped = [{ i: 0, code: 'busy', reason: '' } as const]
+  client.emit('dropped', { b: 'b001', ops: [erase], dropped })
+  equal(undo.undo().message, 'Undid: renamed track “Keys” to “Lead”.')
+  equal(doc.has('t002'), false)
+})
+
 test('a step stays when it can not be applied just now', () => {
   const { edit, undo } = history({ apply: () => [] })
   edit(set('t001', { name: 'Lead' }))

@@ -158,6 +158,11 @@ export class DocumentSync {
     return results
   }
 
+  submitLate(op: DocOp): void {
+    this.outbox.add(op, 'edit')
+    this.scheduler.schedule(this.options.flushDelayMs)
+  }
+
   flush(): void {
     this.scheduler.flush()
   }

@@ -268,6 +268,14 @@ export class SyncClient extends Emitter<SyncEvents> {
     )
   }
 
+  /**
+   * Sends what is about something that the session has lost meanwhile: the gesture that it is a part of may have
+   * to be refused with it.
+   */
+  submitLate(op: DocOp): void {
+    if (this.role !== 'viewer' && this.status === 'synced') this.documents.submitLate(op)
+  }
+
   /** Own operations that the relay hasn't confirmed; held previews don't count. */
   get pendingOps(): number {
     return this.documents.pendingOps

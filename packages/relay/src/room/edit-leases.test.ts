@@ -138,6 +138,25 @@ test('one gesture is refused whole, unless it brings music that exists nowhere e
   assert.equal(dropped(ben, [{ op: 'delete', id: 'c005' }, addClip('c006', 8)])?.length, 2)
 })
 
+test('nobody splits or consolidates a clip without the notes that others write there, or erases it unheard', () => {
+  const { session, ann, ben } = start()
+  const write = (id: string, parent = 'c001'): DocOp => {
+    const props = { pitch: 60, start: 3, duration: 1, velocity: 100 }
+    return { op: 'create', id, type: 'note', parent, props }
+  }
+  const erase: DocOp = { op: 'delete', id: 'c001' }
+  const consolidation = [erase, addClip('c002', 0), write('n004', 'c002')]
+  dropped(ann, [addClip('c001', 0), write('n001')])
+  const split = [set('c001', { length: 2 }), addClip('c003', 2), write('n003', 'c003')]
+  assert.equal(dropped(ben, split)?.length, 3)
+  session.clock.run(400)
+  dropped(ann, [write('n002')])
+  assert.equal(dropped(ben, consolidation)?.length, 3)
+  session.clock.run(400)
+  dropped(ann, consolidation)
+  assert.equal(dropped(ben, [erase])?.[0]?.code, 'busy')
+})
+
 test('a take outlasts the gesture that it is a part of, and consolidated sound does not', () => {
   const { session, ann, ben } = start()
   const sound = (id: string, start: number, file?: string): DocOp => {

@@ -46,11 +46,14 @@ const PLACE_KEYS: ReadonlySet<string> = new Set([
 ])
 const PLACE = '@place'
 const POINTS = 'points'
+/** Of a clip: what is written into it. */
+const NOTES = '@notes'
 /**
  * Nobody holds a clip or drawn automation for long, as they do a knob. So it only clashes with an edit that
  * crossed it on the way; whoever edits it later has seen it.
  */
 const CROSSING_MS = 350
+const CROSSING_KEYS: ReadonlySet<string> = new Set([PLACE, POINTS, NOTES])
 /** Automation that moves with clips is sent a moment after them, and so is the rest of what is too much for one batch. */
 const GESTURE_MS = 250
 
@@ -115,6 +118,12 @@ function newSounds(ops: readonly DocOp[], doc: Doc): Set<string> {
   return new Set(ops.filter(isNew).map(({ id }) => id))
 }
 
+/** What an operation keeps others from, and in which node. `arranges` is what `arrangesClips` says of its batch. */
+function claimOf(op: DocOp, arranges: boolean): [id: string, keys: string[]] {
+  if (op.op === 'create' && op.type === 'note') return [op.parent, [NOTES]]
+  return [op.id, op.op === 'delete' && arranges ? ['start'] : claimedKeys(op)]
+}
+
 const REFUSED = {
   move: 'moving this',
   splice: 'editing this automation',
@@ -146,12 +155,21 @@ export class EditLeases {
   gestureHolder(peer: Editor, ops: readonly DocOp[], now: number, doc: Doc): GestureHolder {
     if (this.leases.size === 0) return nobody
     const arranges = arrangesClips(ops)
-    const placed = ops.filter((op) => changesPlace(op) || (arranges && op.op === 'delete'))
+    // What is gone already may play on in another clip.
+    const placed = ops.filter(
+      (op) => changesPlace(op) || (op.op === 'delete' && (arranges || !doc.has(op.id))),
+    )
     const refusal = this.refusals.get(peer.clientId)
     const isSameGesture = placed.length > 0 && refusal !== undefined && refusal.until > now
+    const copies = ops.some(isNewClip)
+    // A note in what is cut off would be lost, as the copy of that lacks it.
+    const cuts = (op: DocOp): boolean =>
+      op.op === 'delete' || (copies && op.op === 'set' && Object.hasOwn(op.props, 'length'))
     let name = isSameGesture ? refusal.name : null
-    for (const op of placed)
+    for (const op of placed) {
       name ??= this.holderOf(peer, op, op.op === 'splice' ? POINTS : PLACE, now)
+      if (cuts(op)) name ??= this.holderOf(peer, op, NOTES, now)
+    }
     if (name === null || bringsNew(ops, doc)) return nobody
     if (!isSameGesture) this.refusals.set(peer.clientId, { name, until: now + GESTURE_MS })
     const sounds = newSounds(ops, doc)
@@ -183,13 +201,13 @@ export class EditLeases {
     return null
   }
 
-  /** `op` is the operation as it took effect; `arranges` is what `arrangesClips` says of its batch. */
+  /** `op` is the operation as it took effect. */
   takeLeases(peer: Editor, op: DocOp, now: number, arranges: boolean): void {
     if (this.leaseMs <= 0) return
     if (op.op === 'delete') this.leases.delete(op.id)
-    const changed = arranges && op.op === 'delete' ? ['start'] : claimedKeys(op)
+    const [id, changed] = claimOf(op, arranges)
     const claimed = changed.filter((key) => !goesWithContents(op, key))
-    let keys = this.leases.get(op.id)
+    let keys = this.leases.get(id)
     // Each number may be another chain's now, which nobody holds.
     if (claimed.length < changed.length)
       for (const key of keys?.keys() ?? []) if (chainPlaceOf(key) !== undefined) keys?.delete(key)
@@ -200,9 +218,8 @@ export class EditLeases {
       until: now + Math.min(this.leaseMs, CROSSING_MS),
       ...(op.op === 'splice' && { range: [op.from, op.to] as const }),
     }
-    if (!keys) this.leases.set(op.id, (keys = new Map()))
-    for (const key of claimed.map(leaseKeyOf))
-      keys.set(key, key === PLACE || key === POINTS ? short : lease)
+    if (!keys) this.leases.set(id, (keys = new Map()))
+    for (const key of claimed.map(leaseKeyOf)) keys.set(key, CROSSING_KEYS.has(key) ? short : lease)
     if (now - this.leasesSweptAt >= LEASE_SWEEP_MS) this.sweepLeases(now)
   }
 
