@@ -239,6 +239,20 @@ test('Max data that is drawn or cleared right after its device arrived is shared
   }
 })
 
+test('Max data that is cleared just before Live is saved and started again stays cleared', async (t) => {
+  const { ann, ben, clock, settle, track } = await duo(t)
+  const id = await ann.do.loadMax({ track, name: 'Steps' })
+  await ann.do.drawData({ id, data: '[4, 2]' })
+  await settle(70)
+  await ben.do.drawData({ id, data: '' })
+  await clock.runAsync('1 s')
+  await ben.do.save({ path: join(ben.computer.homeDir, 'Song.als') })
+  await clock.finish(ben.restartLive())
+  await settle(60)
+  equal(ann.live.set.get(id).inside!.blob!.length, 0)
+  assertSameSets(ann, ben)
+})
+
 test("Max data that is taken back with the app's Undo right after its device arrived is shared", async (t) => {
   const { ann, ben, clock, settle, track } = await duo(t)
   const id = await ann.do.loadMax({ track, name: 'Shaper' })

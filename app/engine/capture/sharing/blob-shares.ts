@@ -1,6 +1,7 @@
 // Shares the data that a Max for Live device keeps in its BlobSlot. A patch writes that data by itself
 // too: while it loads, after it routed itself, and when it takes back what the app gave it.
 import { isFileRef } from '@vantoro/core'
+import type { DocNode } from '@vantoro/core'
 import {
   EMPTY_BLOB_SIG,
   KeyedTimers,
@@ -117,7 +118,7 @@ export class BlobShares implements FlowDescription<string, PreparedBlob> {
 
   /** Only the empty word settles: a patch may empty its slot just to fill it anew. */
   settled({ live, node }: Target): void {
-    const { scope, blobs, deps } = this
+    const { blobs, deps } = this
     const { id, props } = node
     if (wordOf(live) !== EMPTY_BLOB_SIG || blobs.knownOf(id) === EMPTY_BLOB_SIG) return
     const cleared = this.cleared.get(id)
@@ -132,20 +133,26 @@ export class BlobShares implements FlowDescription<string, PreparedBlob> {
         "a Max device's slot says nothing and nobody is at work in Live: its patch's doing, not shared",
       )
     }
-    const emptied = blobs.noteEmptied(id)
-    if (isEmptiedBlob(props)) return
-    scope.set(id, emptied)
-    scope.ctx.log.info("shared that a Max device's BlobSlot was emptied", { node: id })
+    this.shareEmptied(node)
   }
 
   reshare(target: Target, entry?: FailedShare): boolean {
     const word = wordOf(target.live)
     if (word === undefined || !this.blobs.wants(target.live)) return false
-    if (word === EMPTY_BLOB_SIG) {
-      this.settleEmptied(target)
-      if (entry) this.scope.ctx.folder.reshareEnded(entry)
-    } else this.flow.start(target, word, entry)
+    if (word !== EMPTY_BLOB_SIG) this.flow.start(target, word, entry)
+    else if (!entry) this.settleEmptied(target)
+    else if (this.loadsFor(target.node.id) > 0) return false
+    else {
+      this.shareEmptied(target.node)
+      this.scope.ctx.folder.reshareEnded(entry)
+    }
     return true
+  }
+
+  /** A patch may empty its slot too. */
+  isChange({ live, node }: Target): boolean {
+    const word = wordOf(live)
+    return word !== EMPTY_BLOB_SIG || this.attended.get(node.id) === word
   }
 
   prepare({ live, node }: Target, word: string, wanted: Wanted): Promise<PreparedBlob> {
@@ -199,6 +206,13 @@ export class BlobShares implements FlowDescription<string, PreparedBlob> {
 
   stop(): void {
     this.gives.clear()
+  }
+
+  private shareEmptied({ id, props }: DocNode): void {
+    const emptied = this.blobs.noteEmptied(id)
+    if (isEmptiedBlob(props)) return
+    this.scope.set(id, emptied)
+    this.scope.ctx.log.info("shared that a Max device's BlobSlot was emptied", { node: id })
   }
 
   /** What the person emptied stays so; a patch that was loading has its data by then. */

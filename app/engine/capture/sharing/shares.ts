@@ -138,7 +138,8 @@ export class Shares {
   }
 
   liveLost(): void {
-    for (const { flow } of [this.sounds, this.innerSounds, this.contents]) flow.liveLost()
+    for (const { flow } of [this.sounds, this.innerSounds, this.contents, this.blobs])
+      flow.liveLost()
   }
 
   sharing(liveId: string): boolean {
