@@ -926,25 +926,37 @@ test('a chain that is added at the last moment before Live is saved and closed r
   assertSameSets(ann, ben)
 })
 
-test("a chain that was shared only after the Set was saved is no conflict with a collaborator's later change", async (t) => {
-  const { ann, ben, settle, clock, track } = await duo(t)
-  const id = await addRack(ann, track, { className: 'PluginDevice', name: 'Smoke' })
-  await settle(70)
-  await ben.do.save({ path: join(ben.computer.homeDir, 'Song.als') })
-  await settle(3)
-  await ben.do.addChain({ id, chain: { name: 'B', devices: [GLASS] } })
-  await clock.runAsync(300)
-  await ben.do.save({})
-  await clock.runAsync('5 s')
-  await clock.finish(ben.leave())
-  await ben.restartLive()
-  await ann.do.eraseChain({ id, chain: '0' })
-  await settle(5)
-  await clock.finish(ben.join())
-  await settle(70)
-  deepEqual(ben.session.sync.conflicts.list(), [])
-  assertSameSets(ann, ben)
-})
+for (const again of [false, true]) {
+  test(`a chain that was shared only after the Set was saved is no conflict with ${again ? 'what its maker did meanwhile' : "a collaborator's later change"}`, async (t) => {
+    const { ann, ben, settle, clock, track } = await duo(t)
+    const id = await addRack(ann, track, { className: 'PluginDevice', name: 'Smoke' })
+    await settle(70)
+    await ben.do.save({ path: join(ben.computer.homeDir, 'Song.als') })
+    await settle(3)
+    const { bridge } = ben.session
+    const save = bridge.exportDevice.bind(bridge)
+    bridge.exportDevice = async (...device) => {
+      bridge.exportDevice = save
+      const file = await save(...device)
+      if (again) clock.after(30, () => void addReverb(ben, id))
+      return file
+    }
+    const path = ben.computer.writeFile('Samples/kick.wav', 'kick')
+    const devices = [{ className: 'OriginalSimpler', name: 'Simpler', path }]
+    await ben.do.addChain({ id, chain: { name: 'B', devices } })
+    await clock.runAsync(300)
+    await ben.do.save({})
+    await clock.runAsync('6 s')
+    await clock.finish(ben.leave())
+    await ben.restartLive()
+    if (!again) await ann.do.eraseChain({ id, chain: '0' })
+    await settle(5)
+    await clock.finish(ben.join())
+    await settle(70)
+    deepEqual(ben.session.sync.conflicts.list(), [])
+    assertSameSets(ann, ben)
+  })
+}
 
 test('a sound picked offline in a rack that the app shared just before it was killed is no conflict', async (t) => {
   const { ann, ben, settle, clock, track } = await duo(t)

@@ -171,8 +171,8 @@ export interface PresetManager {
   readonly settleMs: number
   readonly records: PresetRecords
   wants(live: LiveNode): boolean
-  /** Fails with a `PresetError`, unless the storage folder does. */
-  prepare(live: LiveNode, wanted: Wanted): Promise<PreparedPreset>
+  /** Fails with a `PresetError`, unless the storage folder does. `written`: Live has saved the device. */
+  prepare(live: LiveNode, wanted: Wanted, written?: () => Promise<void>): Promise<PreparedPreset>
   resolve(node: DocNode): PresetPlan
   /** Whether the preset is in the cache, in a format that this Live can't read. */
   isTooNew(preset: FileRef): boolean

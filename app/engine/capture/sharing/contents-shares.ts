@@ -72,7 +72,8 @@ export class ContentsShares implements FlowDescription<ContentsStart, PreparedPr
   /** Devices that are exported only because their first digest has nothing to be compared with. */
   private readonly firstLooks = new Set<string>()
   private readonly waitingForConflict = new Set<string>()
-  /** Devices that were changed while Live saved them. */
+  /** Devices that Live saves, and those that were changed meanwhile. */
+  private readonly saving = new Set<string>()
   private readonly changedMeanwhile = new Set<string>()
   /** By document id: the collaborator's preset that the person was told has undone their change. */
   private readonly crossed = new Map<string, string>()
@@ -98,7 +99,7 @@ export class ContentsShares implements FlowDescription<ContentsStart, PreparedPr
     if (digest === undefined || !node || scope.viewer) return
     const { id } = node
     settling.noteRackSig(live, id)
-    if (flow.inFlight({ live })) this.changedMeanwhile.add(live.id)
+    if (this.saving.has(live.id)) this.changedMeanwhile.add(live.id)
     const known = records.knownOf(id)?.digest
     if (digest === known) return flow.cancelSettle({ live })
     if (records.loadUnderway(id)) {
@@ -173,10 +174,13 @@ export class ContentsShares implements FlowDescription<ContentsStart, PreparedPr
   }
 
   async prepare({ live }: Target, _: ContentsStart, wanted: Wanted): Promise<PreparedPreset> {
-    const prepared = await this.presets.prepare(live, wanted)
-    // What Live wrote to the file may be news that it is yet to tell.
-    await this.scope.ctx.bridge.heardAll()
-    return prepared
+    this.saving.add(live.id)
+    const written = async (): Promise<void> => {
+      // What Live wrote to the file may be news that it is yet to tell.
+      await this.scope.ctx.bridge.heardAll()
+      this.saving.delete(live.id)
+    }
+    return this.presets.prepare(live, wanted, written).finally(() => this.saving.delete(live.id))
   }
 
   shared(target: Target, start: ContentsStart, prepared: PreparedPreset): void {

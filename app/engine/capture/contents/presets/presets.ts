@@ -122,7 +122,11 @@ export class Presets implements PresetManager {
   }
 
   /** Resolves once the files are hashed; their uploads go on. */
-  async prepare(live: LiveNode, wanted: Wanted): Promise<PreparedPreset> {
+  async prepare(
+    live: LiveNode,
+    wanted: Wanted,
+    written?: () => Promise<void>,
+  ): Promise<PreparedPreset> {
     if (!this.sharing) throw new PresetError('unavailable', NOT_SHARED)
     const { ctx, samples, finder, index } = this
     const { files, exports } = this.sharing
@@ -130,6 +134,7 @@ export class Presets implements PresetManager {
     const saved = await exports.save(live, wanted)
     const chains = fileChains(saved.xml)?.chains ?? []
     ctx.ids.chains.exported(ctx.ids.toDoc(live.id), chains)
+    await written?.()
     assertWanted(wanted)
     // A hold may have begun or ended while Live saved.
     const held = new Map([...(heldBefore ?? []), ...(await this.heldNow(live.id, wanted))])
