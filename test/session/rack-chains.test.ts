@@ -134,6 +134,22 @@ test("a chain that is moved just as a collaborator's chains are loaded changes n
   assertSameSets(ann, ben)
 })
 
+test("a new chain isn't muted in place of the deleted one that a collaborator muted as the new one was loaded", async (t) => {
+  const { ann, ben, settle, id } = await rackOfFour(t)
+  const { bridge } = ben.session
+  const apply = bridge.apply.bind(bridge)
+  bridge.apply = async (commands) => {
+    if (commands.some((command) => 'preset' in command)) await mute(ben, id, 3)
+    return apply(commands)
+  }
+  await ann.do.eraseChain({ id, chain: '3' })
+  const devices = [{ className: 'Echo', name: 'Echo' }]
+  await ann.do.addChain({ id, chain: { name: 'Echo', devices } })
+  await settle(70)
+  deepEqual(chains(ann, id), ['Reverb', 'Glass muted', 'Delay', 'Echo'])
+  assertSameSets(ann, ben)
+})
+
 test('what a Live is yet to take of a chain stays when its person rearranges the rack', async (t) => {
   const { ann, ben, clock, settle, id } = await rackOfFour(t)
   await clock.finish(ben.leave())
