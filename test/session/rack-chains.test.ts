@@ -1,4 +1,4 @@
-import { deepEqual } from 'node:assert/strict'
+import { deepEqual, equal } from 'node:assert/strict'
 import { test } from 'node:test'
 import type { TestContext } from 'node:test'
 import { textOf } from '@vantoro/core'
@@ -119,7 +119,7 @@ test('a chain that is moved back while the rack is being shared keeps its mute',
   assertSameSets(ann, ben)
 })
 
-test("a chain that is moved just as a collaborator's chains are loaded changes no mute", async (t) => {
+test("a chain that is moved just as a collaborator's chains are loaded changes no mute, and its person is told", async (t) => {
   const { ann, ben, settle, id } = await rackOfFour(t)
   const { bridge } = ben.session
   const apply = bridge.apply.bind(bridge)
@@ -131,6 +131,8 @@ test("a chain that is moved just as a collaborator's chains are loaded changes n
   await ann.do.moveChain({ id, chain: '3', to: 0 })
   await settle(70)
   deepEqual(chains(ben, id), ['Compressor', 'Reverb', 'Glass muted', 'Delay'])
+  const told = ben.live.record.map(({ said }) => JSON.stringify(said) ?? '')
+  equal(told.filter((text) => text.includes('just before you')).length, 1)
   assertSameSets(ann, ben)
 })
 

@@ -115,6 +115,11 @@ export class ContentsSettling {
     return this.records.loadSettling(id) && !mayHoldMore
   }
 
+  /** Whether the person has just worked on the device, which no load of before may still be changing. */
+  isByHand(docId: string): boolean {
+    return this.deps.person.justWorkedOn(docId) && !this.records.loadSettling(docId)
+  }
+
   /** Whether the change is Live's own. Asked when the digest is reported. */
   isLivesOwn(change: DigestChange): boolean {
     if (this.settledAfterLoad(change)) return true

@@ -77,6 +77,8 @@ export class ContentsShares implements FlowDescription<ContentsStart, PreparedPr
   private readonly changedMeanwhile = new Set<string>()
   /** By document id: the collaborator's preset that the person was told has undone their change. */
   private readonly crossed = new Map<string, string>()
+  /** Devices that the person changed before Live got to the load that was sent to it. */
+  private readonly overtaken = new Set<string>()
   /** By device: its own files of the changes that stay here until the session's newer contents are loaded. */
   private readonly staying = new Map<string, FileRef[]>()
   // By document id.
@@ -103,11 +105,13 @@ export class ContentsShares implements FlowDescription<ContentsStart, PreparedPr
     const known = records.knownOf(id)?.digest
     if (digest === known) return flow.cancelSettle({ live })
     if (records.loadUnderway(id)) {
+      if (known !== undefined && settling.isByHand(id)) this.overtaken.add(id)
       return scope.ctx.log.debug(
         "Live told what is inside a device while the app's load into it is under way: the load's, not shared",
         { node: id },
       )
     }
+    this.overtaken.delete(id)
     const isLivesOwn =
       known === undefined
         ? settling.takeSettling() || settling.firstAfterLoad(node) || this.cameEmpty(live, id)
@@ -262,7 +266,8 @@ export class ContentsShares implements FlowDescription<ContentsStart, PreparedPr
     const stayed = this.staying.get(docId)
     this.staying.delete(docId)
     const lostSound = this.deps.racks.loadWaits.lostSound(docId)
-    if (!this.flow.busy(slot) && !stayed && !lostSound) return
+    const isOvertaken = this.overtaken.delete(docId)
+    if (!this.flow.busy(slot) && !stayed && !lostSound && !isOvertaken) return
     this.flow.cancel(slot)
     if (this.firstLooks.delete(liveId) && !lostSound) return
     const by = this.records.changedBy(docId, sha256)
@@ -288,6 +293,7 @@ export class ContentsShares implements FlowDescription<ContentsStart, PreparedPr
     this.changedMeanwhile.delete(liveId)
     this.crossed.delete(docId)
     this.staying.delete(docId)
+    this.overtaken.delete(docId)
   }
 
   stop(): void {
