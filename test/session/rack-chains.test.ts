@@ -206,6 +206,21 @@ test('undo of a mute means the same chain after a collaborator moved it', async 
   )
 })
 
+test('undo of a name means the same chain when a collaborator moved it before hearing of the name', async (t) => {
+  const { ann, ben, clock, settle, id } = await rackOfFour(t)
+  const shares = settersOf(ben, 'preset')
+  ann.computer.network.latency = [400, 400]
+  await ben.do.moveChain({ id, chain: '1', to: 2 })
+  await clock.until(() => shares.length > 0)
+  await ann.do.set({ id, props: { 'c:1:name': 'Bells' } })
+  await settle(70)
+  await clock.finish(ann.session.undo.undoStep())
+  await settle()
+  const { props } = ann.live.set.get(id)
+  deepEqual([props['c:1:name'], props['c:2:name']], ['Delay', 'Glass'])
+  assertSameSets(ann, ben)
+})
+
 test("chains that can't be shared are still heard as the others mute them", async (t) => {
   const { ann, ben, settle, id } = await rackOfFour(t, [])
   await eraseFirst(ben, id)

@@ -2,7 +2,7 @@
 import { movedChains } from '@vantoro/core'
 import type { ChainMoves, DocChange, SyncChange, SyncClient } from '@vantoro/core'
 
-type Client = Pick<SyncClient, 'doc' | 'confirmedDoc' | 'hasPendingWrite'>
+export type ChainsClient = Pick<SyncClient, 'doc' | 'confirmedDoc' | 'hasPendingWrite'>
 
 /**
  * Asks the confirmed document: in the shown one, an unconfirmed name of the person's own stays at its chain's
@@ -10,7 +10,7 @@ type Client = Pick<SyncClient, 'doc' | 'confirmedDoc' | 'hasPendingWrite'>
  */
 export function chainsMovedBy(
   event: SyncChange,
-  client: Client,
+  client: ChainsClient,
   keepNames?: boolean,
 ): Map<string, ChainMoves> {
   if (event.origin !== 'remote') return movedChains(event.changes, client.doc, keepNames)

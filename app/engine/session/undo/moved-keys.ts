@@ -1,7 +1,9 @@
 // A rack's chains, and the sounds of the plug-ins inside, are named by their places. When the rack is
 // rearranged, the steps from before go on to mean the same chains and plug-ins.
-import { followChain, isFileRef, movedChains, parseNestedSoundKey } from '@vantoro/core'
-import type { Doc, DocChange } from '@vantoro/core'
+import { followChain, isFileRef, parseNestedSoundKey } from '@vantoro/core'
+import type { DocChange, SyncChange } from '@vantoro/core'
+import { chainsMovedBy } from '../../context/index.ts'
+import type { ChainsClient } from '../../context/index.ts'
 import type { HistoryStep } from './step-lists.ts'
 
 type Setting = Extract<DocChange, { kind: 'set' }>
@@ -27,11 +29,11 @@ function movedSounds(settings: readonly Setting[]): Map<string, string> {
   return moved
 }
 
-/** By the racks that the changes rearranged. */
-export function movedKeys(changes: readonly DocChange[], doc: Doc): Map<string, KeyNow> {
-  const settings = changes.filter((change) => change.kind === 'set')
+/** By the racks that the change rearranged. */
+export function movedKeys(event: SyncChange, client: ChainsClient): Map<string, KeyNow> {
+  const settings = event.changes.filter((change) => change.kind === 'set')
   const ofRacks = settings.filter(({ key }) => key === 'preset' || parseNestedSoundKey(key))
-  const chains = ofRacks.length > 0 ? movedChains(changes, doc) : new Map<string, never>()
+  const chains = ofRacks.length > 0 ? chainsMovedBy(event, client) : new Map<string, never>()
   const moved = new Map<string, KeyNow>()
   for (const [id, ofRack] of Map.groupBy(ofRacks, (change) => change.id)) {
     const [moves, sounds] = [chains.get(id), movedSounds(ofRack)]

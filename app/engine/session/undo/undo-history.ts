@@ -13,6 +13,7 @@ import type {
   SyncChange,
   SyncClient,
 } from '@vantoro/core'
+import type { ChainsClient } from '../../context/index.ts'
 import type { UndoHist, UndoneStep } from '../../live/index.ts'
 import { LackedObjects } from './lacked-objects.ts'
 import { LateWork } from './late-work.ts'
@@ -112,7 +113,7 @@ function leftAlone(kept: number): string {
 
 export class UndoHistory extends Emitter<{ state: [state: UndoState] }> {
   private readonly subscriptions: Cancel[]
-  private readonly client: Pick<SyncClient, 'doc'>
+  private readonly client: ChainsClient
   private readonly options: UndoOptions
   private readonly log: Logger
   private readonly quietMs: number
@@ -128,7 +129,7 @@ export class UndoHistory extends Emitter<{ state: [state: UndoState] }> {
   /** What Live's own Undo or Redo brings back, until the person does something else. */
   private broughtBack: readonly CreateOp[] = []
 
-  constructor(client: Pick<SyncClient, 'doc' | 'on'>, options: UndoOptions) {
+  constructor(client: ChainsClient & Pick<SyncClient, 'on'>, options: UndoOptions) {
     super()
     const { maxSteps = DEFAULT_MAX_STEPS, maxChanges = DEFAULT_MAX_CHANGES } = options
     this.client = client
@@ -275,7 +276,7 @@ export class UndoHistory extends Emitter<{ state: [state: UndoState] }> {
   private record(event: SyncChange): void {
     this.late.forget(event.changes)
     this.lacked.forget(event.changes)
-    if (event.origin !== 'local' || !event.isShown) this.followRacks(event.changes)
+    if (event.origin !== 'local' || !event.isShown) this.followRacks(event)
     if (event.origin !== 'local' || event.kind !== 'edit') return
     this.bringBackLacked(event.changes)
     this.keepOrderKeys(event.changes)
@@ -298,8 +299,8 @@ export class UndoHistory extends Emitter<{ state: [state: UndoState] }> {
     this.trimAndPublish()
   }
 
-  private followRacks(changes: readonly DocChange[]): void {
-    const moved = movedKeys(changes, this.client.doc)
+  private followRacks(event: SyncChange): void {
+    const moved = movedKeys(event, this.client)
     if (moved.size === 0) return
     this.live?.placeAll()
     for (const step of [...this.lists.undo, ...this.lists.redo]) followKeys(step, moved)

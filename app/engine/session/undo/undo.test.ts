@@ -149,7 +149,9 @@ test('a lane that one step deleted and drew again comes back as it was', () => {
 
 function history(options: Partial<UndoOptions> = {}) {
   const clock = new ManualClock()
-  const client = Object.assign(new Emitter<SyncEvents>(), { doc: Doc.empty() })
+  const doc = Doc.empty()
+  const confirmed = { confirmedDoc: doc, hasPendingWrite: () => false }
+  const client = Object.assign(new Emitter<SyncEvents>(), { doc, ...confirmed })
   client.doc.apply(track('t001'))
   const edit = (...ops: DocOp[]) =>
     ops.map((op) => {
