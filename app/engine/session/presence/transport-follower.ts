@@ -71,6 +71,8 @@ export class TransportFollower {
   private readonly songMoves = new SongMoves()
   /** When the song last followed a peer; Infinity until Live has answered. */
   private followedAt = -Infinity
+  /** The person's own move that was put right after that: once is enough. */
+  private putRight: SongMove | undefined
 
   constructor(ctx: Context, here: OwnMoves) {
     this.ctx = ctx
@@ -124,8 +126,11 @@ export class TransportFollower {
     const own = [last, place].find((move) => move?.by === by)
     const age = this.ageOf(own)
     const wasFollowed = age !== null && this.followedAt >= this.ctx.clock.now() - age
-    if (!wasFollowed || !this.can('play-from-position') || this.runsAsMoved()) return
-    this.followedAt = -Infinity
+    if (!wasFollowed || own === this.putRight || !this.can('play-from-position')) return
+    if (this.runsAsMoved()) return
+    this.putRight = own
+    // The person may have made another move by now, which Live hasn't reported.
+    this.followedAt = Infinity
     this.fire([], this.songSet(this.songAsMoved()))
   }
 
@@ -275,7 +280,10 @@ export class TransportFollower {
     const isMoved =
       moves.length > 0 &&
       (rested || !last?.on || isUnplaced || (place !== undefined && moves.includes(place)))
-    if (isMoved || launches.some(({ move }) => startsClips(move))) this.followedAt = Infinity
+    if (isMoved || launches.some(({ move }) => startsClips(move))) {
+      this.followedAt = Infinity
+      this.putRight = undefined
+    }
     if ((!isMoved && !rec) || !this.can('playback-sync')) return this.fire(launches)
     const props: Props = {
       // To start recording would start the song again.
