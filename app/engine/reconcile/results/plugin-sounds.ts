@@ -22,7 +22,7 @@ import type {
 } from '../../context/index.ts'
 import type { LiveNode } from '../../live/index.ts'
 import type { DirtySet, Work } from '../dirty-set.ts'
-import { liveOf } from '../lookups.ts'
+import { increment, liveOf } from '../lookups.ts'
 import { slotOf } from '../run/batches.ts'
 import type { OutcomeOf } from './outcome.ts'
 
@@ -30,6 +30,8 @@ import type { OutcomeOf } from './outcome.ts'
 const RESOUND_MS = 1500
 const RETAKE_MS = 4000
 const RETAKES_KEPT = 1024
+/** A full disk, for one, may have room again. Each further wait is twice as long. */
+const FAILED_MS = 60_000
 
 type Context = Pick<SyncContext, 'client' | 'shadow' | 'ids' | 'log' | 'problem' | 'building'>
 
@@ -42,6 +44,10 @@ export class PluginSounds {
   private readonly resoundDue = new Set<string>()
   private readonly retaken = new Set<string>()
   private readonly checks: KeyedTimers
+  /** By slot. */
+  private readonly retries: KeyedTimers
+  /** By slot: how often in a row its sound could not be set. */
+  private readonly failures = new Map<string, number>()
 
   constructor(ctx: Context, clock: Clock, dirty: DirtySet, plugins: PluginStateManager) {
     this.ctx = ctx
@@ -49,6 +55,7 @@ export class PluginSounds {
     this.dirty = dirty
     this.plugins = plugins
     this.checks = new KeyedTimers(clock)
+    this.retries = new KeyedTimers(clock)
   }
 
   // ---- for the planner ----
@@ -99,12 +106,22 @@ export class PluginSounds {
     const device = node ? nodePath(ctx.client.doc, docId) : 'A plug-in'
     const place = cmd.inner === undefined ? device : innerPluginPlace(device, inner?.name)
     plugins.noteSettingOver(slot)
-    if (result.ok) return this.stateSet(outcome, loads, place)
+    this.retries.cancel(slot)
+    if (result.ok) {
+      this.failures.delete(slot)
+      return this.stateSet(outcome, loads, place)
+    }
 
     const { code, error } = result
     plugins.noteFailed(slot, loads, slot === docId ? textProp(live, '_pstate') : inner?.value)
     ctx.log.warn("a plug-in's sound could not be set", { node: docId, code, error })
     if (outcome.forFolder) return
+    const failures = increment(this.failures, slot)
+    this.retries.set(slot, FAILED_MS * 2 ** (failures - 1), () => {
+      plugins.forgetFailed(slot)
+      if (!this.replan(docId)) this.failures.delete(slot)
+    })
+    if (failures > 1) return
     const message = soundNotSetMessage(place, error ?? 'Live refused')
     ctx.problem({ nodeId: docId, code: 'plugin_state', message })
   }

@@ -48,6 +48,13 @@ test('a sound whose file another program holds is loaded once that lets go of it
   assert.deepEqual([r.sent('pstate').length, r.codes()], [1, []])
 })
 
+test('a sound that could not be set is set again ever more slowly, and told once', async (t) => {
+  const r = await rig(t)
+  await withState(t, r, { ok: false, code: 'failed', error: 'the disk is full' })
+  await r.run('8 min')
+  assert.deepEqual([r.sent('pstate').length, r.codes()], [4, ['plugin_state']])
+})
+
 test("a failed load is told, unless the storage folder's ledger takes it", async (t) => {
   for (const [verdict, told, handedOver] of [
     ['no', 1, 0],
