@@ -137,3 +137,12 @@ test('a rack whose contents are in a conflict already is asked about once', asyn
   assert.deepEqual(statuses(ben), ['theirs'])
   assertSameSets(ann, ben)
 })
+
+test('whoever plays their own version of a rack is sent no copy of it', async (t) => {
+  const { ann, ben, track, away, pass, told } = await watched(t)
+  await ann.do.load({ track, device: RACK, chains: [{ name: 'A', devices: [] }] })
+  await pass()
+  await away(() => Promise.all([addInner(ann, 'Reverb'), addInner(ben, 'Delay')]).then(pass))
+  await pass()
+  assert.deepEqual([statuses(ben), told()], [['open'], []])
+})

@@ -185,7 +185,9 @@ export class WatchScope {
     const [node, watched] = [this.node(id), this.of(id)]
     const { look, edited = 0 } = watched
     if (!node || !look) return
-    const flags = (this.canHeal(node) ? 0 : WATCH_CANT_HEAL) | (isStuck(watched) ? WATCH_STUCK : 0)
+    // Whoever plays their own version of a conflict takes nobody's copy before that is decided.
+    const takesCopies = this.canHeal(node) && !this.hooks.recordOpen(id)
+    const flags = (takesCopies ? 0 : WATCH_CANT_HEAL) | (isStuck(watched) ? WATCH_STUCK : 0)
     this.publishEntry([id, look.dx, look.live, look.untracked, edited, flags])
   }
 
