@@ -5,6 +5,7 @@ import { test } from 'node:test'
 import { defaultWatch } from '../../app/engine/content/index.ts'
 import type { ContentAsk } from '../../app/engine/content/index.ts'
 import { innerPlugins } from '../../app/engine/context/index.ts'
+import { FileSync } from '../../app/engine/storage/index.ts'
 import { firstSound, joinState, pluginId, stateDigest } from '../../stand-ins/live/index.ts'
 import {
   addClip,
@@ -14,6 +15,7 @@ import {
   scoreOn,
   synthTrack,
 } from '../peersound/peer-sound.testing.ts'
+import { statuses } from '../session/returning.testing.ts'
 import { assertSameSets, band } from '../world/index.ts'
 import type { Musician } from '../world/index.ts'
 import {
@@ -265,6 +267,22 @@ test("a rack's sound that its owner can't play reaches those who can, though the
   await settle(60)
   equal(innerPlugins(bens())[0]?.value, stateDigest(pluginId('Nova'), sound))
   assertSameSets(ann, ben)
+})
+
+test("whoever changed a rack comes back also while a collaborator's contents for it never arrive", async (t) => {
+  const { ann, ben, settle, clock } = await checkingDuo(t)
+  const rack = await ann.do.load({ track: await ann.do.addTracks({}), ...RACK })
+  await settle(30)
+  const bens = inLive(ben, docId(ann, rack))!.id
+  await clock.finish(ben.leave())
+  await ann.do.addInner({ id: rack, at: '0.1', device: { className: 'Reverb', name: 'Reverb' } })
+  await ben.do.addInner({ id: bens, at: '0.1', device: RACK.chains[0]!.devices[0]! })
+  await settle()
+  for (const way of ['fetch', 'keep'] as const)
+    t.mock.method(FileSync.prototype, way, () => new Promise<never>(() => {}))
+  await clock.finish(ben.join(), '1 min')
+  await settle()
+  deepEqual(statuses(ben), ['open'])
 })
 
 test('without the render program states load unchecked', async (t) => {

@@ -65,6 +65,7 @@ export {
   textOf,
   textsOf,
   timeoutSignal,
+  withinTime,
   upperBound,
   valuesEqual,
   whileHeld,

@@ -1,6 +1,6 @@
 // One try at reading a file slot from Live: its manager exports and shares the content, and the result is
 // measured against the values that Live is believed to hold.
-import { isFileRef } from '@vantoro/core'
+import { isFileRef, withinTime } from '@vantoro/core'
 import type { FileRef, Json, Props } from '@vantoro/core'
 import { takeFile } from '../../capture/index.ts'
 import { EMPTY_BLOB_SIG, EMPTY_LOOP_SIG, fileHash } from '../../context/index.ts'
@@ -216,9 +216,7 @@ export class SlotExport {
 
   /** The relay may never get a file whose upload was cut short, and a download waits for it for ever. */
   private localCopy(ref: FileRef): Promise<string | null> {
-    const { promise, resolve } = Promise.withResolvers<string | null>()
-    this.modules.samples.fileOf(ref).then(resolve, () => resolve(null))
-    return promise.finally(this.ctx.clock.after(AGREED_FETCH_MS, () => resolve(null), true))
+    return withinTime(this.ctx.clock, AGREED_FETCH_MS, this.modules.samples.fileOf(ref))
   }
 
   /** Live's state differs from the agreed one only where it changes by itself. */

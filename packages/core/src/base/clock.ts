@@ -50,3 +50,10 @@ export function timeoutSignal(clock: Clock, ms: number): AbortSignal {
   clock.after(ms, abort, true)
   return controller.signal
 }
+
+/** What the work gives; null if it fails, or takes longer. */
+export function withinTime<T>(clock: Clock, ms: number, work: Promise<T>): Promise<T | null> {
+  const { promise, resolve } = Promise.withResolvers<T | null>()
+  work.then(resolve, () => resolve(null))
+  return promise.finally(clock.after(ms, () => resolve(null), true))
+}

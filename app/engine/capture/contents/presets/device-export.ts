@@ -1,6 +1,13 @@
 // Has Live save a device as a preset. When Live faults on a rack whose plug-ins are missing here, the
 // preset is written from the session's own, and after two faults Live isn't asked again.
-import { Pauses, isFileRef, messageOf, nestedSoundKey, parseNestedSoundKey } from '@vantoro/core'
+import {
+  Pauses,
+  isFileRef,
+  messageOf,
+  nestedSoundKey,
+  parseNestedSoundKey,
+  withinTime,
+} from '@vantoro/core'
 import type { FileRef, Props } from '@vantoro/core'
 import { deviceName, heldPreset, innerPlugins, textProp } from '../../../context/index.ts'
 import type { PresetRecords, Wanted } from '../../../context/index.ts'
@@ -16,6 +23,7 @@ import { writeRack } from './write-rack.ts'
 
 const TIMEOUT_TRIES = 5
 const FAULT_TRIES = 2
+const FETCH_MS = 15_000
 
 export interface SavedDevice {
   xml: string
@@ -116,12 +124,14 @@ export class DeviceExport {
     throw new PresetError('unwritable', message)
   }
 
-  /** Null when it can't be had. */
+  /** Null when it can't be had: a download waits for ever for a file whose upload was cut short. */
   async templateOf(preset: FileRef): Promise<string | null> {
-    const { samples, files } = this.parts
+    const { samples, files, ctx } = this.parts
+    const fetched = (): Promise<string | null> =>
+      withinTime(ctx.clock, FETCH_MS, files.fetch(preset, null))
     try {
-      const path = samples.cachedPath(preset) ?? (await files.fetch(preset, null))
-      return withoutNetworkPaths(presetXml(await readWhenFree(path, this.parts.ctx)))
+      const path = samples.cachedPath(preset) ?? (await fetched())
+      return path && withoutNetworkPaths(presetXml(await readWhenFree(path, ctx)))
     } catch {
       return null
     }

@@ -262,7 +262,12 @@ export class Presets implements PresetManager {
       const place = this.innerPlace?.(node.id, object) ?? path
       if (!shared.has(place)) places.set(path, place)
     }
-    return places.size > 0 ? withStatesOf(xml, await this.sessionXml(preset), places) : xml
+    if (places.size === 0) return xml
+    // A Live that was never given the preset has no plug-in that lacks a state of it.
+    const template = await this.sessionXml(preset).catch((error: unknown) => {
+      if (this.records.loadedOf(node.id) === preset.sha256) throw error
+    })
+    return template ? withStatesOf(xml, template, places) : xml
   }
 
   setInnerPlace(place: InnerPlace): void {
