@@ -93,6 +93,21 @@ test('a track that only an undecided version has keeps its contents through a re
   match(soundOf(ann), /bells/)
 })
 
+test("a rack in a deleted track that its person keeps has its samples, also where it is a collaborator's", async (t) => {
+  const { ann, ben, away, settle, track } = await song(t)
+  const path = ann.computer.writeFile('kick.wav', 'a kick')
+  const devices = [{ className: 'OriginalSimpler', name: 'Simpler', path }]
+  await ann.do.load({ track, device: 'Drum Rack', chains: [{ name: 'A', devices }] })
+  await settle(40)
+  await away(async () => {
+    await change(ben, 'Lead', { volume: 0.25 })
+    await ann.do.erase({ id: named(ann, 'Lead') })
+  })
+  conflictsOf(ben).keep('mine', 1)
+  await settle(40)
+  assertSameSets(ann, ben)
+})
+
 test('a sound picked in a track that only an undecided version has is part of that, though the app is closed at once', async (t) => {
   const { ann, ben, track, clock, settle } = await withContents(t)
   const { network } = ben.computer

@@ -84,7 +84,7 @@ export class SlotsAtPoint {
     const then = this.live.get(docId)
     const said = wordOn(then, file)
     const atPoint = this.doc.get(docId)?.props ?? {}
-    const against = this.completed(docId, entry?.props ?? slotValues(file, atPoint))
+    const against = this.completed(docId, file, entry?.props ?? slotValues(file, atPoint))
     const { key, lacks } = entry ?? {}
     // Live reports a rack's new chains a moment later: a save just after the edit has them, its point doesn't.
     const isAsThen = this.isUntouched && live.props._nsig === then?.props._nsig
@@ -163,17 +163,15 @@ export class SlotsAtPoint {
     return !filesOf(live).some((other) => other.kind !== 'preset' && this.hasMoved(docId, other))
   }
 
-  /** With whole references in place of bare hashes, as far as a document has them. */
-  private completed(docId: string, values: Props): Props {
+  /** The ledger may know a file by its hash alone: what else goes with that, such as its samples, is in a document. */
+  private completed(docId: string, file: FileSlot, values: Props): Props {
+    const [first] = file.keys
+    const sha = hashOf(values[first])
     const docs = [this.doc, this.sources.ctx.client.doc]
-    const complete = ([key, value]: [string, Json]): [string, Json] => {
-      const known = docs.map((doc) => doc.get(docId)?.props[key])
-      return [
-        key,
-        (isBareHash(value) && known.find((ref) => fileHash(ref) === hashOf(value))) || value,
-      ]
-    }
-    return Object.fromEntries(Object.entries(values).map(complete))
+    const known = docs.map((doc) => doc.get(docId)?.props)
+    const same =
+      sha === undefined ? undefined : known.find((props) => fileHash(props?.[first]) === sha)
+    return same ? { ...slotValues(file, same), ...values, [first]: same[first]! } : values
   }
 }
 
