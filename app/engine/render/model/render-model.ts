@@ -41,8 +41,9 @@ import type { SongFacts } from './song-facts.ts'
 
 type Plugins = readonly ChainPlugin[]
 
-/** About 15 ms of work. */
-const CLIPS_PER_TURN = 40
+/** Some 25 ms of work. */
+const CLIPS_PER_TURN = 20
+const TURN_OVER = new Error('the other clips have a turn of their own')
 
 export class RenderModel {
   private readonly isWindows: boolean
@@ -55,7 +56,8 @@ export class RenderModel {
   private readonly feeders = new NodeCache<Feeder>()
   private readonly pieces = new NodeCache<Piece | undefined>()
   private readonly captures = new NodeCache<[string, CaptureRef][]>()
-  private clipsComputed = 0
+  /** So many more may be computed in this turn. */
+  private clipsLeft = Infinity
   private allCaptures: { checksum: string; pool: ReadonlyMap<string, CaptureRef> } | undefined
 
   constructor(platform: NodeJS.Platform) {
@@ -99,14 +101,22 @@ export class RenderModel {
     source: { readonly doc: Doc },
     trackIds: readonly string[],
   ): Promise<boolean> {
-    let computed = this.clipsComputed
-    for (const id of trackIds) {
-      this[results](source.doc, id)
-      if (this.clipsComputed - computed < CLIPS_PER_TURN) continue
+    const left = new Set(trackIds)
+    while (left.size > 0) {
       const { captureKey } = this.song.factsOf(source.doc)
-      await nextTurn()
+      this.clipsLeft = CLIPS_PER_TURN
+      try {
+        for (const id of left) {
+          this[results](source.doc, id)
+          left.delete(id)
+        }
+      } catch (error) {
+        if (error !== TURN_OVER) throw error
+      } finally {
+        this.clipsLeft = Infinity
+      }
+      if (left.size > 0) await nextTurn()
       if (this.song.factsOf(source.doc).captureKey !== captureKey) return false
-      computed = this.clipsComputed
     }
     return true
   }
@@ -290,7 +300,7 @@ export class RenderModel {
   ): R[] {
     return clips.flatMap((clip) => {
       const record = cache.get(doc, clip.id, context, () => {
-        this.clipsComputed++
+        if (this.clipsLeft-- <= 0) throw TURN_OVER
         return make(clip)
       })
       if (!record) return []
