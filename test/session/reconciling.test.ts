@@ -562,6 +562,24 @@ test('clips that are consolidated before another Live shows it stay so, whatever
   assert.deepEqual(places.sort(), ['[0,8]', '[8,16]'])
 })
 
+test('a clip that two people split at one beat is split once', async (t) => {
+  const { ann, ben, clock, settle } = await band(t, { people: { ann: ONE_TRACK, ben: {} } })
+  const props = { view: 'arrangement', length: 8 }
+  const notes = [{ pitch: 60, start: 0, duration: 8 }]
+  const clip = await ann.do.addClips({ track: firstTrack(ann), props, notes })
+  await settle()
+  await ann.do.split({ clip, at: 4 })
+  const { client, sync } = ben.session
+  await clock.until(() => client.doc.get(sync.ids.toDoc(clip))?.props.length === 4)
+  await ben.do.split({ clip: onFirstTrack(ben, 'clip')[0]!.id, at: 4 })
+  await settle()
+  assertSameSets(ann, ben)
+  assert.deepEqual(
+    onFirstTrack(ben, 'clip').map((one) => one.props.length),
+    [4, 4],
+  )
+})
+
 test('a take, its track and its scene outlast a delete that comes during the recording', async (t) => {
   const { ann, ben, clock, settle } = await band(t)
   const track = await ann.do.addTracks({ kind: 'audio', name: 'Voice' })

@@ -103,6 +103,7 @@ export class Intake {
     // The document deletes all that is inside: what Live has elsewhere must leave first.
     const waiting = new Set(deleted.filter(({ docId }) => survivorsOf(scope, docId).length > 0))
     for (const one of deleted) if (!waiting.has(one)) this.shareDelete(one)
+    this.shareOvertaken(upserts)
     for (const upsert of inJudgingOrder(scope, upserts)) this.shareUpsert(upsert)
     scope.ctx.changedInMaking.clear()
     for (const one of waiting) {
@@ -262,6 +263,22 @@ export class Intake {
     this.deps.forget(liveId, ids.toDoc(liveId))
     localOnly.delete(liveId)
     unpaired.delete(liveId)
+  }
+
+  /**
+   * A collaborator split a clip at the same beat, and this Live had yet to follow. The person's cut says nothing new
+   * then, but the piece that it cut off stands in the session already.
+   */
+  private shareOvertaken(upserts: readonly Upsert[]): void {
+    const clips = upserts.filter(({ up }) => up.type === 'clip')
+    if (clips.every(({ before }) => before)) return
+    for (const { up, before } of clips) {
+      const { length } = up.props
+      const node = this.scope.nodeOf(up)
+      if (length === undefined || length === before?.length || length !== node?.props.length)
+        continue
+      this.scope.ctx.client.submitLate({ op: 'set', id: node.id, props: { length } })
+    }
   }
 
   /** The mirror holds the whole batch and Live won't repeat it: one failure must not lose the rest. */

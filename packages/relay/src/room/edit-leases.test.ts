@@ -108,6 +108,12 @@ test('one gesture is refused whole, unless it brings music that exists nowhere e
   const gestures: [ops: DocOp[], refused: number[]][] = [
     [consolidation, [0, 1, 2]],
     [deletedTime, [0, 1]],
+    // Duplicated time, also of a clip that is gone meanwhile.
+    [
+      [set('c002', { start: 16 }), addClip('c006', 8), note('c006', 99)],
+      [0, 1, 2],
+    ],
+    [[{ op: 'move', id: 'c002', parent: 't001' }], [0]],
     [
       [set('c001', { start: 4 }), set('c002', { start: 12 }), splice(1)],
       [0, 1, 2],
@@ -155,6 +161,12 @@ test('nobody splits or consolidates a clip without the notes that others write t
   session.clock.run(400)
   dropped(ann, consolidation)
   assert.equal(dropped(ben, [erase])?.[0]?.code, 'busy')
+  session.clock.run(400)
+  dropped(ann, [addClip('c004', 8)])
+  dropped(ann, [{ op: 'delete', id: 'c004' }])
+  // Otherwise nothing would be left of the clip that he covers with it.
+  const cover: DocOp[] = [{ op: 'delete', id: 'c002' }, set('c004', { start: 0 })]
+  assert.equal(dropped(ben, cover)?.length, 2)
 })
 
 test('a take outlasts the gesture that it is a part of, and consolidated sound does not', () => {

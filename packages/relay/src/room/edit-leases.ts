@@ -46,28 +46,40 @@ const PLACE_KEYS: ReadonlySet<string> = new Set([
 ])
 const PLACE = '@place'
 const POINTS = 'points'
-/** Of a clip: what is written into it. */
-const NOTES = '@notes'
+/** Of a clip: the notes that are written into it, or that it is deleted. */
+const CONTENTS = '@contents'
 /**
  * Nobody holds a clip or drawn automation for long, as they do a knob. So it only clashes with an edit that
  * crossed it on the way; whoever edits it later has seen it.
  */
 const CROSSING_MS = 350
-const CROSSING_KEYS: ReadonlySet<string> = new Set([PLACE, POINTS, NOTES])
+const CROSSING_KEYS: ReadonlySet<string> = new Set([PLACE, POINTS, CONTENTS])
 /** Automation that moves with clips is sent a moment after them, and so is the rest of what is too much for one batch. */
 const GESTURE_MS = 250
 
 const leaseKeyOf = (key: string): string => (PLACE_KEYS.has(key) ? PLACE : key)
 
+/** Everything else that is moved has a place in an order. */
+const movesClip = (op: DocOp): boolean => op.op === 'move' && op.order == null
+
 const changesPlace = (op: DocOp): boolean =>
   op.op === 'splice' ||
+  movesClip(op) ||
   (op.op === 'set' && Object.keys(op.props).some((key) => PLACE_KEYS.has(key)))
 
 const isNewClip = (op: DocOp): op is CreateOp => op.op === 'create' && op.type === 'clip'
 
 /** Whether what the batch deletes gives way to other clips, as when time is deleted or clips are consolidated. */
 export const arrangesClips = (ops: readonly DocOp[]): boolean =>
-  ops.some((op) => isNewClip(op) || (op.op === 'set' && changesPlace(op)))
+  ops.some((op) => isNewClip(op) || (op.op !== 'splice' && changesPlace(op)))
+
+/** Whether the batch shifts or replaces clips, as no recording does: what it makes is a copy of what was there. */
+const onlyCopies = (ops: readonly DocOp[]): boolean =>
+  ops.some(
+    (op) =>
+      op.op === 'delete' ||
+      (op.op === 'set' && Object.hasOwn(op.props, 'start') && !Object.hasOwn(op.props, 'length')),
+  )
 
 /** What a clip plays: its file, or its notes, which a consolidated clip has at other beats. */
 function contentsOf({ file }: Props, notes: readonly { props: Props }[]): string[] {
@@ -87,8 +99,8 @@ function bringsNew(ops: readonly DocOp[], doc: Doc): boolean {
   const isCopied = ({ type, parent }: CreateOp): boolean =>
     STRETCH.has(type) && (type !== 'note' || ids.has(parent))
   if (!created.every(isCopied)) return true
-  // Somebody else has just taken what it would put clips in place of: their music was there.
-  if (ops.some((op) => op.op === 'delete' && !doc.has(op.id))) return false
+  // Of something that may have left the track meanwhile.
+  if (onlyCopies(ops)) return false
   const inside = Map.groupBy(created, ({ parent }) => parent)
   return inside.entries().some(([track, added]) => {
     const clips = added.filter(({ type }) => type === 'clip')
@@ -105,23 +117,38 @@ function bringsNew(ops: readonly DocOp[], doc: Doc): boolean {
 
 /**
  * The clips of the batch whose sound exists nowhere else: takes, from their start to their end, and files that
- * have no name yet. A consolidated clip also begins without one, but takes the place of others.
+ * have no name yet. A consolidated clip also begins without one.
  */
 function newSounds(ops: readonly DocOp[], doc: Doc): Set<string> {
-  const replaces = ops.some((op) => op.op === 'delete')
+  const areCopies = onlyCopies(ops)
   const filled = new Set(ops.map((op) => op.op === 'create' && op.parent))
   const isNew = (op: DocOp): boolean => {
-    if (isNewClip(op)) return !replaces && !isFileRef(op.props.file) && !filled.has(op.id)
+    if (isNewClip(op)) return !areCopies && !isFileRef(op.props.file) && !filled.has(op.id)
     const props = op.op === 'set' ? doc.get(op.id)?.props : undefined
     return props?.kind === 'audio' && !isFileRef(props.file)
   }
   return new Set(ops.filter(isNew).map(({ id }) => id))
 }
 
+/**
+ * The operations that lose what others write into a clip meanwhile, as its copy lacks that, or that count on a
+ * clip which they have just deleted.
+ */
+function readersOfContents(ops: readonly DocOp[], doc: Doc): (op: DocOp) => boolean {
+  const copies = ops.some(isNewClip)
+  const covers = ops.some((op) => op.op === 'delete')
+  return (op) => {
+    const isGone = !doc.has(op.id)
+    if (op.op === 'delete') return copies || !isGone
+    return (isGone && covers) || (copies && op.op === 'set' && Object.hasOwn(op.props, 'length'))
+  }
+}
+
 /** What an operation keeps others from, and in which node. `arranges` is what `arrangesClips` says of its batch. */
 function claimOf(op: DocOp, arranges: boolean): [id: string, keys: string[]] {
-  if (op.op === 'create' && op.type === 'note') return [op.parent, [NOTES]]
-  return [op.id, op.op === 'delete' && arranges ? ['start'] : claimedKeys(op)]
+  if (op.op === 'create' && op.type === 'note') return [op.parent, [CONTENTS]]
+  if (op.op === 'delete') return [op.id, arranges ? ['start', CONTENTS] : [CONTENTS]]
+  return [op.id, movesClip(op) ? ['start'] : claimedKeys(op)]
 }
 
 const REFUSED = {
@@ -161,14 +188,11 @@ export class EditLeases {
     )
     const refusal = this.refusals.get(peer.clientId)
     const isSameGesture = placed.length > 0 && refusal !== undefined && refusal.until > now
-    const copies = ops.some(isNewClip)
-    // A note in what is cut off would be lost, as the copy of that lacks it.
-    const cuts = (op: DocOp): boolean =>
-      op.op === 'delete' || (copies && op.op === 'set' && Object.hasOwn(op.props, 'length'))
+    const readsContents = readersOfContents(ops, doc)
     let name = isSameGesture ? refusal.name : null
     for (const op of placed) {
       name ??= this.holderOf(peer, op, op.op === 'splice' ? POINTS : PLACE, now)
-      if (cuts(op)) name ??= this.holderOf(peer, op, NOTES, now)
+      if (readsContents(op)) name ??= this.holderOf(peer, op, CONTENTS, now)
     }
     if (name === null || bringsNew(ops, doc)) return nobody
     if (!isSameGesture) this.refusals.set(peer.clientId, { name, until: now + GESTURE_MS })
