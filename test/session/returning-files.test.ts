@@ -568,7 +568,7 @@ test("chains made in a rack whose contents this Live can't load never rename a c
   })
   const devices = [{ className: 'Reverb', name: 'Reverb' }]
   const chains = [{ name: 'Hall', devices }]
-  const rack = await ann.do.load({ track, device: 'Audio Effect Rack', chains })
+  await ann.do.load({ track, device: 'Audio Effect Rack', chains })
   await settle()
   const chain = { name: 'Room', devices }
   await ben.do.addChain({ id: named(ben, 'Audio Effect Rack'), chain })
@@ -576,7 +576,8 @@ test("chains made in a rack whose contents this Live can't load never rename a c
   await ben.do.save({})
   await away(() => clock.finish(ben.restartLive({ services: NO_HELPER })))
   await away(() => ben.do.service({ name: 'devices', state: 'ready' }))
-  deepEqual([statuses(ben), ann.live.set.get(rack).props['c:0:name']], [[], 'Hall'])
+  const names = [ann, ben].map((who) => valueOf(who, 'Audio Effect Rack', 'c:0:name'))
+  deepEqual([statuses(ben), ...names], [[], 'Hall', 'Room'])
 })
 
 test('a sound picked while Live had no helper to tell of it is a version of its person', async (t) => {

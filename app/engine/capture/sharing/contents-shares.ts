@@ -146,7 +146,8 @@ export class ContentsShares implements FlowDescription<ContentsStart, PreparedPr
     const { ahead, behind } = presetStanding(this.presets, node, live)
     const { chains } = this.scope.ctx.ids
     // How the document changed until now says nothing of a Live that was paired with its outcome.
-    if (ahead || behind === 'wholly') chains.found(node.id, live.props, node.props)
+    const isOwn = this.records.loadedOf(node.id) === null
+    if (ahead || behind === 'wholly') chains.found(node.id, live.props, node.props, isOwn)
     else chains.forget(node.id)
     const known = this.records.knownOf(node.id)?.digest
     if (known === undefined) this.records.noteKnown(node.id, { digest })

@@ -72,9 +72,13 @@ export class ChainPlaces {
     this.holdsSessions = holdsSessions
   }
 
-  /** Live and the session have different contents, and nobody saw how that came. */
-  found(id: string, live: Props, session: Props): void {
-    Object.assign(this.rack(id), { session: chainMoves(live, session), former: undefined })
+  /**
+   * Live and the session have different contents, and nobody saw how that came. `isOwn`: Live's aren't known to come
+   * from the session, which then has none of its chains under another name.
+   */
+  found(id: string, live: Props, session: Props, isOwn: boolean): void {
+    const places = chainMoves(live, session, isOwn)
+    Object.assign(this.rack(id), { session: places, former: undefined })
   }
 
   /** The person may have moved chains in Live, made some or deleted some. Gives where each was before. */
