@@ -199,6 +199,8 @@ export class ReturnRead {
       const decided = point.versionOf(seen)
       if (decided !== undefined && (await this.stillPlays(seen, decided, abort))) {
         this.seen.push(seen)
+        // Which file that was isn't known: the session's is loaded again.
+        if (entry?.preview === undefined && seen.word === seen.said) this.noteHeld(seen, undefined)
         return this.takeUnchanged(seen)
       }
       if (!entry && !point.isVouchedFor(seen))
