@@ -1,13 +1,12 @@
 // Answers the planner for a device that has a preset: which files must be fetched first, or which file
 // this Live is to load.
-import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { errorCode, isFileRef, messageOf } from '@vantoro/core'
 import type { DocNode, FileRef } from '@vantoro/core'
 import { maxUnloadableMessage, textProp } from '../../../context/index.ts'
 import type { InnerPlugin, PackFileRef, PresetPlan } from '../../../context/index.ts'
 import { isMaxClass, liveMaxDevicesReady, liveMaxRacksReady } from '../../../live/index.ts'
-import { isPatchName, pluginsOf, presetXml } from '../../../sets/index.ts'
+import { isPatchName, pluginsOf } from '../../../sets/index.ts'
 import type { PackSample } from '../../../sets/index.ts'
 import { deviceName } from '../../../setup/index.ts'
 import { lockedFile } from '../../../storage/index.ts'
@@ -41,9 +40,6 @@ export interface ResolverParts {
 
 const shownName = (node: DocNode, otherwise: string): string =>
   textProp(node, 'name') || deviceName(textProp(node, 'className') ?? '') || otherwise
-
-const pathsIn = (template: string): string =>
-  [...pluginsOf(presetXml(readFileSync(template))).keys()].sort().join()
 
 export class PresetResolver {
   private readonly parts: ResolverParts
@@ -93,13 +89,15 @@ export class PresetResolver {
    * is loaded once more, with those. Only if Live and the file agree on which plug-ins there are.
    */
   noteInside({ id, props: { preset } }: DocNode, inners: readonly InnerPlugin[]): boolean {
-    const { samples, records, isStateless } = this.parts
+    const { index, records, isStateless } = this.parts
     const missing = inners.filter((inner) => inner.missing).map(({ path }) => path)
     if (missing.length === 0 || !isFileRef(preset) || !isStateless(preset)) return false
     const isLoaded = records.loadedOf(id) === preset.sha256
-    const template = samples.cachedPath(preset)
-    if (!isLoaded || !template || this.keptStates.has(preset.sha256)) return false
-    const inFile = this.pluginPaths.get(preset.sha256) ?? pathsIn(template)
+    if (!isLoaded || this.keptStates.has(preset.sha256)) return false
+    const inFile =
+      this.pluginPaths.get(preset.sha256) ??
+      index.read(preset, (xml) => [...pluginsOf(xml).keys()].sort().join())
+    if (inFile === undefined) return false
     this.pluginPaths.set(preset.sha256, inFile)
     const inLive = inners.map(({ path }) => path)
     if (inFile !== inLive.sort().join()) return false

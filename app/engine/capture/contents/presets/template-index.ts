@@ -69,6 +69,16 @@ export class TemplateIndex {
     return this.sampleKeys.get(sha)
   }
 
+  /** Undefined while the preset's file isn't there, or can't be read. */
+  read<T>(preset: FileRef, use: (xml: string) => T): T | undefined {
+    const path = this.samples.cachedPath(preset)
+    try {
+      return path ? use(presetXml(readFileSync(path))) : undefined
+    } catch {
+      return undefined
+    }
+  }
+
   private learnFiles(sha: string, template: string): PackSample[] {
     // A text cut from the template would keep all of it in memory.
     const blocks = structuredClone(scanFileRefs(template).filter(isInUse))
@@ -84,14 +94,5 @@ export class TemplateIndex {
       if (sample.sha) this.bySha.set(sample.sha, sample)
     }
     return samples
-  }
-
-  private read<T>(preset: FileRef, use: (xml: string) => T): T | undefined {
-    const path = this.samples.cachedPath(preset)
-    try {
-      return path ? use(presetXml(readFileSync(path))) : undefined
-    } catch {
-      return undefined
-    }
   }
 }
