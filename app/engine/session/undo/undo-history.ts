@@ -1,11 +1,20 @@
 // Undo and redo of the person's own changes only: in a shared Set, Live's Undo would take back whoever
 // came last. A step goes back through Live when that is safe, else by inverse operations.
-import { Emitter, capitalize, isFileRef, messageOf, noopLogger, valuesEqual } from '@vantoro/core'
+import {
+  Emitter,
+  capitalize,
+  isFileRef,
+  laneLosers,
+  messageOf,
+  noopLogger,
+  valuesEqual,
+} from '@vantoro/core'
 import type {
   ApplyResult,
   Cancel,
   Clock,
   CreateOp,
+  Doc,
   DocChange,
   DocOp,
   Json,
@@ -19,6 +28,7 @@ import { LackedObjects } from './lacked-objects.ts'
 import { LateWork } from './late-work.ts'
 import { LiveAlignment } from './live-alignment.ts'
 import { followKeys, movedKeys } from './moved-keys.ts'
+import { followTime, movedTime } from './moved-time.ts'
 import { idOfChange, isReading, planInverse } from './plan-inverse.ts'
 import { StepLists, append, describe, freshLabel } from './step-lists.ts'
 import type { HistoryStep, Which } from './step-lists.ts'
@@ -100,6 +110,18 @@ const isFirstFile = (changes: readonly DocChange[]): boolean =>
 const lacksPlace = (result: ApplyResult): boolean =>
   result.status === 'noop' ||
   (result.status === 'dropped' && (result.code === 'parent_missing' || result.code === 'missing'))
+
+/**
+ * Whether clips would go back over others, as when somebody has worked in the time that the step inserted. What it
+ * deleted comes back all the same.
+ */
+function coversClips(ops: readonly DocOp[], doc: Doc): boolean {
+  const places = ops.some((op) => op.op === 'set' && ('start' in op.props || 'length' in op.props))
+  if (!places || ops.some((op) => op.op === 'create')) return false
+  const after = doc.clone()
+  for (const op of ops) after.apply(op)
+  return laneLosers(after).size > laneLosers(doc).size
+}
 
 const stepOf = (steps: readonly HistoryStep[], serial: number): HistoryStep | undefined =>
   steps.find((step) => step.serial === serial)
@@ -277,6 +299,7 @@ export class UndoHistory extends Emitter<{ state: [state: UndoState] }> {
     this.late.forget(event.changes)
     this.lacked.forget(event.changes)
     if (event.origin !== 'local' || !event.isShown) this.followRacks(event)
+    if (event.origin === 'remote') this.followTime(event.changes)
     if (event.origin !== 'local' || event.kind !== 'edit') return
     this.bringBackLacked(event.changes)
     this.keepOrderKeys(event.changes)
@@ -304,6 +327,14 @@ export class UndoHistory extends Emitter<{ state: [state: UndoState] }> {
     if (moved.size === 0) return
     this.live?.placeAll()
     for (const step of [...this.lists.undo, ...this.lists.redo]) followKeys(step, moved)
+  }
+
+  private followTime(changes: readonly DocChange[]): void {
+    const { doc } = this.client
+    const moved = movedTime(changes, doc)
+    if (!moved) return
+    this.live?.placeAll()
+    for (const step of [...this.lists.undo, ...this.lists.redo]) followTime(step, moved, doc)
   }
 
   /** The session refused them: what is gone all the same, somebody else has deleted or put into another clip. */
@@ -442,6 +473,7 @@ export class UndoHistory extends Emitter<{ state: [state: UndoState] }> {
     const isOthers = `${capitalize(label)} was changed since, by somebody else: it is left as it is.`
     if (ops.length === 0)
       return kept > 0 ? drop(isOthers, kept) : drop('That change is already gone.')
+    if (coversClips(ops, this.client.doc)) return drop(isOthers, kept)
     const made = this.stepMadeFrom(step)
     const results = this.applyInto(made, [...ops, ...this.late.inside(ops)])
     // What a conflict hid has come back by itself, as the session has it.

@@ -205,6 +205,31 @@ test('a chain that comes back gets its place, and the others keep what was said 
   deepEqual([kept, rack], [0, { ...KIT, 'c:1:mute': true, preset: file('a') }])
 })
 
+test('steps go back to where their clips lie now that somebody inserted time, but silence nobody who worked in it', () => {
+  const { client, clock, doc, edit, undo } = history()
+  const clip = (id: string, start: number): DocOp => {
+    const props = { view: 'arrangement', kind: 'midi', start, length: 8 }
+    return { op: 'create', id, type: 'clip', parent: 't001', props }
+  }
+  const byOthers = (...ops: DocOp[]): void => {
+    const changes = changesOf(doc, ops)
+    const batch = {} as BatchMessage
+    client.emit('change', { origin: 'remote', changes, committed: changes, batch })
+  }
+  const starts = (): unknown[] => doc.children('t001', 'clip').map(({ props }) => props.start)
+  changesOf(doc, [clip('c001', 0), clip('c002', 8), clip('c003', 16), clip('c004', 24)])
+  edit({ op: 'delete', id: 'c003' })
+  byOthers(set('c004', { start: 32 }), set('c002', { start: 16 }))
+  undo.undo()
+  deepEqual(starts(), [0, 16, 24, 32])
+  byOthers(set('c001', { start: 100 }))
+  clock.run('1 s')
+  edit(set('c004', { start: 40 }), set('c003', { start: 32 }), set('c002', { start: 24 }))
+  byOthers(clip('c005', 16))
+  match(undo.undo().message, /by somebody else: it is left as it is/)
+  deepEqual(starts(), [100, 24, 32, 40, 16])
+})
+
 test('the sounds that went with new contents of a rack stay where others have changed those since', () => {
   const doc = Doc.empty()
   const sounds = { 'np:aaaaaa:0.0:s': file('1'), presetFiles: [file('2')] }
