@@ -291,6 +291,8 @@ test('what somebody quick sets on objects that have just arrived, or are yet to 
   const rack = await ann.do.load({ track: midi, device: 'Audio Effect Rack', chains })
   const edits: [id: string, key: string, value: Json][] = [
     [clip, 'warps', warps],
+    [clip, 'fa.chance', 40],
+    [rack, 'x:visible_macro_count', 4],
     [lfo, 'mx:1', '4|song:tempo'],
     [rack, 'c:0:z.audio_to', 'None'],
   ]

@@ -134,9 +134,8 @@ export function createRules(scope: CaptureScope, trackers: Trackers): readonly R
     },
     {
       name: 'moved by hand before the first read',
-      when: ({ key, session }, { byHand, newKeys }) =>
-        byHand.has(key) && newKeys.has(key) && session !== undefined,
-      outcome: 'mineFirst',
+      when: ({ key }, { byHand, newKeys }) => byHand.has(key) && newKeys.has(key),
+      outcome: ({ session }) => (session === undefined ? 'share' : 'mineFirst'),
     },
     {
       name: 'a knob that moves by itself',

@@ -1,11 +1,11 @@
 // Every local operation passes this gate on its way to the session. It decides, key by key, what may be
 // shared now; undo and automation have their own methods.
 import { dropOldest, isRenderKey, messageOf, parseNestedSoundKey, valuesEqual } from '@vantoro/core'
-import type { ApplyResult, DocChange, DocOp, OpKind } from '@vantoro/core'
+import type { ApplyResult, DocChange, DocOp, Json, OpKind } from '@vantoro/core'
 import type { SyncContext } from '../../context/index.ts'
 import type { BuildGuard, Reconciler } from '../../reconcile/index.ts'
 import type { Conflicts, FolderLedger, Returning } from '../../return/index.ts'
-import { idOfChange } from '../undo/index.ts'
+import { idOfChange, isReading } from '../undo/index.ts'
 
 /** Long enough for Live's burst of echoes to end before the session's value is written again. */
 export const REWRITE_DELAY_MS = 150
@@ -21,6 +21,8 @@ export interface SubmitGateOptions {
   returnPending: () => boolean
   conflicts: Pick<Conflicts, 'ownPart' | 'editsContents' | 'beforeLocalEdit'>
   folder: Pick<FolderLedger, 'heldAtSubmit'>
+  /** The key's value in Live before the latest change. */
+  priorValue: (docId: string, key: string) => Json | undefined
 }
 
 type Context = Pick<
@@ -170,11 +172,28 @@ export class SubmitGate {
     dropOldest(made, MADE_HERE_LIMITS[op.type])
   }
 
+  /** Whether Live tells the values only now, and nobody has set them. */
+  private isReading(op: DocOp): boolean {
+    const { doc } = this.ctx.client
+    const isRead = (id: string, key: string, value: Json): boolean => {
+      const prev = doc.get(id)?.props[key] ?? this.options.priorValue(id, key)
+      return isReading({ kind: 'set', id, key, value, ...(prev !== undefined && { prev }) }, doc)
+    }
+    return (
+      op.op === 'set' &&
+      Object.entries(op.props).every(
+        ([key, value]) => key === 'params' || isRead(op.id, key, value),
+      )
+    )
+  }
+
   private send(op: DocOp, kind: OpKind): void {
     const { client, ids, localOnly, log } = this.ctx
     const { reconciler } = this.options
     try {
-      const [result] = client.submit([op], { sync: kind === 'sync', decision: kind === 'decision' })
+      // An edit would keep others from setting them for a moment.
+      const sync = kind === 'sync' || (kind === 'edit' && this.isReading(op))
+      const [result] = client.submit([op], { sync, decision: kind === 'decision' })
       if (result?.status === 'applied') {
         if (op.op === 'create') localOnly.delete(ids.liveIdOf(op))
         if (kind === 'decision' || tookOtherwise(op, result.changes))

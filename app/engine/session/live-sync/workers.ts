@@ -165,6 +165,7 @@ export class Workers {
       kept: returning.kept,
       folder: run.folder,
       returnPending: run.returnPending,
+      priorValue: (docId, key) => this.capture.priorValue(docId, key),
     })
     this.setName = setNameFollower(
       ctx,

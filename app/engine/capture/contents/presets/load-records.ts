@@ -234,6 +234,14 @@ export class LoadRecords implements PresetRecords {
       this.assumeFormer(change, changes)
     }
     if (event.origin === 'remote') this.noteCollaborator(event.batch)
+    else if (event.origin === 'local') this.noteOwnRoutes(changes)
+  }
+
+  /** Loading a collaborator's contents, which may be on their way, takes them out of Live. */
+  private noteOwnRoutes(changes: readonly DocChange[]): void {
+    const sets = changes.filter((change) => change.kind === 'set')
+    const shared = new Set(sets.flatMap(({ id, key }) => (key === 'preset' ? id : [])))
+    for (const { id, key } of sets) if (!shared.has(id)) this.noteRoute(id, key)
   }
 
   /** What they shared also counts while the person's own, which the relay may refuse, hides it. */
@@ -247,10 +255,13 @@ export class LoadRecords implements PresetRecords {
           this.came.set(id, { sha, at: this.clock.monotonic() })
         if (name) this.authors.set(id, name)
       } else if (op.op === 'set') {
-        for (const key of Object.keys(props))
-          if (AUDIO_TO_RE.test(key)) (this.of(id).routeEdits ??= new Set()).add(key)
+        for (const key of Object.keys(props)) this.noteRoute(id, key)
       }
     }
+  }
+
+  private noteRoute(id: string, key: string): void {
+    if (AUDIO_TO_RE.test(key)) (this.of(id).routeEdits ??= new Set()).add(key)
   }
 
   /**
