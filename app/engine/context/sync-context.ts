@@ -100,7 +100,7 @@ export interface SyncContext extends SharedState {
   /** The Reconciler swaps this for a while: call it through the context and never keep a copy. */
   problem: (problem: Problem) => void
   /** A line for Live's status bar, throttled. */
-  readonly notify: (text: string) => void
+  readonly notify: (text: string, ofOthers?: boolean) => void
   readonly flash: (by: { name: string; color: string }, targets: readonly FlashTarget[]) => void
   /** Live's audio output latency in milliseconds; 0 when unknown. */
   readonly outputLatency: () => number

@@ -34,7 +34,7 @@ export class ActivityReporter {
       this.emit({ actor: name, color, items, lines: limitLines(texts, LINES_SHOWN) })
       const fresh = this.told.fresh(`${peer}|${name}`, items)
       const news = items.find(({ subject }) => fresh.has(subject))
-      if (news) ctx.notify(`${name} ${news.text}`)
+      if (news) ctx.notify(`${name} ${news.text}`, true)
     }
     if (shown.length > 0 && Math.abs(ctx.clock.now() - at) < FLASH_MAX_AGE_MS) {
       ctx.flash({ name, color }, flashTargets(doc, shown))

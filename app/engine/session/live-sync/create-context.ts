@@ -48,7 +48,7 @@ export function createContext(
 
     submit: (...args) => workers().gate.submit(...args),
     problem: (problem) => notices.problem(problem),
-    notify: (text) => notices.notify(text),
+    notify: (text, ofOthers) => notices.notify(text, ofOthers),
     flash: (by, targets) => {
       if (options.notifyInLive === false) return
       bridge.flash(

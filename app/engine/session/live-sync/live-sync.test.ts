@@ -27,7 +27,7 @@ test('a problem is passed on once, and Live shows the first and the last text of
     'pack_samples',
   ]
   for (const code of codes) notices.problem({ code, message: code })
-  notices.notify('ann moved clip “Bass”')
+  notices.notify('ann moved clip “Bass”', true)
   clock.run('3 s')
   deepEqual([passed, shown], [codes.slice(1), ['Vantoro: first', 'Vantoro: last']])
   equal(clock.pending, 0)

@@ -6,8 +6,6 @@ import type { Problem } from '../../context/index.ts'
 import type { LiveBridge } from '../../live/index.ts'
 
 const NOTIFY_INTERVAL_MS = 1200
-/** How the app's own sentences begin. */
-const TO_PERSON = 'Vantoro'
 /** The longest text that Live's status line is sent. */
 export const NOTE_LENGTH = 200
 
@@ -24,20 +22,19 @@ export class Notices {
   private readonly options: NoticesOptions
   private readonly reported = new Set<string>()
   private interval: Cancel | undefined
-  private waiting: string | undefined
+  private waiting: { text: string; ofOthers: boolean } | undefined
 
   constructor(options: NoticesOptions) {
     this.options = options
   }
 
   /**
-   * Of a burst the first text is shown at once, and the last when the interval is over. What collaborators do
-   * never hides what the app says to this person.
+   * Of a burst the first text is shown at once, and the last when the interval is over. `ofOthers`: news of what
+   * collaborators do, which never hides what the app says to this person.
    */
-  notify(text: string): void {
-    if (!this.options.inLive) return
-    if (this.waiting?.startsWith(TO_PERSON) && !text.startsWith(TO_PERSON)) return
-    this.waiting = text
+  notify(text: string, ofOthers = false): void {
+    if (!this.options.inLive || (ofOthers && this.waiting?.ofOthers === false)) return
+    this.waiting = { text, ofOthers }
     if (!this.interval) this.sendWaiting()
   }
 
@@ -62,7 +59,7 @@ export class Notices {
     const { bridge, clock } = this.options
     this.interval = undefined
     if (this.waiting === undefined) return
-    bridge.notify(this.waiting.slice(0, NOTE_LENGTH))
+    bridge.notify(this.waiting.text.slice(0, NOTE_LENGTH))
     this.waiting = undefined
     this.interval = clock.after(NOTIFY_INTERVAL_MS, () => this.sendWaiting(), true)
   }
