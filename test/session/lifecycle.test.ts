@@ -279,6 +279,28 @@ test('a jam that everyone records together stands in the Arrangement once', asyn
   equal(ben.live.set.ui.playing, false)
 })
 
+test('what was played before it was shared, or before its player joined, is followed by nobody', async (t) => {
+  const { ann, ben, clock, settle } = await band(t)
+  const playAlone = async (): Promise<void> => {
+    await ben.do.launch({ what: 'scene', id: ben.live.set.tree.order('scenes')[0]! })
+    await ben.do.stop()
+    await clock.runAsync('5 s')
+  }
+  await playAlone()
+  await ann.do.play({ at: 100 })
+  const launches = t.mock.method(ann.live.set.ui, 'launch')
+  for (const on of [true, false, true]) {
+    for (const name of ['play', 'launch'] as const) ann.session.setSwitch(name, on)
+    await settle()
+    await clock.finish(ben.leave())
+    await playAlone()
+    await clock.finish(ben.join())
+    if (on) await ben.do.select({ trackId: firstTrack(ben) })
+    await settle()
+  }
+  deepEqual([ann.live.set.ui.playing, launches.mock.callCount()], [true, 0])
+})
+
 test('launches and stops at the same time leave the song alike for everybody', async (t) => {
   const group = await band(t, { people: { ann: { live: { tracks: 1 } }, ben: {}, cleo: {} } })
   const { ann, ben, cleo, clock, settle, musicians } = group

@@ -15,7 +15,7 @@ import type {
   SoundPlace,
   SyncContext,
 } from '../context/index.ts'
-import type { LiveChanges, LiveNode, UndoHist } from '../live/index.ts'
+import type { LiveChanges, LiveFocus, LiveNode, UndoHist } from '../live/index.ts'
 import { Creates } from './intake/creates.ts'
 import { Intake } from './intake/intake.ts'
 import { LateEdits } from './intake/late-edits.ts'
@@ -236,6 +236,10 @@ export class Capture {
   }
 
   // ---- presence ----
+
+  focusRead(focus: LiveFocus): void {
+    this.presence.begin(focus)
+  }
 
   advertise(): void {
     this.presence.advertise()

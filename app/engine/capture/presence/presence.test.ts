@@ -23,8 +23,11 @@ test('moves are published only while their switch is on, at the relay time at wh
 
   const flip = ctx.switches.flip('launch', true, 'Ann')
   capture.advertise()
-  const heard = { ...stop, id: 'midi', n: 1, t: 1120 }
-  assert.deepEqual(client.focus, { ...always, launch: [heard], sync: { launch: flip } })
+  assert.deepEqual(client.focus, { ...always, sync: { launch: flip } })
+  launch.push({ ...stop, id: 'here', n: 3 })
+  batch({ focus: { playing: true, go, launch } })
+  const heard = { ...stop, id: 'midi', n: 3, t: 1120 }
+  assert.deepEqual(client.focus, { playing: true, launch: [heard], sync: { launch: flip } })
   assert.deepEqual(capture.focusHere().go, { ...go, t: 1120 })
   assert.deepEqual([capture.launchMadeAt(1), capture.launchMadeAt(2)], [100, null])
 })

@@ -10,7 +10,7 @@ import {
   parseFocus,
   valuesEqual,
 } from '@vantoro/core'
-import type { Focus, LaunchEvent } from '@vantoro/core'
+import type { Focus, JumpEvent, LaunchEvent } from '@vantoro/core'
 import type { SyncContext } from '../../context/index.ts'
 import type { LiveFocus } from '../../live/index.ts'
 
@@ -29,6 +29,12 @@ function checked(fields: { [Field in keyof Focus]?: unknown }): Focus {
   return focus
 }
 
+const MOVES = ['jump', 'go', 'rec', 'launch'] as const
+type MoveKind = (typeof MOVES)[number]
+
+const numbersOf = (moves: readonly unknown[]): unknown[] =>
+  moves.map((move) => isPlainObject(move) && move.n)
+
 const present = (fields: Loose<Focus>): Focus =>
   Object.fromEntries(Object.entries(fields).filter(([, value]) => value != null))
 
@@ -39,6 +45,8 @@ export class Presence {
   private focus: Focus | undefined
   /** By it the person last started or stopped the song. */
   private go: unknown
+  /** By kind: the numbers of the moves that nobody is to follow. */
+  private readonly past = new Map<MoveKind, unknown[]>()
   /** By number of a scene's launch: its clips, in Live, that the session didn't have then. */
   private readonly unshared = new Map<number, string[]>()
   /** By launch number: Live's local time of the launch. */
@@ -47,6 +55,13 @@ export class Presence {
   constructor(ctx: Deps, workerWords: () => WorkerWords) {
     this.ctx = ctx
     this.workerWords = workerWords
+  }
+
+  /** How Live stands when it is read: what was done in it before isn't for the session. */
+  begin(reported: LiveFocus): void {
+    this.go = undefined
+    this.reported = reported
+    for (const kind of MOVES) this.past.set(kind, numbersOf([reported[kind]].flat()))
   }
 
   /** The session has a new clip of the person's, which they may have launched before. */
@@ -63,17 +78,29 @@ export class Presence {
 
   advertise(): void {
     const { client, switches } = this.ctx
-    const { jump, go, rec, launch, ...always } = this.focus ?? {}
+    const { jump, go, rec, launch = [], ...always } = this.focus ?? {}
+    const launches = this.told('launch', switches.launches(), ...launch)
     const focus = present({
       ...always,
-      jump: switches.on('transport') ? jump : null,
-      go: switches.on('play') ? go : null,
-      rec: switches.on('record') ? rec : null,
-      launch: switches.launches() && launch?.length ? launch : null,
+      jump: this.told('jump', switches.on('transport'), jump)[0],
+      go: this.told('go', switches.on('play'), go)[0],
+      rec: this.told('rec', switches.on('record'), rec)[0],
+      launch: launches.length > 0 ? launches : null,
       sync: switches.words(),
       ...this.workerWords(),
     })
     client.setFocus(Object.keys(focus).length > 0 ? focus : null)
+  }
+
+  /** What was done while its switch was off isn't told once it is on: everyone's song would jump or stop. */
+  private told<Move extends JumpEvent>(
+    kind: MoveKind,
+    isOn: boolean,
+    ...moves: (Move | undefined)[]
+  ): Move[] {
+    if (!isOn && moves[0]) this.past.set(kind, numbersOf(moves))
+    const past = this.past.get(kind) ?? []
+    return moves.filter((move) => move !== undefined && !past.includes(move.n)) as Move[]
   }
 
   /** Also what is published only while its switch is on. */

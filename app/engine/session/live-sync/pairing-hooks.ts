@@ -27,6 +27,7 @@ export function pairingHooks(
     },
     returning: (stage) => run.emit('returning', { stage }),
     focusRead(focus) {
+      capture.focusRead(focus)
       workers.watchdog?.onFocus(focus)
       workers.devices.onFocus(focus)
     },
