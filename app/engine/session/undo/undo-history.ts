@@ -334,7 +334,8 @@ export class UndoHistory extends Emitter<{ state: [state: UndoState] }> {
     const moved = movedTime(changes, doc)
     if (!moved) return
     this.live?.placeAll()
-    for (const step of [...this.lists.undo, ...this.lists.redo]) followTime(step, moved, doc)
+    this.lists.undo.reduceRight((time, step) => followTime(step, time, doc), moved)
+    for (const step of this.lists.redo) followTime(step, moved, doc)
   }
 
   /** The session refused them: what is gone all the same, somebody else has deleted or put into another clip. */

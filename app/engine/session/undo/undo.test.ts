@@ -222,12 +222,17 @@ test('steps go back to where their clips lie now that somebody inserted time, bu
   byOthers(set('c004', { start: 32 }), set('c002', { start: 16 }))
   undo.undo()
   deepEqual(starts(), [0, 16, 24, 32])
-  byOthers(set('c001', { start: 100 }))
+  const insert = (...ends: number[]): DocOp[] =>
+    ends.map((start, i) => set(`c00${4 - i}`, { start }))
   clock.run('1 s')
-  edit(set('c004', { start: 40 }), set('c003', { start: 32 }), set('c002', { start: 24 }))
+  edit(...insert(40, 32, 24))
+  byOthers(...insert(44, 36))
+  undo.undo()
+  deepEqual(starts(), [0, 16, 28, 36])
+  edit(...insert(44, 36, 24))
   byOthers(clip('c005', 16))
   match(undo.undo().message, /by somebody else: it is left as it is/)
-  deepEqual(starts(), [100, 24, 32, 40, 16])
+  deepEqual(starts(), [0, 24, 36, 44, 16])
 })
 
 test('the sounds that went with new contents of a rack stay where others have changed those since', () => {
