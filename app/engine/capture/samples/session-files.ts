@@ -14,8 +14,8 @@ import type { FileSync } from '../../storage/index.ts'
 const KEEP_AFTER_MS = 30_000
 /** While the relay still lacks some of it: a long upload, or a file whose owner is away. */
 const KEEP_AGAIN_MS = 2 * 60_000
-/** Some 10 ms of work. */
-const NODES_AT_ONCE = 40_000
+/** Apart from notes, which are skipped. Some 5 ms of work. */
+const NODES_AT_ONCE = 1000
 
 interface Named {
   ref: FileRef
@@ -130,9 +130,9 @@ export class SessionFiles {
     const versions = client.holds().length > 0 ? client.confirmedDoc.all() : []
     let seen = 0
     for (const node of client.doc.all().concat(versions)) {
-      if (++seen % NODES_AT_ONCE === 0) await nextTurn()
       const { id, type, props } = node
       if (type === 'note') continue
+      if (++seen % NODES_AT_ONCE === 0) await nextTurn()
       const live = shadow.get(ids.toLive(id))
       const isUpToDate =
         takesContents && live?.type === 'device' && this.hooks.isUpToDate(node, live)
