@@ -1,7 +1,7 @@
 import { deepEqual, equal } from 'node:assert/strict'
 import { test } from 'node:test'
 import type { TestContext } from 'node:test'
-import { textOf } from '@vantoro/core'
+import { pause, textOf } from '@vantoro/core'
 import { assertSameSets } from '../world/index.ts'
 import type { Musician } from '../world/index.ts'
 import { PLUGINS, duo, settersOf } from './contents.testing.ts'
@@ -149,6 +149,26 @@ test("a new chain isn't muted in place of the deleted one that a collaborator mu
   await ann.do.addChain({ id, chain: { name: 'Echo', devices } })
   await settle(70)
   deepEqual(chains(ann, id), ['Reverb', 'Glass muted', 'Delay', 'Echo'])
+  assertSameSets(ann, ben)
+})
+
+test("a chain that is muted before a collaborator's second change of the rack is loaded stays muted", async (t) => {
+  const { ann, ben, clock, settle, id } = await rackOfFour(t)
+  const inFirst = () => ben.live.set.get(id).inside!.chains![0]!.devices.length
+  await ann.do.addInner({ id, at: '0.1', device: { className: 'Reverb', name: 'Reverb' } })
+  await clock.until(() => inFirst() === 2)
+  const { bridge } = ben.session
+  const apply = bridge.apply.bind(bridge)
+  bridge.apply = async (commands) => {
+    if (commands.some((command) => 'preset' in command)) {
+      await mute(ben, id, 0)
+      await pause(clock, 100)
+    }
+    return apply(commands)
+  }
+  await ann.do.moveChain({ id, chain: '1', to: 0 })
+  await settle(70)
+  deepEqual(chains(ann, id), ['Glass muted', 'Reverb muted', 'Delay', 'Compressor'])
   assertSameSets(ann, ben)
 })
 

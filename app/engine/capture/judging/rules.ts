@@ -542,10 +542,11 @@ function olderLoad(scope: CaptureScope, { id, props }: DocNode, reported: Report
   if (!presets.records.loadSettling(id)) return false
   const [loaded, wanted] = [presets.records.loadedOf(id), fileHash(props.preset)]
   if (!loaded || !wanted || loaded === wanted) return false
-  return sameValue(
-    presets.records.olderValueOf(id, loaded, reported.key),
-    reported.value,
-    reported.key,
+  // The older preset has the chain where Live has it.
+  const { chains } = scope.ctx.ids
+  const inLive = chains.translate(id, { [reported.key]: reported.value }, 'toLive')
+  return Object.entries(inLive).some(([key, value]) =>
+    sameValue(presets.records.olderValueOf(id, loaded, key), value, key),
   )
 }
 
