@@ -165,6 +165,23 @@ test('three changes in a row are one share, and a load that settles is none', as
   assertSameSets(ann, ben)
 })
 
+test('a knob inside a rack, turned since the rack was shared, stays when somebody gets the rack anew', async (t) => {
+  const { ann, ben, clock, settle, track } = await duo(t)
+  await ben.do.save({ path: join(ben.computer.homeDir, 'Song.als') })
+  await settle()
+  const id = await addRack(ann, track, REVERB)
+  await settle(70)
+  const knob = `n:${textOf(ann.live.set.get(id).props._nsig)}:0.0:Reverb:4`
+  await ann.do.set({ id, props: { [knob]: 3 } })
+  await settle()
+  await clock.finish(ben.leave())
+  await ben.restartLive()
+  await clock.finish(ben.join())
+  await settle(70)
+  equal(ann.live.set.get(id).props[knob], 3)
+  assertSameSets(ann, ben)
+})
+
 test("a collaborator's new name for a rack doesn't swallow a change inside it", async (t) => {
   const { ann, ben, settle, track } = await duo(t)
   const id = await addRack(ann, track)

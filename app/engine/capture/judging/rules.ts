@@ -40,6 +40,7 @@ import type { CaptureScope } from '../scope.ts'
 import type { BuildEchoes } from './build-echoes.ts'
 import type { FirstReads } from './first-reads.ts'
 import {
+  apiInsideKey,
   LISTED_KNOB,
   SEND_SWITCH,
   TIMED_KEYS,
@@ -395,6 +396,18 @@ export function createRules(scope: CaptureScope, trackers: Trackers): readonly R
         !isOfAddedChain(value.key, report) &&
         !isSetByHand(value, report.node),
       outcome: ({ session }, { node }) => firstRead(session, reads.inFirstRead(node.id)),
+    },
+    {
+      name: 'the first read of the knobs inside a rack',
+      on: DEVICE,
+      when: ({ key, session }, { before, fromSession }) =>
+        fromSession &&
+        before !== undefined &&
+        before._nsig === undefined &&
+        session !== undefined &&
+        key.startsWith('n:') &&
+        apiInsideKey(key),
+      outcome: 'giveBack',
     },
     {
       name: 'a knob that its Max patch moved',
