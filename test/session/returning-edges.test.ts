@@ -193,6 +193,25 @@ test('a clip that was refused for want of its track is shared when a restore bri
   assertSameSets(ann, ben)
 })
 
+test('a clip that found no free slot at the return is shared with its notes once there is one', async (t) => {
+  const { ann, ben, away, settle } = await song(t)
+  const fill = async (who: Musician, slots: number, name: string): Promise<void> => {
+    for (const scene of who.live.set.tree.order('scenes').slice(-slots)) {
+      const props = { view: 'session', scene, name }
+      await who.do.addClips({ track: named(who, 'Lead'), props, notes: [{ pitch: 50 }] })
+    }
+  }
+  await away(async () => {
+    await fill(ann, 7, 'Verse')
+    await fill(ben, 1, 'Chorus')
+  })
+  deepEqual([statuses(ben), has(ann, 'Chorus')], [['open'], false])
+  await ann.do.erase({ id: named(ann, 'Riff') })
+  await settle()
+  deepEqual([statuses(ben), has(ann, 'Chorus')], [['mine'], true])
+  assertSameSets(ann, ben)
+})
+
 test('work in a track that a collaborator deleted, and that is yet to leave Live, becomes a conflict', async (t) => {
   const works: [did: string, work: (ben: Musician) => unknown][] = [
     ['nothing', () => {}],

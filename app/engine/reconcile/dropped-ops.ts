@@ -101,13 +101,16 @@ export class DroppedOps {
       if (client.confirmedDoc.has(node.id)) localOnly.delete(ids.liveIdOf(node))
     const made = new Set(nodes.map(({ id }) => id))
     this.clock.after(0, () => {
+      // What was shared just now, though a preview may have it too: a clip whose notes are to follow.
+      const edits = client.unconfirmedEdits()
+      const shared = new Set(edits.flatMap((op) => (op.op === 'create' ? op.id : [])))
       for (const liveId of Array.from(localOnly)) {
         const live = shadow.get(liveId)
         if (!live) continue
         const needs = needsOf(live).flatMap((id) => (typeof id === 'string' ? ids.toDoc(id) : []))
         // Work in what only a preview has would decide its conflict.
         const isPreviewed = (id: string): boolean =>
-          client.holdsTouchedBy({ op: 'set', id, props: {} }).length > 0
+          !shared.has(id) && client.holdsTouchedBy({ op: 'set', id, props: {} }).length > 0
         const mayComeNow = needs.some((id) => made.has(id)) || (freesSlot && this.findsSlot(live))
         if (mayComeNow && !needs.some(isPreviewed)) this.events.shareNew(live, live)
       }
