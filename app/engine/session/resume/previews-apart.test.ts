@@ -54,8 +54,15 @@ test("automation that Live only ever had in one's version of a conflict is no ne
     doc.apply({ op: 'create', id, type: 'lane', parent: 'master', props })
     return doc
   }
-  const [base, mine, session] = [Doc.empty(), withLane([0, 0], [28, 1]), withLane([0, 0], [22, 1])]
-  const ops: DocOp[] = [{ op: 'splice', id, from: 22, to: 28, points: [[28, 1]] }]
+  /** Where Live keeps its default point, which has another value in each Live. */
+  const first = -63072000
+  const [mine, session] = [withLane([first, 0], [28, 1]), withLane([first, 0], [22, 1])]
+  const base = Doc.empty()
+  const points: [number, number][] = [
+    [first, 0.5],
+    [28, 1],
+  ]
+  const ops: DocOp[] = [{ op: 'splice', id, from: first, to: 28, points }]
   const preview = { ops, atPoint: true, current: true, recorded: true }
   previewsApart(
     { point: session, base, mine, session },

@@ -4,6 +4,7 @@ import { createOpOf, pointsOf, pointsWithin } from '@vantoro/core'
 import type { CreateOp, Doc, DocOp, Point, SetOp, SpliceOp } from '@vantoro/core'
 import { samePoints } from '../../context/index.ts'
 import { resumeKeyOf } from '../../return/index.ts'
+import { ownPoints } from '../../sets/index.ts'
 import { changedKeys, putValue, revertOps, same } from './corrections.ts'
 import type { MergeDocs } from './corrections.ts'
 
@@ -19,6 +20,9 @@ export interface Preview {
 
 /** Whether Live's file is still the previewed one. */
 type FilePlays = (docId: string, key: string) => boolean
+
+/** Each Live has a default point of its own. */
+const sameDrawn = (a: Point[], b: Point[]): boolean => samePoints(ownPoints(a), ownPoints(b))
 
 function setPlays(
   { base, mine, session }: MergeDocs,
@@ -53,14 +57,14 @@ function plays(docs: MergeDocs, op: DocOp, preview: Preview, filePlays: FilePlay
     case 'create':
       return (
         !op.props.points ||
-        samePoints(pointsOf(now), op.props.points as Point[]) ||
-        (!!before && samePoints(pointsOf(now), pointsOf(before)))
+        sameDrawn(pointsOf(now), op.props.points as Point[]) ||
+        (!!before && sameDrawn(pointsOf(now), pointsOf(before)))
       )
     case 'splice': {
       const shown = pointsWithin(pointsOf(now), op.from, op.to)
       return (
-        samePoints(shown, op.points) ||
-        (!!before && samePoints(shown, pointsWithin(pointsOf(before), op.from, op.to)))
+        sameDrawn(shown, op.points) ||
+        (!!before && sameDrawn(shown, pointsWithin(pointsOf(before), op.from, op.to)))
       )
     }
   }
