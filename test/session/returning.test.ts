@@ -1,7 +1,7 @@
 import { deepEqual, equal, ok, rejects } from 'node:assert/strict'
 import { test } from 'node:test'
 import type { Point } from '@vantoro/core'
-import { assertSameSets } from '../world/index.ts'
+import { assertSameSets, automationOf } from '../world/index.ts'
 import type { Musician } from '../world/index.ts'
 import { codes } from './contents.testing.ts'
 import { change, conflictsOf, has, named, song, statuses, valueOf } from './returning.testing.ts'
@@ -102,6 +102,26 @@ test('audio that is only in the saved file, as its Set was made like the session
   await settle()
   await away(() => clock.finish(ben.restartLive()))
   deepEqual([has(ann, 'Voice'), has(ben, 'Voice'), statuses(ben)], [false, false, []])
+})
+
+test("automation of an older save, in place of which Live was given the session's, comes back for nobody", async (t) => {
+  const { ann, ben, away, clock, settle } = await song(t)
+  const draw = async (target: string, points: Point[] | null): Promise<void> => {
+    await ann.do.draw({ id: named(ann, 'Lead'), target, points })
+    await settle()
+  }
+  await draw('mixer:volume', [[0, 0.25]])
+  await draw('mixer:pan', [[0, 0.5]])
+  await ben.do.save({})
+  await draw('mixer:volume', [[4, 0.75]])
+  await draw('mixer:pan', null)
+  const lanes = [...automationOf(ann.live).values()]
+  await clock.finish(ben.restartLive())
+  await settle()
+  deepEqual([...automationOf(ann.live).values()], lanes)
+  await away(() => clock.finish(ben.restartLive()))
+  deepEqual([...automationOf(ann.live).values()], lanes)
+  assertSameSets(ann, ben)
 })
 
 test('audio that two open conflicts are about reaches everyone when its person moves it', async (t) => {

@@ -11,8 +11,9 @@ import { isUnread, lacksDevice } from './lane-baseline.ts'
 import type { LaneRead, LanesById } from './lane-baseline.ts'
 import { hasTwin } from './lane-twins.ts'
 
-/** What is kept of an envelope of the scripting interface, whose points are in Live's mirror. */
-export const loopOnly = (lane: LaneRecord): LaneRecord => ({ ...lane, points: [] })
+/** Of an envelope of the scripting interface only the loop is kept: its points are in Live's mirror. */
+export const withoutMirrored = (lane: LaneRecord): LaneRecord =>
+  lane.api ? { ...lane, points: [] } : lane
 
 export class AgreedLanes {
   private readonly client: Pick<SyncClient, 'confirmedDoc' | 'seq'>
@@ -44,9 +45,8 @@ export class AgreedLanes {
     for (const [id, lane] of baseline) {
       const node = confirmedDoc.get(id)
       if (!node || !sameLoop(lane.loop, loopOf(node))) continue
-      if (lane.api) {
-        if (lane.loop !== undefined) agreed.set(id, loopOnly(lane))
-      } else if (this.hasSessionsPoints(id, lane)) agreed.set(id, lane)
+      if (lane.api ? lane.loop !== undefined : this.hasSessionsPoints(id, lane))
+        agreed.set(id, withoutMirrored(lane))
     }
     this.agreed = agreed
     this.cached = { baseline, seq, list: [...agreed.values()] }

@@ -15,7 +15,7 @@ import type {
 import { samePoints } from '../../context/index.ts'
 import type { Computer } from '../../live/index.ts'
 import type { AutomationIo, AutomationOutcome, LaneRecord } from '../../sets/index.ts'
-import { AgreedLanes, loopOnly } from './agreed-lanes.ts'
+import { AgreedLanes, withoutMirrored } from './agreed-lanes.ts'
 import { sameCurve } from './compare-lanes.ts'
 import { DocLaneIndex } from './doc-lanes.ts'
 import { LaneBaseline, isSwapped } from './lane-baseline.ts'
@@ -45,6 +45,8 @@ export interface AutomationOptions {
 
 export interface AutomationEvents {
   captured: [{ lanes: number; changed: number }]
+  /** What Live had before the session's lanes were written into it. */
+  found: [lanes: LaneRecord[]]
   pending: []
   merged: [{ lanes: number; reloading: boolean }]
   problem: [text: string]
@@ -185,9 +187,7 @@ export class ArrangementAutomation extends Emitter<AutomationEvents> {
 
   returnLanesRead(): LaneRecord[] | null {
     const read = this.returnHold?.read
-    return read
-      ? Array.from(read.lanes.values(), (lane) => (lane.api ? loopOnly(lane) : lane))
-      : null
+    return read ? Array.from(read.lanes.values(), withoutMirrored) : null
   }
 
   /** Puts the held read into the two documents of a return's merge; false without one. */
@@ -257,7 +257,7 @@ export class ArrangementAutomation extends Emitter<AutomationEvents> {
     run.joinsLate = !read && mode === 'join'
     if (!read) return
     const { doc } = this.client
-    if (mode === 'join') this.baseline.giveWay(doc, read.lanes, read.owners)
+    if (mode === 'join') this.giveWay(read)
     else {
       const base = [...read.lanes].filter(([id]) => mode === 'union' && doc.has(id))
       if (mode !== 'saved') this.baseline.rebase(new Map(base), read.owners)
@@ -277,12 +277,20 @@ export class ArrangementAutomation extends Emitter<AutomationEvents> {
   }
 
   /** The person has been working meanwhile: a lane that the session lacks is shared, unless it is known to be older. */
-  private joinLate({ lanes, owners, earlier = [] }: LaneRead): void {
+  private joinLate(read: LaneRead): void {
     const { doc } = this.client
-    const base = [...lanes].filter(
+    const { earlier = [] } = read
+    const base = [...read.lanes].filter(
       ([id, { points }]) => doc.has(id) || earlier.some((old) => samePoints(old, points)),
     )
-    this.baseline.giveWay(doc, new Map(base), owners)
+    this.giveWay({ ...read, lanes: new Map(base) })
+  }
+
+  /** The session's lanes are to replace these, which are nobody's work: also not at a return from here. */
+  private giveWay(found: LaneRead): void {
+    this.baseline.giveWay(this.client.doc, found.lanes, found.owners)
+    this.agreed.set(this.agreed.asKnown(found))
+    this.emit('found', Array.from(found.lanes.values(), withoutMirrored))
   }
 
   private async read(run: Run): Promise<LaneRead | null> {

@@ -115,6 +115,7 @@ export class Resumer {
   private readonly ctx: SyncContext
   private readonly options: ResumerOptions
   private runs = 0
+  private replacedFile: SetFileStamp | undefined
 
   constructor(ctx: SyncContext, options: ResumerOptions) {
     this.ctx = ctx
@@ -237,6 +238,7 @@ export class Resumer {
   abandon(): void {
     if (this.returnUnmerged) this.lanes?.ended(false)
     this.returnUnmerged = false
+    this.resumedLanes = undefined
   }
 
   /** The session's version replaces what Live has just opened: the same file brings none of it later. */
@@ -249,6 +251,14 @@ export class Resumer {
       unshared: [],
       agreed: workers.returning.asFound(),
     })
+    this.replacedFile = file
+  }
+
+  /** What Live had before the session's lanes were written into it, which can be read only after the pairing. */
+  lanesFound(lanes: LaneRecord[]): void {
+    const { replacedFile: file } = this
+    this.replacedFile = undefined
+    if (file) this.options.persistence?.saves.lanesRead(file, lanes)
   }
 
   /** The person let the session's version replace the Set: they aren't asked about this file again. */

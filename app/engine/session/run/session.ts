@@ -116,6 +116,7 @@ export class Session extends Emitter<SessionEvents> {
       pair: () => this.pairLive(),
     })
     this.automation = opts.automation?.enabled === false ? undefined : this.buildAutomation()
+    this.automation?.lanes.on('found', (lanes) => sync.resumer.lanesFound(lanes))
     sync.resumer.lanes =
       this.automation && new SessionReturnLanes(this.automation, { computer, log, bridge })
     this.listenToRelay()
@@ -172,8 +173,7 @@ export class Session extends Emitter<SessionEvents> {
 
     await sync.start({ workedIn })
     sync.lanesSource = () => this.automation?.lanes.agreedLanes()
-    const resumed = sync.resumer.resumedLanes !== undefined
-    await this.automation?.start(sync.sharedLiveSet ? 'host' : resumed ? 'union' : 'join')
+    await this.startLanes()
     bridge.on('disconnected', (reason) => this.liveWent(reason))
     if (!bridge.connected) this.liveWent('Live went while the session started')
   }
@@ -493,9 +493,15 @@ export class Session extends Emitter<SessionEvents> {
     return true
   }
 
+  private async startLanes(): Promise<void> {
+    const { sharedLiveSet, resumer } = this.sync
+    const resumed = resumer.resumedLanes !== undefined
+    await this.automation?.start(sharedLiveSet ? 'host' : resumed ? 'union' : 'join')
+  }
+
   private async pairLive(): Promise<void> {
     await this.sync.resyncWithLive()
-    await this.automation?.start('union')
+    await this.startLanes()
     if (this.sync.isReady) this.automation?.lanes.refresh()
   }
 

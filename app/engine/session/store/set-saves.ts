@@ -131,6 +131,15 @@ export class SetSaves {
     this.write().catch(() => {})
   }
 
+  /** The lanes of a file that was taken are read a moment later. */
+  lanesRead(file: SetFileStamp, lanes: TakenPoint['lanes']): void {
+    const { saved } = this
+    if (!saved || !sameFile(file, saved.point.file)) return
+    Object.assign(saved.point, { lanes })
+    saved.known = 0
+    this.write().catch(() => {})
+  }
+
   /** All that the file holds is in the session now. Where no point of it is stored, `point` says just that. */
   async noteMerged(file: SetFileStamp, point: TakenPoint): Promise<void> {
     if (this.saved) return
