@@ -289,19 +289,25 @@ test('what somebody quick sets on objects that have just arrived, or are yet to 
   const lfo = await ann.do.load({ track: midi, device: 'LFO', max: LFO })
   const chains = [{ name: 'A', devices: [] }]
   const rack = await ann.do.load({ track: midi, device: 'Audio Effect Rack', chains })
+  const gate = await ann.do.load({ track: midi, device: 'Gate' })
+  const steps = await ann.do.loadMax({ track: midi, name: 'Steps' })
   const edits: [id: string, key: string, value: Json][] = [
     [clip, 'warps', warps],
     [clip, 'fa.chance', 40],
     [rack, 'x:visible_macro_count', 4],
     [lfo, 'mx:1', '4|song:tempo'],
     [rack, 'c:0:z.audio_to', 'None'],
+    [gate, 'x:input_routing_type', '2-MIDI'],
   ]
   await clock.until(() => edits.every(([id]) => ben.live.set.tree.has(idAt(ben, id))))
   for (const [id, key, value] of edits) {
     await clock.runAsync('300 ms')
     await ben.do.set({ id: idAt(ben, id), props: { [key]: value } })
   }
+  await clock.runAsync('800 ms')
+  await ben.do.drawData({ id: idAt(ben, steps), data: '[4, 2]' })
   await settle(40)
+  equal(Buffer.from(ann.live.set.get(steps).inside!.blob!).toString(), '[4, 2]')
   for (const [id, key, value] of edits) deepEqual(propsAt(ann, id)[key], value)
   assertSameSets(ann, ben)
 })

@@ -117,11 +117,10 @@ export function createRules(scope: CaptureScope, trackers: Trackers): readonly R
   // The document keeps the keys of a chain that was deleted: they say nothing of one added in its place.
   const isOfAddedChain = (key: string, { node, before }: Report): boolean =>
     isChainZoneKey(key) && before?._zread === true && !reads.justLoaded(node.id)
-  /** Of what Live reports only once it is set: a Map target, or where a chain goes. */
+  /** Of what Live reports only once it is set: a Map target, a side chain, a plug-in's configured knobs. */
   const isSetByHand = ({ key, value, session }: ReportedValue, { id }: DocNode): boolean => {
-    if (session !== undefined) return false
-    if (AUDIO_TO_RE.test(key)) return person.holds(id, isRouteKey)
-    return isMappingKey(key) && !isEmptyMapping(value) && person.holds(id, isMappingKey)
+    if (session !== undefined || isEmptyMapping(value)) return false
+    return person.holds(id, isMappingKey(key) ? isMappingKey : isLateDeviceKey)
   }
   const echoesKnobs = ({ node, live }: Report): boolean =>
     live.props._pedit === false && plugins.knobs.knobsSetLately(node.id, KNOBS_ECHO_MS)

@@ -211,7 +211,8 @@ export class BlobShares implements FlowDescription<string, PreparedBlob> {
   private shareEmptied({ id, props }: DocNode): void {
     const emptied = this.blobs.noteEmptied(id)
     if (isEmptiedBlob(props)) return
-    this.scope.set(id, emptied)
+    // A new device's slot that never held anything is nobody's edit.
+    this.scope.set(id, emptied, props.blob === undefined ? 'sync' : 'edit')
     this.scope.ctx.log.info("shared that a Max device's BlobSlot was emptied", { node: id })
   }
 

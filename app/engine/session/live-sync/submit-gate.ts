@@ -5,7 +5,7 @@ import type { ApplyResult, DocChange, DocOp, Json, OpKind } from '@vantoro/core'
 import type { SyncContext } from '../../context/index.ts'
 import type { BuildGuard, Reconciler } from '../../reconcile/index.ts'
 import type { Conflicts, FolderLedger, Returning } from '../../return/index.ts'
-import { idOfChange, isReading } from '../undo/index.ts'
+import { idOfChange, isFirstFile, isReading } from '../undo/index.ts'
 
 /** Long enough for Live's burst of echoes to end before the session's value is written again. */
 export const REWRITE_DELAY_MS = 150
@@ -172,19 +172,19 @@ export class SubmitGate {
     dropOldest(made, MADE_HERE_LIMITS[op.type])
   }
 
-  /** Whether Live tells the values only now, and nobody has set them. */
-  private isReading(op: DocOp): boolean {
+  /** Whether the values only follow their object into the session, and nobody has set them. */
+  private follows(op: DocOp): boolean {
     const { doc } = this.ctx.client
-    const isRead = (id: string, key: string, value: Json): boolean => {
-      const prev = doc.get(id)?.props[key] ?? this.options.priorValue(id, key)
-      return isReading({ kind: 'set', id, key, value, ...(prev !== undefined && { prev }) }, doc)
-    }
-    return (
-      op.op === 'set' &&
-      Object.entries(op.props).every(
-        ([key, value]) => key === 'params' || isRead(op.id, key, value),
-      )
-    )
+    const node = doc.get(op.id)
+    if (op.op !== 'set' || !node) return false
+    const changes = Object.entries(op.props).flatMap(([key, value]): DocChange[] => {
+      const prev = node.props[key] ?? this.options.priorValue(node.id, key)
+      if (valuesEqual(prev, value)) return []
+      return [{ kind: 'set', id: node.id, key, value, ...(prev !== undefined && { prev }) }]
+    })
+    const isRead = (change: DocChange): boolean =>
+      ('key' in change && change.key === 'params') || isReading(change, doc)
+    return (node.type === 'device' && isFirstFile(changes)) || changes.every(isRead)
   }
 
   private send(op: DocOp, kind: OpKind): void {
@@ -192,7 +192,7 @@ export class SubmitGate {
     const { reconciler } = this.options
     try {
       // An edit would keep others from setting them for a moment.
-      const sync = kind === 'sync' || (kind === 'edit' && this.isReading(op))
+      const sync = kind === 'sync' || (kind === 'edit' && this.follows(op))
       const [result] = client.submit([op], { sync, decision: kind === 'decision' })
       if (result?.status === 'applied') {
         if (op.op === 'create') localOnly.delete(ids.liveIdOf(op))

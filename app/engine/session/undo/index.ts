@@ -1,5 +1,5 @@
 // Undo of the person's own changes in a shared Set.
-export { idOfChange, isReading, planInverse } from './plan-inverse.ts'
+export { idOfChange, isFirstFile, isReading, planInverse } from './plan-inverse.ts'
 export { hiddenIn, lackedIn, pairReturned } from './returned-objects.ts'
 export { UndoHistory } from './undo-history.ts'
 export type { UndoOptions, UndoState } from './undo-history.ts'

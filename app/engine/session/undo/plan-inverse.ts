@@ -8,6 +8,7 @@ import {
   chainPlaceOf,
   cloneNode,
   createOpsOf,
+  isFileRef,
   isNestedSoundKey,
   isOverrideKey,
   valuesEqual,
@@ -64,6 +65,11 @@ export function isReading(change: DocChange, doc: Doc): boolean {
   const node = change.kind === 'set' && doc.get(change.id)
   return node ? valueBefore(node, change) === undefined : false
 }
+
+/** A file that follows its object into the session is no step: taking it back would empty the object. */
+export const isFirstFile = (changes: readonly DocChange[]): boolean =>
+  changes.every((change) => change.kind === 'set' && change.prev === undefined) &&
+  changes.some((change) => change.kind === 'set' && isFileRef(change.value))
 
 export const planInverse = (changes: readonly DocChange[], doc: Doc): InversePlan =>
   new InversePlanner(followTakes(changes, doc), doc).plan()

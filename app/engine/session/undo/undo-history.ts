@@ -1,14 +1,6 @@
 // Undo and redo of the person's own changes only: in a shared Set, Live's Undo would take back whoever
 // came last. A step goes back through Live when that is safe, else by inverse operations.
-import {
-  Emitter,
-  capitalize,
-  isFileRef,
-  laneLosers,
-  messageOf,
-  noopLogger,
-  valuesEqual,
-} from '@vantoro/core'
+import { Emitter, capitalize, laneLosers, messageOf, noopLogger, valuesEqual } from '@vantoro/core'
 import type {
   ApplyResult,
   Cancel,
@@ -29,7 +21,7 @@ import { LateWork } from './late-work.ts'
 import { LiveAlignment } from './live-alignment.ts'
 import { followKeys, movedKeys } from './moved-keys.ts'
 import { followTime, movedTime } from './moved-time.ts'
-import { idOfChange, isReading, planInverse } from './plan-inverse.ts'
+import { idOfChange, isFirstFile, isReading, planInverse } from './plan-inverse.ts'
 import { StepLists, append, describe, freshLabel } from './step-lists.ts'
 import type { HistoryStep, Which } from './step-lists.ts'
 
@@ -100,11 +92,6 @@ export interface UndoResult {
 }
 
 const notDone = (message: string, kept = 0): UndoResult => ({ done: false, message, kept })
-
-/** A file that follows its object into the session is no step: taking it back would empty the object. */
-const isFirstFile = (changes: readonly DocChange[]): boolean =>
-  changes.every((change) => change.kind === 'set' && change.prev === undefined) &&
-  changes.some((change) => change.kind === 'set' && isFileRef(change.value))
 
 /** Somebody else deleted what the operation names, such as the scene that a clip was in. */
 const lacksPlace = (result: ApplyResult): boolean =>
