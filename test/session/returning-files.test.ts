@@ -93,6 +93,27 @@ test('a track that only an undecided version has keeps its contents through a re
   match(soundOf(ann), /bells/)
 })
 
+test('contents in dispute stay so for whoever opens their Set from before that a second time', async (t) => {
+  const { ann, ben, clock, settle } = await withContents(t)
+  await ben.do.save({ path: join(ben.computer.homeDir, 'Song.als') })
+  await clock.runAsync('3 s')
+  ben.computer.network.cut()
+  for (const who of [ann, ben]) {
+    await pick(who, `of ${who.name}`)
+    await who.do.drawData({ id: named(who, 'Steps'), data: `steps of ${who.name}` })
+  }
+  await clock.runAsync('5 s')
+  ben.computer.network.restore()
+  await settle(40)
+  await clock.finish(ben.restartLive())
+  await settle(40)
+  await clock.finish(ben.leave())
+  await clock.finish(ben.restartLive())
+  await clock.finish(ben.join())
+  await settle()
+  deepEqual(statuses(ben), ['open', 'open'])
+})
+
 test("a rack in a deleted track that its person keeps has its samples, also where it is a collaborator's", async (t) => {
   const { ann, ben, away, settle, track } = await song(t)
   const path = ann.computer.writeFile('kick.wav', 'a kick')

@@ -255,7 +255,9 @@ export class ReturnRead {
       )
     }
     if (word === entry?.preview) this.noteHeld(seen, this.point.versionOf(seen) ?? version)
-    return word === then
+    const isOlder = word === said && word === entry?.word
+    if (isOlder) this.noteHeld(seen, seen.against[keys[0]])
+    return word === then || isOlder
   }
 
   /** Reads the slot, whose word says nothing. */
