@@ -41,6 +41,8 @@ export interface ResolverParts {
 const shownName = (node: DocNode, otherwise: string): string =>
   textProp(node, 'name') || deviceName(textProp(node, 'className') ?? '') || otherwise
 
+const PASSING: ReadonlySet<unknown> = new Set(['ENOSPC', 'ENOENT', 'ENOTDIR'])
+
 export class PresetResolver {
   private readonly parts: ResolverParts
   private readonly made: MadePresets
@@ -71,8 +73,9 @@ export class PresetResolver {
       const others = this.listedFiles(node).filter((ref) => !ref.pack && !this.placeOf(ref))
       return { kind: 'need', refs: [{ ref: preset, cache: true }, ...others.map(toFetch)] }
     } catch (error) {
-      // Live would keep the old contents for good because a virus scanner looked at the new file.
-      const waits = errorCode(error) === 'ENOSPC' || lockedFile(error, ctx.computer.platform)
+      // Live would keep the old contents for good because a virus scanner looked at the new file, or because
+      // the drive with it was unplugged at that moment.
+      const waits = PASSING.has(errorCode(error)) || lockedFile(error, ctx.computer.platform)
       if (waits) return { kind: 'need', refs: [] }
       return { kind: 'error', message: `the preset can't be made ready (${messageOf(error)})` }
     }

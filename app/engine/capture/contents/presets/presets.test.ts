@@ -190,6 +190,13 @@ test('files that are missing on one computer stay in the rack, each on its pad',
   )
 })
 
+test('a rack whose preset went with its drive a moment ago waits for that', async (t) => {
+  const [ann, ben] = twoMusicians(t)
+  const { node, preset: file } = await ann.share(preset(rack([[sampler()]])))
+  rmSync(await ben.files.fetch(file, null))
+  assert.deepEqual(ben.presets.resolve(node), { kind: 'need', refs: [] })
+})
+
 test("a collaborator's pack path never leads out of the pack", (t) => {
   const ben = new Musician(t)
   ben.packSample('Hat.aif')
