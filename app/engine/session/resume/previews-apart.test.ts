@@ -54,21 +54,26 @@ test("automation that Live only ever had in one's version of a conflict is no ne
     doc.apply({ op: 'create', id, type: 'lane', parent: 'master', props })
     return doc
   }
-  /** Where Live keeps its default point, which has another value in each Live. */
-  const first = -63072000
-  const [mine, session] = [withLane([first, 0], [28, 1]), withLane([first, 0], [22, 1])]
-  const base = Doc.empty()
+  // Each Live has its own point before the song.
+  const before = -63072000
   const points: [number, number][] = [
-    [first, 0.5],
+    [before, 0.5],
     [28, 1],
   ]
-  const ops: DocOp[] = [{ op: 'splice', id, from: first, to: 28, points }]
-  const preview = { ops, atPoint: true, current: true, recorded: true }
-  previewsApart(
-    { point: session, base, mine, session },
-    new Map([['conflict', preview]]),
-    () => true,
-  )
-  const sessions = session.get(id)!.props
-  deepEqual([base.get(id)?.props, mine.get(id)?.props], [sessions, sessions])
+  const drawings: DocOp[] = [
+    { op: 'splice', id, from: before, to: 28, points },
+    { op: 'set', id, props: { points } },
+  ]
+  for (const op of drawings) {
+    const session = withLane([before, 0], [22, 1])
+    const [base, mine] = [Doc.empty(), withLane([before, 0], [28, 1])]
+    const preview = { ops: [op], atPoint: true, current: true, recorded: true }
+    previewsApart(
+      { point: session, base, mine, session },
+      new Map([['conflict', preview]]),
+      () => true,
+    )
+    const sessions = session.get(id)!.props
+    deepEqual([base.get(id)?.props, mine.get(id)?.props], [sessions, sessions])
+  }
 })

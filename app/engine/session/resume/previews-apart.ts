@@ -1,7 +1,7 @@
 // Live plays the person's version of each open conflict, and that is no offline work. A preview that still
 // stands is taken out of their version; one that they edited over is merged with their edits.
 import { createOpOf, pointsOf, pointsWithin } from '@vantoro/core'
-import type { CreateOp, Doc, DocOp, Point, SetOp, SpliceOp } from '@vantoro/core'
+import type { CreateOp, Doc, DocOp, Point, SetOp } from '@vantoro/core'
 import { samePoints } from '../../context/index.ts'
 import { resumeKeyOf } from '../../return/index.ts'
 import { ownPoints } from '../../sets/index.ts'
@@ -33,7 +33,10 @@ function setPlays(
   const { type, props } = mine.get(op.id)!
   const before = preview.atPoint ? base.get(op.id) : undefined
   return Object.entries(op.props).every(([key, value]) => {
-    const shows = (other: unknown): boolean => same(props[key] ?? null, other ?? null, key)
+    const shows = (other: unknown): boolean =>
+      key === 'points'
+        ? sameDrawn((props[key] ?? []) as Point[], (other ?? []) as Point[])
+        : same(props[key] ?? null, other ?? null, key)
     const { class: kind } = resumeKeyOf(type, key)
     if (kind === 'derived') return true
     if (kind === 'file') return preview.current ? filePlays(op.id, key) : shows(before?.props[key])
@@ -72,18 +75,19 @@ function plays(docs: MergeDocs, op: DocOp, preview: Preview, filePlays: FilePlay
 
 /** What the person drew outside of a splice's range stays theirs. */
 function undoOn({ mine, base, point }: MergeDocs, ops: readonly DocOp[]): void {
-  const isSplice = (op: DocOp): op is SpliceOp => op.op === 'splice'
-  for (const op of ops.filter(isSplice)) {
+  for (const op of ops) {
+    if (op.op !== 'splice' && !(op.op === 'set' && 'points' in op.props)) continue
     // Live may never have had the lane without the preview.
     const sessions = point.get(op.id)
     if (sessions && !base.has(op.id)) base.apply(createOpOf(sessions))
     const before = base.get(op.id)
-    if (before) mine.apply({ ...op, points: pointsWithin(pointsOf(before), op.from, op.to) })
+    if (before && op.op === 'splice')
+      mine.apply({ ...op, points: pointsWithin(pointsOf(before), op.from, op.to) })
   }
   revertOps(
     mine,
     base,
-    ops.filter((op) => !isSplice(op)),
+    ops.filter(({ op }) => op !== 'splice'),
   )
 }
 
