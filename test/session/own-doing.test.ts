@@ -43,12 +43,14 @@ const propsAt = (who: Musician, docId: string): Props => who.live.set.get(idAt(w
 const setProps = (ops: DocOp[]): Props[] =>
   ops.map((op) => (op.op === 'set' ? op.props : { op: op.op }))
 
-test("during the first build Live's echoes stay local, and a fader that the person holds is shared", async (t) => {
+test("during the first build Live's echoes stay local, and what the person sets is shared", async (t) => {
   const { ann, add, clock, settle } = await band(t, { people: { ann: { live: { demo: true } } } })
+  const [first, second] = ann.live.set.tree.order('tracks') as [string, string]
+  const gate = await ann.do.load({ track: second, device: 'Gate' })
+  await settle()
   const byBen = sentBy('ben', ann)
   const ben = await add('ben', { live: { habits: { echo: 200 }, slowApplyTicks: 5 } })
   await clock.finish(ben.join())
-  const [first, second] = ann.live.set.tree.order('tracks') as [string, string]
   const stands = (id: string) =>
     ben.live.set.tree.get(idAt(ben, id))?.props.name === propsAt(ann, id).name
   await clock.until(() => stands(first) && stands(second))
@@ -57,8 +59,12 @@ test("during the first build Live's echoes stay local, and a fader that the pers
   await clock.runAsync(300)
   equal(ben.session.sync.broughtIn, false)
   await ben.do.drag({ id: idAt(ben, second), key: 'pan', values: [0.25] })
+  await clock.until(() => ben.live.set.tree.has(idAt(ben, gate)))
+  await clock.runAsync(500)
+  const sideChain = { 'x:input_routing_type': '2-MIDI' }
+  await ben.do.set({ id: idAt(ben, gate), props: sideChain })
   await settle()
-  deepEqual(setProps(byBen), [{ pan: 0.25 }])
+  deepEqual(setProps(byBen), [{ pan: 0.25 }, sideChain])
   assertSameSets(ann, ben)
 })
 

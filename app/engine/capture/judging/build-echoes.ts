@@ -2,7 +2,7 @@
 // This names the keys of a change that Live made rather than the person, for the build guard to hold.
 import { OVERRIDE_PREFIX, isNestedMaxMapKey, isObjectSettingKey, listOf } from '@vantoro/core'
 import type { DocNode, Json, Props } from '@vantoro/core'
-import { isRouteKey, lanedKeys, sameValue } from '../../context/index.ts'
+import { isRouteKey, isRouteNone, lanedKeys, sameValue } from '../../context/index.ts'
 import { isMaxClass, paramKeyIndex, paramName } from '../../live/index.ts'
 import type { CaptureScope } from '../scope.ts'
 import { isDefaultGrooveKey, isNestedMacroDefaultKey, isSongToolKey } from './key-families.ts'
@@ -34,6 +34,8 @@ interface Echo {
   laned: ReadonlySet<string>
   /** The session stands in Live, and the person was at work there just now. */
   isAtWork: boolean
+  /** As far as can be seen, the person is at the object's routing. */
+  isRouting: boolean
 }
 
 /** True: Live made the value. False: it didn't. Undefined: the next rule decides. */
@@ -56,7 +58,12 @@ const MADE_RULES: readonly MadeRule[] = [
   ({ key, node, fromSession, grown }) =>
     key === 'params' ? fromSession && (isMaxClass(node.props.className) || !grown) : undefined,
   madeIf(({ key, node, fromSession }) => key === 'fades' && node.type === 'clip' && fromSession),
-  madeIf(({ key, node, fromSession }) => node.type === 'device' && fromSession && isRouteKey(key)),
+  ({ key, value, node, told, fromSession, isRouting }) => {
+    if (node.type !== 'device' || !fromSession || !isRouteKey(key)) return undefined
+    // Live tells of a side chain only once it is set.
+    const isNew = told[key] === undefined && node.props[key] === undefined
+    return !isRouting || !isNew || isRouteNone(key, value)
+  },
   madeIf(({ key, node }) => key.startsWith(OVERRIDE_PREFIX) && node.props[key] !== true),
   madeIf(({ key, laned }) => laned.has(key)),
   madeIf(
@@ -125,7 +132,18 @@ export class BuildEchoes {
     const laned = lanedKeys(scope.doc, node)
     const fromSession = scope.fromSession(node.id)
     const isAtWork = scope.ctx.broughtIn() && this.person.justWorked()
-    const common = { node, reported: up.props, before, told, grown, fromSession, laned, isAtWork }
+    const isRouting = this.person.holds(node.id, isRouteKey)
+    const common = {
+      node,
+      reported: up.props,
+      before,
+      told,
+      grown,
+      fromSession,
+      laned,
+      isAtWork,
+      isRouting,
+    }
     return entries
       .filter(([key, value]) => this.isMade(live.id, { ...common, key, value }))
       .map(([key]) => key)
