@@ -314,6 +314,66 @@ test('a sound that was decided against after a save stays so at a return from th
   }
 })
 
+test("a Live that is started again with a Set from before a conflict's version decides nothing", async (t) => {
+  const { ann, ben, clock, settle } = await withContents(t)
+  const { network } = ben.computer
+  const annPicks = (sound: string) => ann.do.pickSound({ id: named(ann, 'Glass'), sound })
+  await annPicks('strings')
+  await settle(20)
+  await ben.do.save()
+  await settle(20)
+  await annPicks('organ')
+  await settle(20)
+  network.cut()
+  await pick(ben, 'bells')
+  await annPicks('strings')
+  await settle(20)
+  network.restore()
+  await settle(40)
+  deepEqual(statuses(ben), ['open'])
+
+  await clock.finish(ben.restartLive())
+  await settle(40)
+  await clock.finish(ben.leave())
+  await clock.finish(ben.restartLive())
+  await clock.finish(ben.join())
+  await settle(40)
+  deepEqual(statuses(ben), ['open'])
+  match(soundOf(ben), /bells/)
+})
+
+test('what is done at home after Live was started again in the session is no conflict', async (t) => {
+  const { ben, away, clock, settle } = await withContents(t)
+  await ben.do.save()
+  await settle(20)
+  await clock.finish(ben.restartLive())
+  await settle(40)
+  await away(async () => {
+    const chain = { name: 'B', devices: [] }
+    await ben.do.addChain({ id: named(ben, 'Audio Effect Rack'), chain })
+    await ben.do.recordLoop({ id: named(ben, 'Looper'), audio: 'another loop..' })
+  })
+  await settle(40)
+  deepEqual(statuses(ben), [])
+})
+
+test("the first sound of a plug-in that its author never shared is nobody else's edit", async (t) => {
+  const { ann, ben, track, clock, settle } = await song(t)
+  await ann.do.load({ track, device: 'Smoke', plugin: true })
+  await clock.runAsync('500 ms')
+  await clock.finish(ann.leave())
+  await settle()
+  await ben.do.save()
+  await clock.finish(ben.leave())
+  await clock.finish(ben.join())
+  await settle()
+  const setters = settersOf(ben, 'pluginState')
+  await clock.finish(ben.restartLive())
+  await settle(40)
+  ok(named(ben, 'Smoke'))
+  deepEqual(setters, [])
+})
+
 test("a sound picked inside a collaborator's rack, just before the connection breaks, is no conflict", async (t) => {
   const { ann, ben, track, clock, settle } = await song(t)
   const chains = [{ name: 'A', devices: [{ className: 'PluginDevice', name: 'Glass' }] }]

@@ -160,6 +160,13 @@ export class AgreedLedger {
     this.unplayed.clear()
   }
 
+  /** Which versions of open conflicts Live plays is to be seen anew. */
+  forgetPlayed(): void {
+    for (const slots of this.agreed.values())
+      for (const [slot, { preview: _, ...entry }] of slots) slots.set(slot, entry)
+    this.unplayed.clear()
+  }
+
   /** None where the values are a rack's former layout's: those say nothing of the keys it has now. */
   entry(docId: string, { slot, inner, keys }: FileSlot): AgreedEntry | undefined {
     const entry = this.agreed.get(docId)?.get(slot)

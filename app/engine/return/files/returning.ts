@@ -88,6 +88,11 @@ export class Returning {
     this.kept.clear()
   }
 
+  /** Live was started again, perhaps with a Set from before the versions of open conflicts. */
+  forgetPlayed(): void {
+    this.agreed.forgetPlayed()
+  }
+
   /** Rejects when `abort` says so, and when the person cancels a wait. */
   async read(
     point: PointState,

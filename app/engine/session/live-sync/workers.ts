@@ -33,7 +33,7 @@ import { Presence } from '../presence/index.ts'
 import { workApart } from '../set-thread/index.ts'
 import { setNameFollower } from '../set-name/index.ts'
 import type { SetNameFollower } from '../set-name/index.ts'
-import { reloadAdopted } from './adopted-devices.ts'
+import { noteFirstSounds, reloadAdopted } from './adopted-devices.ts'
 import { buildWatchdog } from './build-watchdog.ts'
 import { FirstReads } from './first-reads.ts'
 import type { LiveSyncEvents, LiveSyncOptions } from './options.ts'
@@ -201,7 +201,9 @@ export class Workers {
   /** The session is about to be written over an adopted Set. */
   beginBuild(): void {
     const { build } = this.options
+    const { shadow, ids } = this.ctx
     reloadAdopted(this.ctx, this.presets.records)
+    noteFirstSounds(this.ctx, (docId) => shadow.has(ids.toLive(docId)))
     this.reconciler.markAll()
     if (build === false || (!build && this.ctx.computer.env.KESTRIN_BUILD_GUARD === '0')) return
     this.builtAt = undefined
@@ -217,6 +219,7 @@ export class Workers {
   reset(writtenAt: number | undefined): void {
     this.presets.reset()
     this.plugins.reset()
+    this.returning.forgetPlayed()
     for (const { id, type } of this.ctx.client.doc.all()) {
       if (type === 'device') for (const manager of [this.blobs, this.loops]) manager.forget(id)
     }
