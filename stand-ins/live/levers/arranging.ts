@@ -3,6 +3,7 @@
 import type { Point } from '@vantoro/core'
 import { drawLane } from '../actions/automation.ts'
 import { addClip, endOf, splitClip, startOf, trimClip } from '../actions/clips.ts'
+import { Copier } from '../actions/copy.ts'
 import { changeNotes } from '../actions/notes.ts'
 import { remove } from '../actions/remove.ts'
 import type { Live } from '../live.ts'
@@ -82,6 +83,25 @@ export const deleteTime = (live: Live, { at, length }: Stretch): void =>
         .filter(([beat]) => beat! < at || beat! >= end)
         .map((point) => (point[0]! >= end ? moved(point, -length) : point)),
     )
+  })
+
+/** A copy of the stretch behind it. */
+export const duplicateTime = (live: Live, { at, length }: Stretch): void =>
+  byHand(live, 'Duplicate Time', () => {
+    const { set } = live
+    const end = at + length
+    splitAt(set, at)
+    splitAt(set, end)
+    const originals = arranged(set).filter((clip) => startOf(clip) >= at && startOf(clip) < end)
+    shift(set, end, length)
+    for (const clip of originals) {
+      const copy = new Copier(set, set).copy(clip, clip.parent!)
+      set.tree.set(copy, 'start', startOf(clip) + length)
+    }
+    redraw(set, at, (points) => [
+      ...points.filter(([beat]) => beat! < end),
+      ...points.filter(([beat]) => beat! >= at).map((point) => moved(point, length)),
+    ])
   })
 
 /** Drags the clips that begin in the stretch, and the automation under them. */

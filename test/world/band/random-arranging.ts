@@ -33,6 +33,7 @@ const ARRANGING: Record<string, Action> = {
   insertTime: ({ hand, beat, random }) =>
     hand.insertTime({ at: beat, length: BAR * (1 + random.int(2)) }),
   deleteTime: ({ hand, beat }) => hand.deleteTime({ at: beat, length: BAR }),
+  duplicateTime: ({ hand, beat }) => hand.duplicateTime({ at: beat, length: 2 * BAR }),
   moveTime: ({ hand, beat, random }) =>
     hand.moveTime({ at: beat, length: 4 * BAR, by: BAR * random.pick([-1, 1, 2, 6]) }),
   duplicate: ({ hand, any }) => hand.duplicate({ id: any('clip', midi) }),

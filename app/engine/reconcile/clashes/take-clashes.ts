@@ -51,7 +51,12 @@ export class TakeClashes {
     })
   }
 
-  readonly order = (id: string): number => this.placements.order(id) ?? -1
+  /** The highest stays in its lane. An empty clip never silences another. */
+  readonly order = (id: string): number => {
+    const { doc } = this.ctx.client
+    const isEmpty = doc.get(id)?.props.kind === 'midi' && doc.children(id, 'note').length === 0
+    return isEmpty ? -2 : (this.placements.order(id) ?? -1)
+  }
 
   onDocChange(event: SyncChange): void {
     let any = false

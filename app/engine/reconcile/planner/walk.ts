@@ -160,7 +160,9 @@ function waitsForLane(p: Planning, clip: DocNode): boolean {
   for (const id of losers) {
     const loser = p.doc.get(id)!
     if (!p.inLive(id) || laneOf(loser) !== laneOf(clip)) continue
-    if (!spansOverlap(clipSpan(loser), clipSpan(clip))) continue
+    // Where it still lies in Live, another clip would cut it.
+    const isElsewhere = !standsInLive(p, loser) && !standsInLive(p, clip)
+    if (!isElsewhere && !spansOverlap(clipSpan(loser), clipSpan(clip))) continue
     p.result.laneWaits.add(clip.id)
     p.defer(clip.id)
     return true

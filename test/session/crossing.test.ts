@@ -1,0 +1,62 @@
+// Two people rearrange the same bars at the same moment. Whatever stands afterwards, each note is heard once.
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import { assertSameSets, band } from '../world/index.ts'
+import type { Musician } from '../world/index.ts'
+
+const CLIPS = 8
+
+const trackOf = ({ live }: Musician): string => live.set.tree.order('tracks')[0]!
+
+/** The pitches of all notes that the first track plays. */
+function heard(musician: Musician): number[] {
+  const { tree } = musician.live.set
+  const clips = tree.children(trackOf(musician), 'clip').filter(({ props }) => !props.take)
+  const pitches = clips.flatMap(({ id, props }) => {
+    const from = Number(props.startMarker)
+    const plays = (start: unknown): boolean =>
+      Number(start) >= from && Number(start) < from + Number(props.length)
+    const notes = tree.children(id, 'note').filter((note) => plays(note.props.start))
+    return notes.map((note) => Number(note.props.pitch))
+  })
+  return pitches.sort((a, b) => a - b)
+}
+
+for (const seed of [101, 113])
+  test(`gestures that cross lose and double no notes (seed ${seed})`, async (t) => {
+    const people = { ann: { live: { tracks: 1 } }, ben: {} }
+    const { ann, ben, clock, random, settle } = await band(t, { seed, people })
+    for (let part = 0; part < CLIPS; part++) {
+      const props = { view: 'arrangement', start: part * 8, length: 8 }
+      const notes = [0, 1].map((half) => ({
+        pitch: 40 + 2 * part + half,
+        start: 1.5 + 4 * half,
+        duration: 1,
+      }))
+      await ann.do.addClips({ track: trackOf(ann), props, notes })
+    }
+    await settle()
+    const song = heard(ann)
+    for (let round = 0; round < 20; round++) {
+      const latency = 5 + random.int(150)
+      const done: string[] = []
+      for (const who of [ann, ben]) {
+        who.computer.network.latency = [latency, latency]
+        const [at, length] = [4 * random.int(CLIPS * 2), 4 + 4 * random.int(4)]
+        const track = trackOf(who)
+        const clips = who.live.set.tree.children(track, 'clip')
+        const gesture = random.pick(['insertTime', 'consolidate', 'split'] as const)
+        done.push(`${who.name}: ${gesture} ${at} ${length}`)
+        if (gesture === 'insertTime') await who.do.insertTime({ at, length })
+        else if (gesture === 'consolidate') await who.do.consolidate({ track, at, length })
+        else {
+          const { id, props } = random.pick(clips.filter((clip) => Number(clip.props.length) > 2))
+          await who.do.split({ clip: id, at: Number(props.start) + 1 })
+        }
+        await clock.runAsync(random.int(250))
+      }
+      await settle()
+      assertSameSets(ann, ben)
+      assert.deepEqual(heard(ann), song, `${latency} ms, ${done.join(', ')}`)
+    }
+  })
