@@ -92,7 +92,8 @@ export class FileFinder {
       const isPatch = isSharedPatch(block) && packId === ''
       const key = isPatch
         ? `${PATCH_KEY}${lastSegment(path).toLowerCase()}:${size}`
-        : isAudioName(relPath || path) && sampleKey(block)
+        : // Live may never have read a sample that is gone.
+          isAudioName(relPath || path) && (sampleKey(block) ?? path)
       if (!key) continue
       const found =
         isPlaceholder(path) ||

@@ -197,6 +197,12 @@ test('a rack whose preset went with its drive a moment ago waits for that', asyn
   assert.deepEqual(ben.presets.resolve(node), { kind: 'need', refs: [] })
 })
 
+test('a sample that is gone is missing also where Live never read it', (t) => {
+  const [ann] = twoMusicians(t)
+  const { missing } = ann.presets.contentHere(sampler(fileRef({ path: '/gone.wav', size: 0 })))
+  assert.equal(missing.size, 1)
+})
+
 test("a collaborator's pack path never leads out of the pack", (t) => {
   const ben = new Musician(t)
   ben.packSample('Hat.aif')
