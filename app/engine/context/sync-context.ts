@@ -133,6 +133,9 @@ export interface SyncContext extends SharedState {
   /** Arrangement automation works on Live's memory, so keys with lanes are left to it. */
   readonly lanesLive?: () => boolean
 
+  /** The person's contents of a device gave way to a collaborator's, and are about to be loaded over. */
+  contentsGaveWay?: () => void
+
   // Installed by `Capture`'s constructor.
   structureApplied?: () => void
   /** The person's new object will be created in the document once its file or its id is there. */

@@ -110,6 +110,7 @@ export class LiveSync extends Emitter<LiveSyncEvents> {
         watch: () => workers.watchdog?.baselines(),
         told: (id) => bridge.notePoint(id),
       })
+    ctx.contentsGaveWay = () => this.persistence?.saves.noteAgreed()
     const resumer = (this.resumer = new Resumer(ctx, {
       me: workers.me,
       set,

@@ -104,8 +104,7 @@ export class SetSaves {
   async write({ closing = false } = {}): Promise<void> {
     const { saved, sources } = this
     if (!saved) return
-    // At each look: what was agreed by one may have given way to other contents by the next.
-    saved.point.agreed = agreedSince(saved.point.agreed, sources.agreed(), saved.words)
+    this.noteAgreed()
     const age = this.ctx.clock.monotonic() - saved.at
     if (saved.known < SHARED) {
       const session = sources.session()
@@ -122,6 +121,12 @@ export class SetSaves {
       saved.known = 0
       throw error
     })
+  }
+
+  /** At each look, and before contents give way to others: what was agreed of them isn't known afterwards. */
+  noteAgreed(): void {
+    const { saved, sources } = this
+    if (saved) saved.point.agreed = agreedSince(saved.point.agreed, sources.agreed(), saved.words)
   }
 
   /** The file is exactly what `live` says, whoever saved it. */
