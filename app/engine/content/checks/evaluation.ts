@@ -89,8 +89,9 @@ export class Evaluation {
     for (const entry of entries.all().filter((known) => !seen.has(known))) {
       this.forget(entry)
       this.holds.dropped(entry)
-      // Another state for it may be in the document, which the gate refused until now.
-      hooks.allowed(entry.unit.nodeId)
+      // Another state for it may be in the document, which the gate refused until now. Where the plug-in was only
+      // looked for, in vain, nothing waits.
+      if (entry.found !== null || entry.settled) hooks.allowed(entry.unit.nodeId)
       if (entry.lacking) changed = true
     }
 
