@@ -129,6 +129,7 @@ function relaySession(relay: RunningRelay, nodes: number): Session {
     account: null,
     role: 'editor' as const,
     info: { clientId: 'maker', ...info, focus: null, joinedAt: 0 },
+    roundTripMs: 0,
     send: () => {},
     sendDirect: () => false,
     close: () => {},

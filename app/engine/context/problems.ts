@@ -9,6 +9,14 @@ export interface Problem {
   message: string
 }
 
+/** Told once for each clip, however many notes were written into it. */
+export const notesLost = (clip: string): Problem => ({
+  nodeId: clip,
+  code: 'change_undone',
+  message:
+    'Somebody replaced or deleted a clip just before you wrote notes in it — they went with it',
+})
+
 /** Logged and emitted, but shown neither in Live nor in the window. */
 export const UNSHOWN_PROBLEMS: ReadonlySet<string> = new Set([
   'plugin_state_taken',

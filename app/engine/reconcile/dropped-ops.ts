@@ -2,7 +2,7 @@
 // that the session won't have, and the person is told.
 import { SONG_ID, isFileRef, isNestedSoundKey, needsOf } from '@vantoro/core'
 import type { Clock, CreateOp, DocChange, DocNode, DocOp, DroppedOp, SetOp } from '@vantoro/core'
-import { sameValue, textProp } from '../context/index.ts'
+import { notesLost, sameValue, textProp } from '../context/index.ts'
 import type { SyncContext } from '../context/index.ts'
 import type { LiveNode } from '../live/index.ts'
 import type { ValueRechecks } from './corrections/value-rechecks.ts'
@@ -158,7 +158,7 @@ export class DroppedOps {
       ctx.localOnly.add(ctx.ids.liveIdOf(op))
       // What is in an object that stays local was told with it.
       if (ctx.localOnly.has(ctx.ids.toLive(op.parent))) return
-      if (code === 'parent_missing') this.parentRefused(op.id, op.parent, reason)
+      if (code === 'parent_missing') this.parentRefused(op, reason)
       else this.tellUnshared(op.id, code, isInScene(op, code) ? SCENE_GONE : reason)
     }
   }
@@ -177,11 +177,13 @@ export class DroppedOps {
     return true
   }
 
-  private parentRefused(id: string, parent: string, reason: string): void {
+  private parentRefused({ id, type, parent }: CreateOp, reason: string): void {
     this.clock.after(PARENT_LOOK_MS, () => {
       // A conflict keeps the parent here, or it came back: what is in it is shared with it.
       if (this.ctx.client.doc.has(parent)) return
-      this.tellUnshared(id, this.goneLately(parent) ? 'parent_gone' : 'parent_missing', reason)
+      const isGone = this.goneLately(parent)
+      this.tellUnshared(id, isGone ? 'parent_gone' : 'parent_missing', reason)
+      if (isGone && type === 'note') this.ctx.problem(notesLost(parent))
     })
   }
 

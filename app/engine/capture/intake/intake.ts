@@ -128,7 +128,7 @@ export class Intake {
     const node = this.scope.nodeOf(live)
     if (node) this.deps.edits.share(node, live, up, facts)
     else {
-      this.deps.lateEdits.note(live, up, facts.before)
+      this.deps.lateEdits.note(live, up, facts)
       this.deps.newObjects.share(live)
     }
   }

@@ -3,8 +3,10 @@
 // resume point must not take these edits for something that the session agreed to.
 import { valuesEqual } from '@vantoro/core'
 import type { DocOp, Props } from '@vantoro/core'
+import { notesLost } from '../../context/index.ts'
 import type { LiveNode } from '../../live/index.ts'
 import { isLivesOwnName } from '../judging/build-echoes.ts'
+import type { BatchFacts } from '../judging/report.ts'
 import type { CaptureScope } from '../scope.ts'
 
 export class LateEdits {
@@ -17,11 +19,16 @@ export class LateEdits {
     scope.holdsBack(() => this.ops())
   }
 
-  /** `before`: the mirror's props before Live reported `up`; none for a new object. */
-  note(live: LiveNode, up: LiveNode, before: Props = {}): void {
+  note(live: LiveNode, up: LiveNode, { before = {}, moved }: BatchFacts): void {
     const { scope } = this
     const docId = scope.docIdOf(live)
     if (!scope.reconcile.deletedBySession(docId)) return this.noteNew(live)
+    if (live.type === 'clip' && moved)
+      scope.ctx.client.submitLate({
+        op: 'move',
+        id: docId,
+        parent: scope.ctx.ids.toDoc(live.parent!),
+      })
     const changed = Object.entries(up.props).filter(
       ([key, value]) =>
         before[key] !== undefined &&
@@ -41,11 +48,11 @@ export class LateEdits {
   }
 
   /** What is made in such an object has no place in the session either. */
-  private noteNew({ id, parent }: LiveNode): void {
+  private noteNew({ id, type, parent }: LiveNode): void {
     const { reconcile, ctx } = this.scope
     if (parent === null) return
-    const hasNoPlace =
-      ctx.localOnly.has(parent) || reconcile.deletedBySession(ctx.ids.toDoc(parent))
-    if (hasNoPlace) ctx.localOnly.add(id)
+    const isLeaving = reconcile.deletedBySession(ctx.ids.toDoc(parent))
+    if (isLeaving || ctx.localOnly.has(parent)) ctx.localOnly.add(id)
+    if (isLeaving && type === 'note') ctx.problem(notesLost(ctx.ids.toDoc(parent)))
   }
 }

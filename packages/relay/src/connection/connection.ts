@@ -48,6 +48,7 @@ export class Connection implements RoomPeer {
   peerId: string | null = null
   account: string | null = null
   role: Role = 'viewer'
+  roundTripMs = 0
   /** Made when the peer joins; no room sees the connection before. */
   info!: PeerInfo
   private room: Room | null = null
@@ -58,6 +59,7 @@ export class Connection implements RoomPeer {
   private readonly limits: ConnectionLimits
   private readonly link: PeerLink
   private readonly budgets: Budgets
+  private pingedAt: number
   private readonly stopHelloTimer: Cancel
 
   constructor(
@@ -80,8 +82,13 @@ export class Connection implements RoomPeer {
       this.fail('bad_request', 'expected hello', true)
     })
     ws.on('message', (data, isBinary) => this.receive(data, isBinary))
+    ws.on('pong', () => {
+      this.roundTripMs = rooms.clock.monotonic() - this.pingedAt
+    })
     ws.on('close', () => this.onClose())
     ws.on('error', (error) => log.debug('socket error', { error: errorText(error), remote }))
+    this.pingedAt = rooms.clock.monotonic()
+    ws.ping()
   }
 
   // ---- what a room does with a peer ----
@@ -105,6 +112,7 @@ export class Connection implements RoomPeer {
   }
 
   beat(): void {
+    this.pingedAt = this.rooms.clock.monotonic()
     this.link.beat()
   }
 

@@ -88,6 +88,8 @@ test("a clip's place is refused whole when two edits cross, and free once the ot
   )
   assert.deepEqual(dropped(ben, [set('c001', { loopEnd: 1 })])?.[0]?.keys, ['loopEnd'])
   session.clock.run(400)
+  const far = session.join('cat1', { name: 'Cat', roundTripMs: 600 })
+  assert.equal(dropped(far, [set('c001', trim)])?.length, 1)
   assert.equal(dropped(ben, [set('c001', trim)]), undefined)
 })
 
@@ -167,6 +169,13 @@ test('nobody splits or consolidates a clip without the notes that others write t
   // Otherwise nothing would be left of the clip that he covers with it.
   const cover: DocOp[] = [{ op: 'delete', id: 'c002' }, set('c004', { start: 0 })]
   assert.equal(dropped(ben, cover)?.length, 2)
+  session.clock.run(1200)
+  // And nothing of the one that she has just covered.
+  dropped(ann, [addClip('c005', 16)])
+  dropped(ann, [{ op: 'delete', id: 'c002' }, set('c005', { start: 0 })])
+  assert.equal(dropped(ben, [{ op: 'delete', id: 'c005' }])?.[0]?.holder, 'Ann')
+  session.clock.run(400)
+  assert.equal(dropped(ben, [{ op: 'delete', id: 'c005' }]), undefined)
 })
 
 test('a take outlasts the gesture that it is a part of, and consolidated sound does not', () => {

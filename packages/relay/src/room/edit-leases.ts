@@ -18,11 +18,15 @@ export interface EditLease {
   clientId: string
   name: string
   until: number
+  /** It only clashes with edits that crossed it, which came at this time. */
+  crossedAt?: number
   /** Of automation: the edited beats. */
   range?: readonly [from: number, to: number]
+  /** Of a clip's place: others gave way to it. */
+  covers?: boolean
 }
 
-type Editor = Pick<RoomPeer, 'clientId' | 'info'>
+type Editor = Pick<RoomPeer, 'clientId' | 'info' | 'roundTripMs'>
 
 /** Who keeps a peer from this operation of a batch, as a part of its gesture. */
 export type GestureHolder = (op: DocOp) => string | null
@@ -53,6 +57,8 @@ const CONTENTS = '@contents'
  * crossed it on the way; whoever edits it later has seen it.
  */
 const CROSSING_MS = 350
+/** For a distant peer it is their round trip, and this until their Live shows an edit and theirs is sent. */
+const IN_LIVE_MS = 150
 const CROSSING_KEYS: ReadonlySet<string> = new Set([PLACE, POINTS, CONTENTS])
 /** Automation that moves with clips is sent a moment after them, and so is the rest of what is too much for one batch. */
 const GESTURE_MS = 250
@@ -69,9 +75,23 @@ const changesPlace = (op: DocOp): boolean =>
 
 const isNewClip = (op: DocOp): op is CreateOp => op.op === 'create' && op.type === 'clip'
 
-/** Whether what the batch deletes gives way to other clips, as when time is deleted or clips are consolidated. */
-export const arrangesClips = (ops: readonly DocOp[]): boolean =>
-  ops.some((op) => isNewClip(op) || (op.op !== 'splice' && changesPlace(op)))
+export interface Gesture {
+  /** Whether what the batch deletes gives way to other clips, as when time is deleted or clips are consolidated. */
+  arranges: boolean
+  /** The clips that lose something to it. */
+  cut: ReadonlySet<string>
+}
+
+export const gestureOf = (ops: readonly DocOp[]): Gesture => ({
+  arranges: ops.some((op) => isNewClip(op) || (op.op !== 'splice' && changesPlace(op))),
+  cut: new Set(
+    ops.flatMap((op) =>
+      op.op === 'delete' || (op.op === 'set' && Object.hasOwn(op.props, 'length')) ? op.id : [],
+    ),
+  ),
+})
+
+const cutsOthers = (cut: ReadonlySet<string>, id: string): boolean => cut.size > Number(cut.has(id))
 
 /** Whether the batch shifts or replaces clips, as no recording does: what it makes is a copy of what was there. */
 const onlyCopies = (ops: readonly DocOp[]): boolean =>
@@ -131,20 +151,26 @@ function newSounds(ops: readonly DocOp[], doc: Doc): Set<string> {
 }
 
 /**
- * The operations that lose what others write into a clip meanwhile, as its copy lacks that, or that count on a
- * clip which they have just deleted.
+ * The operations that lose what others write into a clip meanwhile, as its copy lacks that, or that cut clips for
+ * one which they have just deleted.
  */
-function readersOfContents(ops: readonly DocOp[], doc: Doc): (op: DocOp) => boolean {
+function readersOfContents(
+  ops: readonly DocOp[],
+  { cut }: Gesture,
+  doc: Doc,
+): (op: DocOp) => boolean {
   const copies = ops.some(isNewClip)
-  const covers = ops.some((op) => op.op === 'delete')
   return (op) => {
     const isGone = !doc.has(op.id)
     if (op.op === 'delete') return copies || !isGone
-    return (isGone && covers) || (copies && op.op === 'set' && Object.hasOwn(op.props, 'length'))
+    return (
+      (isGone && cutsOthers(cut, op.id)) ||
+      (copies && op.op === 'set' && Object.hasOwn(op.props, 'length'))
+    )
   }
 }
 
-/** What an operation keeps others from, and in which node. `arranges` is what `arrangesClips` says of its batch. */
+/** What an operation keeps others from, and in which node. */
 function claimOf(op: DocOp, arranges: boolean): [id: string, keys: string[]] {
   if (op.op === 'create' && op.type === 'note') return [op.parent, [CONTENTS]]
   if (op.op === 'delete') return [op.id, arranges ? ['start', CONTENTS] : [CONTENTS]]
@@ -181,14 +207,17 @@ export class EditLeases {
    */
   gestureHolder(peer: Editor, ops: readonly DocOp[], now: number, doc: Doc): GestureHolder {
     if (this.leases.size === 0) return nobody
-    const arranges = arrangesClips(ops)
+    const gesture = gestureOf(ops)
     // What is gone already may play on in another clip.
     const placed = ops.filter(
-      (op) => changesPlace(op) || (op.op === 'delete' && (arranges || !doc.has(op.id))),
+      (op) =>
+        changesPlace(op) ||
+        (op.op === 'delete' &&
+          (gesture.arranges || !doc.has(op.id) || this.hasCovered(peer, op, now))),
     )
     const refusal = this.refusals.get(peer.clientId)
     const isSameGesture = placed.length > 0 && refusal !== undefined && refusal.until > now
-    const readsContents = readersOfContents(ops, doc)
+    const readsContents = readersOfContents(ops, gesture, doc)
     let name = isSameGesture ? refusal.name : null
     for (const op of placed) {
       name ??= this.holderOf(peer, op, op.op === 'splice' ? POINTS : PLACE, now)
@@ -226,9 +255,9 @@ export class EditLeases {
   }
 
   /** `op` is the operation as it took effect. */
-  takeLeases(peer: Editor, op: DocOp, now: number, arranges: boolean): void {
+  takeLeases(peer: Editor, op: DocOp, now: number, { arranges, cut }: Gesture): void {
     if (this.leaseMs <= 0) return
-    if (op.op === 'delete') this.leases.delete(op.id)
+    if (op.op === 'delete' || op.op === 'create') this.leases.delete(op.id)
     const [id, changed] = claimOf(op, arranges)
     const claimed = changed.filter((key) => !goesWithContents(op, key))
     let keys = this.leases.get(id)
@@ -237,21 +266,36 @@ export class EditLeases {
       for (const key of keys?.keys() ?? []) if (chainPlaceOf(key) !== undefined) keys?.delete(key)
     if (claimed.length === 0) return
     const lease = { clientId: peer.clientId, name: peer.info.name, until: now + this.leaseMs }
-    const short = {
+    const crossing = {
       ...lease,
-      until: now + Math.min(this.leaseMs, CROSSING_MS),
+      // Whoever says anything of a deleted clip hasn't seen that it is gone.
+      ...(op.op !== 'delete' && { crossedAt: now }),
       ...(op.op === 'splice' && { range: [op.from, op.to] as const }),
+      covers: cutsOthers(cut, id),
     }
     if (!keys) this.leases.set(id, (keys = new Map()))
-    for (const key of claimed.map(leaseKeyOf)) keys.set(key, CROSSING_KEYS.has(key) ? short : lease)
+    for (const key of claimed.map(leaseKeyOf))
+      keys.set(key, CROSSING_KEYS.has(key) ? crossing : lease)
     if (now - this.leasesSweptAt >= LEASE_SWEEP_MS) this.sweepLeases(now)
   }
 
   private holderOf(peer: Editor, op: DocOp, key: string, now: number): string | null {
-    const lease = this.leases.get(op.id)?.get(key)
-    if (!lease || lease.clientId === peer.clientId || lease.until <= now) return null
+    const lease = this.leaseOf(peer, op, key, now)
+    if (!lease) return null
     const [from, to] = lease.range ?? [-Infinity, Infinity]
     return op.op === 'splice' && (op.to < from || op.from > to) ? null : lease.name
+  }
+
+  /** Whether the clip has just taken the place of others, which would be lost with it. */
+  private hasCovered(peer: Editor, op: DocOp, now: number): boolean {
+    return this.leaseOf(peer, op, PLACE, now)?.covers === true
+  }
+
+  private leaseOf(peer: Editor, op: DocOp, key: string, now: number): EditLease | null {
+    const lease = this.leases.get(op.id)?.get(key)
+    if (!lease || lease.clientId === peer.clientId || lease.until <= now) return null
+    const crossingMs = Math.max(CROSSING_MS, peer.roundTripMs + IN_LIVE_MS)
+    return lease.crossedAt !== undefined && lease.crossedAt + crossingMs <= now ? null : lease
   }
 
   sweepLeases(now: number): void {

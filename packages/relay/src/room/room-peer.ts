@@ -11,6 +11,8 @@ export interface RoomPeer {
   readonly role: Role
   /** The room keeps `focus`, `name`, `color`, `live` and `picture` current. */
   readonly info: PeerInfo
+  /** How long its last ping took to be answered. */
+  readonly roundTripMs: number
   send(text: string): void
   /** False when the frame was not taken. */
   sendDirect(frame: Uint8Array): boolean

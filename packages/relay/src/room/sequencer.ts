@@ -15,7 +15,7 @@ import {
 } from '@vantoro/core'
 import { errorText } from '../logger.ts'
 import { BatchWindow } from './batch-window.ts'
-import { type EditLeases, arrangesClips, nobody } from './edit-leases.ts'
+import { type EditLeases, gestureOf, nobody } from './edit-leases.ts'
 import type { RoomContext } from './room-context.ts'
 import { type RoomPeer, encode } from './room-peer.ts'
 import type { RoomPeers } from './room-peers.ts'
@@ -164,7 +164,7 @@ export class Sequencer {
     const isMerge = kind.merge !== undefined
     const now = this.context.opts.clock.monotonic()
     const gestureHolder = isMerge ? nobody : this.leases.gestureHolder(peer, ops, now, this.doc)
-    const arranges = arrangesClips(ops)
+    const gesture = gestureOf(ops)
     const keepingKind = tracksKeepingKind(this.doc, ops)
     for (const [i, op] of this.inTime(ops.entries())) {
       const admitted = isMerge ? op : this.leases.admit(peer, op, i, now, dropped, gestureHolder)
@@ -185,7 +185,7 @@ export class Sequencer {
       } else if (result.status === 'applied') {
         effective.push(result.op)
         for (const change of result.changes) nodes.add(changedNode(change))
-        if (!isMerge && !kind.sync) this.leases.takeLeases(peer, result.op, now, arranges)
+        if (!isMerge && !kind.sync) this.leases.takeLeases(peer, result.op, now, gesture)
       }
     }
     // Here, where a fault breaks the room: the document has changed already.

@@ -16,6 +16,7 @@ export class TestPeer implements RoomPeer {
   readonly account: string | null
   readonly role: RoomPeer['role']
   readonly info: PeerInfo
+  readonly roundTripMs: number
   readonly heard: RelayMessage[] = []
   readonly frames: Uint8Array[] = []
   closed: { code: number; reason: string } | null = null
@@ -27,6 +28,7 @@ export class TestPeer implements RoomPeer {
     this.peerId = who.peerId ?? null
     this.account = who.account ?? null
     this.role = who.role ?? 'editor'
+    this.roundTripMs = who.roundTripMs ?? 0
     this.info = {
       clientId,
       name: who.name ?? clientId,
