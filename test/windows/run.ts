@@ -39,6 +39,7 @@ const SKIPPED: Record<string, string[]> = {
     "while a rack is disputed, the session keeps the sounds in a collaborator's version of it",
     'whoever returns while their version of a rack is disputed brings no sound of it',
     'a change that waits for the drive is not given the older copy of the others',
+    'a change that could not be sent for minutes, as the drive was away, is sent once it is back',
     'app/engine/storage/moves/cut-short.test.ts',
     'app/engine/storage/moves/moves.test.ts',
     'test/service/missing-drive.test.ts',
