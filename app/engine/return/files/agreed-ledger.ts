@@ -3,7 +3,7 @@
 import { isPlainObject } from '@vantoro/core'
 import type { Json, Props } from '@vantoro/core'
 import type { LiveNode } from '../../live/index.ts'
-import { contentsShape, fileHash } from '../../context/index.ts'
+import { fileHash } from '../../context/index.ts'
 import { NOT_KNOWN } from '../merge-base.ts'
 import {
   INNER,
@@ -99,12 +99,8 @@ export function agreedSince(
       // that was loaded into it, and a plug-in that was moved in its rack sounds as it did.
       const isPlaced = slot === 'loop' || slot.startsWith(INNER)
       const stood = isPlaced ? wordOf(before) : before?.word
-      const said = then.get(slotKey(docId, slot))
-      // A rack's word goes on changing in part once somebody has worked in it.
-      const isSame =
-        word === said ||
-        (slot === 'preset' && contentsShape(word ?? '') === contentsShape(said ?? ''))
-      if (word !== undefined && isSame && word !== stood) put(ledger, docId, slot, entry)
+      if (word !== undefined && word === then.get(slotKey(docId, slot)) && word !== stood)
+        put(ledger, docId, slot, entry)
     }
   return storedForm(ledger)
 }
