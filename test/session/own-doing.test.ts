@@ -184,6 +184,36 @@ test('a sound that the person picks with no plug-in window open is shared once t
   assertSameSets(ann, ben)
 })
 
+test('what the person picks, draws or configures while the session is still being written into Live is shared', async (t) => {
+  const live = { plugins: [PLUGIN] }
+  const { ann, add, clock, settle } = await band(t, { people: { ann: { live } } })
+  const track = ann.live.set.tree.order('tracks')[0]!
+  const load = (device: object) => ann.do.load({ track, device: PLUGIN, plugin: true, ...device })
+  const [plugin, configured] = [await load({}), await load({})]
+  const chains = [{ name: 'A', devices: [{ className: 'PluginDevice', name: PLUGIN }] }]
+  const rack = await ann.do.load({ track, device: 'Audio Effect Rack', chains })
+  const max = await ann.do.load({ track, device: 'LFO', max: LFO })
+  await ann.do.drawData({ id: max, data: '{"shape": [0, 1]}' })
+  await settle()
+  const ben = await add('ben', { live })
+  await clock.finish(ben.join())
+  const devices = [plugin, configured, rack, max]
+  await clock.until(() => devices.every((id) => ben.live.set.tree.has(idAt(ben, id))))
+  await clock.runAsync(1000)
+  await ben.do.pickSound({ id: idAt(ben, plugin), sound: 'bells' })
+  await ben.do.pickSound({ id: idAt(ben, rack), inner: '0.0', sound: 'gongs' })
+  await ben.do.drawData({ id: idAt(ben, max), data: '{"shape": [1, 0, 1]}' })
+  await ben.do.turnKnob({ id: idAt(ben, configured), knob: 2, value: 0.75, configure: true })
+  equal(ben.session.sync.broughtIn, false)
+  await settle(40)
+  const insideOf = (id: string) => ann.live.set.get(id).inside!
+  ok(Buffer.from(insideOf(plugin).sound!).includes('bells'))
+  ok(Buffer.from(insideOf(rack).chains![0]!.devices[0]!.sound!).includes('gongs'))
+  equal(Buffer.from(insideOf(max).blob!).toString(), '{"shape": [1, 0, 1]}')
+  equal(propsAt(ann, configured)['p:1'], 0.75)
+  assertSameSets(ann, ben)
+})
+
 test("a plug-in that the person adds during the build, and that is slow to say its id, isn't removed", async (t) => {
   const plugins = [PLUGIN]
   const { ann, add, clock, settle } = await band(t, { people: { ann: { live: { plugins } } } })

@@ -32,7 +32,7 @@ interface Echo {
   grown: Props | undefined
   fromSession: boolean
   laned: ReadonlySet<string>
-  /** The session stands in Live, and the person was at work there just now. */
+  /** The person may have changed the object just now. */
   isAtWork: boolean
   /** As far as can be seen, the person is at the object's routing. */
   isRouting: boolean
@@ -131,7 +131,7 @@ export class BuildEchoes {
     const told = scope.docProps({ ...live, props: before })
     const laned = lanedKeys(scope.doc, node)
     const fromSession = scope.fromSession(node.id)
-    const isAtWork = scope.ctx.broughtIn() && this.person.justWorked()
+    const isAtWork = this.person.mayChangeInBuild(node.id)
     const isRouting = this.person.holds(node.id, isRouteKey)
     const common = {
       node,

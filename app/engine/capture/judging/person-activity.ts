@@ -14,7 +14,10 @@ const REPORT_LAG_MS = 250
 /** For so long an edit of one object explains the input: Live reports that for another second. */
 const REACH_MS = 1500
 
-type Deps = Pick<SyncContext, 'bridge' | 'clock' | 'personAgo' | 'handAgo' | 'grabAgo'>
+type Deps = Pick<
+  SyncContext,
+  'bridge' | 'clock' | 'personAgo' | 'handAgo' | 'grabAgo' | 'broughtIn'
+>
 
 interface Edit {
   docId: string
@@ -101,6 +104,14 @@ export class PersonActivity {
   holds(docId: string, isMeant?: (key: string) => boolean): boolean {
     const isHolding = (this.ctx.handAgo() ?? Infinity) <= REPORT_LAG_MS
     return isHolding && !this.worksElsewhere(docId, this.ctx.grabAgo(), isMeant)
+  }
+
+  /**
+   * Whether they may have made what the object reports during a build. Until the session stands in Live, its
+   * objects change by themselves, and only the one that the person holds is theirs.
+   */
+  mayChangeInBuild(docId: string): boolean {
+    return this.ctx.broughtIn() ? this.justWorked() : this.holds(docId)
   }
 
   private worksElsewhere(docId: string, ms: number, isMeant?: (key: string) => boolean): boolean {

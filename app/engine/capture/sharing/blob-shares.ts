@@ -75,7 +75,7 @@ export class BlobShares implements FlowDescription<string, PreparedBlob> {
     const known = blobs.knownOf(id)
     if (word === known) return
     const file = fileHash(props.blob)
-    if (deps.person.justWorked()) this.attended.set(id, word)
+    if (deps.person.mayChangeInBuild(id)) this.attended.set(id, word)
 
     const own = blobs.takeOwnForm(id, word)
     if (own !== undefined && props.blobSig !== word) {
@@ -234,9 +234,7 @@ export class BlobShares implements FlowDescription<string, PreparedBlob> {
   /** The patch is loading, or takes in the blob that it was given again. */
   private patchLoading(docId: string, word: string): boolean {
     const { reads, patches } = this.deps
-    // Once the session stands in Live, a build that is still checked tells nothing against the person.
-    const isDrawn = this.scope.ctx.broughtIn() && this.attended.get(docId) === word
-    if (reads.madeByBuild(docId) && !isDrawn) return true
+    if (reads.madeByBuild(docId) && this.attended.get(docId) !== word) return true
     const givenLately = this.scope.since(this.given.get(docId)?.at) <= patches.loadMs
     return (patches.patchLoading(docId) || givenLately) && this.unattended(docId, word)
   }

@@ -140,7 +140,7 @@ export class InnerSoundShares implements FlowDescription<InnerSound, PreparedSou
     if (known === undefined && (file || fromSession)) return plugins.noteKnown(slot, word)
     if (known === undefined) return flow.settle(target, plugins.settleMs)
     // Closing the window reports the word again, and must not swallow the pick that is settling.
-    const isEcho = this.verdicts.isBuildEcho() && !inner.editor && !flow.busy(target)
+    const isEcho = this.verdicts.isBuildEcho(node.id) && !inner.editor && !flow.busy(target)
     if (isEcho) return plugins.noteKnown(slot, word)
     const change = {
       docId: node.id,

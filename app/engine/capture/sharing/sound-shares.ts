@@ -85,7 +85,7 @@ export class SoundShares implements FlowDescription<SoundStart, PreparedSound> {
     }
     const isOpen = live.props._pedit === true
     if (known !== undefined && !isOpen) {
-      const isEcho = this.movedByAutomation(target) || this.verdicts.isBuildEcho()
+      const isEcho = this.movedByAutomation(target) || this.verdicts.isBuildEcho(id)
       if (isEcho) return plugins.noteKnown(id, word)
       if (this.waitedForSong(target)) return
     }

@@ -21,26 +21,24 @@ export interface SoundChange {
   shareAfterAll: () => void
 }
 
+type Person = Pick<PersonActivity, 'justWorked' | 'justWorkedOn' | 'mayChangeInBuild'>
+
 export class SoundVerdicts {
   private readonly scope: CaptureScope
-  private readonly person: Pick<PersonActivity, 'justWorked' | 'justWorkedOn'>
+  private readonly person: Person
   private readonly secondLooks: KeyedTimers
   private readonly pauseWaits: KeyedTimers
 
-  constructor(scope: CaptureScope, person: Pick<PersonActivity, 'justWorked' | 'justWorkedOn'>) {
+  constructor(scope: CaptureScope, person: Person) {
     this.scope = scope
     this.person = person
     this.secondLooks = new KeyedTimers(scope.ctx.clock)
     this.pauseWaits = new KeyedTimers(scope.ctx.clock)
   }
 
-  /**
-   * While the session is first written into Live, a plug-in answers to that. Once all of it stands there,
-   * the person may be at work in it although the build is still checked.
-   */
-  isBuildEcho(): boolean {
-    const { ctx } = this.scope
-    return ctx.building() && !(ctx.broughtIn() && this.person.justWorked())
+  /** While the session is first written into Live, a plug-in answers to that. */
+  isBuildEcho(docId: string): boolean {
+    return this.scope.ctx.building() && !this.person.mayChangeInBuild(docId)
   }
 
   /** The plug-in's sound may just have been picked outside its window, from Live's browser. */
