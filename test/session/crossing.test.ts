@@ -22,7 +22,7 @@ function heard(musician: Musician): number[] {
   return pitches.sort((a, b) => a - b)
 }
 
-for (const seed of [101, 113])
+for (const seed of [101, 113, 301, 305])
   test(`gestures that cross lose and double no notes (seed ${seed})`, async (t) => {
     const people = { ann: { live: { tracks: 1 } }, ben: {} }
     const { ann, ben, clock, random, settle } = await band(t, { seed, people })
@@ -38,10 +38,12 @@ for (const seed of [101, 113])
     await settle()
     const song = heard(ann)
     for (let round = 0; round < 20; round++) {
-      const latency = 5 + random.int(150)
+      const latency = 5 + random.int(300)
       const done: string[] = []
+      for (const who of [ann, ben]) who.computer.network.latency = [latency, latency]
+      // Until the relay has measured it.
+      await clock.runAsync(31_000)
       for (const who of [ann, ben]) {
-        who.computer.network.latency = [latency, latency]
         const [at, length] = [4 * random.int(CLIPS * 2), 4 + 4 * random.int(4)]
         const track = trackOf(who)
         const clips = who.live.set.tree.children(track, 'clip')

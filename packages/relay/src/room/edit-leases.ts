@@ -216,7 +216,9 @@ export class EditLeases {
           (gesture.arranges || !doc.has(op.id) || this.hasCovered(peer, op, now))),
     )
     const refusal = this.refusals.get(peer.clientId)
-    const isSameGesture = placed.length > 0 && refusal !== undefined && refusal.until > now
+    // Their Live may cut a refused clip before it goes, which leaves a new one.
+    const follows = placed.length > 0 || ops.some(isNewClip)
+    const isSameGesture = follows && refusal !== undefined && refusal.until > now
     const readsContents = readersOfContents(ops, gesture, doc)
     let name = isSameGesture ? refusal.name : null
     for (const op of placed) {
@@ -224,7 +226,9 @@ export class EditLeases {
       if (readsContents(op)) name ??= this.holderOf(peer, op, CONTENTS, now)
     }
     if (name === null || bringsNew(ops, doc)) return nobody
-    if (!isSameGesture) this.refusals.set(peer.clientId, { name, until: now + GESTURE_MS })
+    // Until the peer hears of it, what they do builds on what was refused.
+    const until = now + Math.max(GESTURE_MS, peer.roundTripMs)
+    if (!isSameGesture) this.refusals.set(peer.clientId, { name, until })
     const sounds = newSounds(ops, doc)
     return ({ id }) => (sounds.has(id) ? null : name)
   }
