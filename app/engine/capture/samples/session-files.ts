@@ -34,12 +34,12 @@ export interface SessionFilesHooks {
   isUpToDate(node: DocNode, live: LiveNode): boolean
 }
 
-/** Whether the device in Live has the place that the key's file is for. */
+/** Whether the device in Live has the place that the key's file is for. In another layout of a rack it has another. */
 function hasPlaceFor(live: LiveNode, key: string): boolean {
   const inner = parseNestedSoundKey(key)
-  return inner
-    ? innerPlugins(live).some(({ path, missing }) => path === inner.path && !missing)
-    : live.props._pmissing !== true
+  if (!inner) return live.props._pmissing !== true
+  const isLayout = inner.sig === live.props._nsig
+  return isLayout && innerPlugins(live).some(({ path, missing }) => path === inner.path && !missing)
 }
 
 export class SessionFiles {
