@@ -110,9 +110,9 @@ test("deleting the Player deletes the plug-in for all, and Live's Undo brings it
     ],
   })
   await settle()
-  const { doc } = ann.session.client
+  const { client } = ann.session
   const onTrack = (): string[] =>
-    doc
+    client.doc
       .children(track)
       .map(({ id }) => id)
       .toSorted()
@@ -120,7 +120,7 @@ test("deleting the Player deletes the plug-in for all, and Live's Undo brings it
   const deleteFor = async (time: string): Promise<boolean> => {
     await ben.do.deletePlayer({ link: playersOn(ben, track)[0]!.link })
     await clock.runAsync(time)
-    const deleted = !doc.has(device) && ann.live.set.tree.children(track, 'device').length === 0
+    const deleted = !client.doc.has(device) && ann.live.set.tree.children(track, 'device').length === 0
     await ben.do.undo()
     await settle()
     return deleted
@@ -132,7 +132,7 @@ test("deleting the Player deletes the plug-in for all, and Live's Undo brings it
   assert.deepEqual(pitchesIn(scoreOn(ben, track)[0]?.file), [69])
   assert.equal(told(ben, 'so Nova is deleted for everyone').length, 1)
   assert.deepEqual(
-    [await deleteFor('11 min'), doc.has(device), playersOn(ben, track)],
+    [await deleteFor('11 min'), client.doc.has(device), playersOn(ben, track)],
     [true, false, []],
   )
 })
