@@ -120,7 +120,8 @@ test("deleting the Player deletes the plug-in for all, and Live's Undo brings it
   const deleteFor = async (time: string): Promise<boolean> => {
     await ben.do.deletePlayer({ link: playersOn(ben, track)[0]!.link })
     await clock.runAsync(time)
-    const deleted = !client.doc.has(device) && ann.live.set.tree.children(track, 'device').length === 0
+    const deleted =
+      !client.doc.has(device) && ann.live.set.tree.children(track, 'device').length === 0
     await ben.do.undo()
     await settle()
     return deleted

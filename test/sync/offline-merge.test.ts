@@ -302,8 +302,9 @@ test('a merge that throws loses no offline work: the next connection merges it a
   close()
 })
 
+// With this seed her own word of the track arrives after his.
 test('own work that others deleted stays deleted, even when its ack was lost', () => {
-  const { ann, ben, clock, relay, settle, close } = world()
+  const { ann, ben, clock, relay, settle, close } = world({ seed: 2 })
   const props = { kind: 'midi' }
   ann.submit([{ op: 'create', id: 't002', type: 'track', parent: 'song', order: 'a5', props }])
   while (!ben.doc.has('t002')) clock.run(1)
