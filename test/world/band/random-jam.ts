@@ -12,6 +12,8 @@ const PACES = [0, 30, 100, 300, 1000, 3000]
 const BAR = 4
 /** Playheads this many beats apart still play together. */
 const TOGETHER = 0.2
+/** Launches at rest cost little, and find what a jam of 60 steps hides. */
+const CLOSING_ROUNDS = 12
 
 const slots = ({ view }: Record<string, unknown>): boolean => view === 'session'
 const audio = ({ kind }: Record<string, unknown>): boolean => kind === 'audio'
@@ -112,7 +114,7 @@ export async function runRandomJam(seed: number, steps = 60): Promise<void> {
     for (const { session } of musicians) session.sync.conflicts.keep('theirs', 'all')
     await settle()
     assertSameSets(...(musicians as [Musician, ...Musician[]]))
-    for (let round = 0; round < 3; round++) {
+    for (let round = 0; round < CLOSING_ROUNDS; round++) {
       done.push('and then')
       await clock.finish(launchTogether())
       await clock.runAsync('5 s')
