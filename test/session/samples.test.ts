@@ -1,6 +1,6 @@
 import { deepEqual, equal, match, ok } from 'node:assert/strict'
 import { createHash } from 'node:crypto'
-import { readFileSync, renameSync } from 'node:fs'
+import { existsSync, readFileSync, renameSync, rmSync } from 'node:fs'
 import { dirname, join, normalize } from 'node:path'
 import { test } from 'node:test'
 import { isFileRef } from '@vantoro/core'
@@ -199,6 +199,19 @@ for (const who of ['host', 'guest'] as const) {
     deepEqual([...ann.problems, ...ben.problems], [])
   })
 }
+
+test("a Simpler whose file is deleted while Live is open plays again, from the session's file", async (t) => {
+  const { ann, ben, settle } = await band(t, { people: { ann: WATCHED, ben: WATCHED } })
+  const track = ann.live.set.tree.order('tracks')[0]!
+  const id = await ann.do.load({ track, device: 'Simpler' })
+  await ann.do.dropSample({ id, path: ann.computer.writeFile('pad.wav', 'pad') })
+  await settle(70)
+  const played = () => ben.live.set.get(ben.session.sync.ids.toLive(id)).props._path as string
+  rmSync(played())
+  await settle(900)
+  ok(existsSync(played()))
+  assertSameSets(ann, ben)
+})
 
 test("a guest's samples lie in the project that their Set is first saved into, however late that is", async (t) => {
   const { ann, add, clock, settle } = await band(t, { people: { ann: {} } })

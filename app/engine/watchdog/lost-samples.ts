@@ -24,9 +24,14 @@ export class LostSamples {
     const { ctx, hooks, presets } = scope
     const { id, props } = node
     if (!missing?.size) return void this.tried.delete(id)
-    const tried = [fileHash(props.preset), ...missing].join(' ')
-    if (this.tried.get(id) === tried || !presets.canReload || !presets.hasFiles(node, missing))
-      return
+    const tried = [fileHash(props.preset), fileHash(props.file), ...missing].join(' ')
+    if (this.tried.get(id) === tried) return
+    // A sample with a key of its own needs no preset: the planner sees that its file is gone.
+    if (isFileRef(props.file) && scope.live(id)?.props._multisample !== true) {
+      this.tried.set(id, tried)
+      return hooks.dirty(id)
+    }
+    if (!presets.canReload || !presets.hasFiles(node, missing)) return
     // What the person changed goes to the session first.
     const { ahead, behind } = presetStanding(presets, node, scope.live(id))
     if (ahead || behind || this.care.has(id) || hooks.recordOpen(id)) return

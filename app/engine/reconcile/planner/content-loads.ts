@@ -118,7 +118,6 @@ export function deviceSample(deps: PlanDeps, dn: DocNode, ln: LiveNode): FileRef
   const { file } = dn.props
   const path = textProp(ln, '_path')
   if (!deps.deviceSamples || !isFileRef(file) || ln.props._multisample === true) return undefined
-  if (path === undefined) return file
-  if (path === '') return undefined
+  if (!path) return file
   return (deps.ownSample?.(dn.id, path, file) ?? true) ? undefined : file
 }
