@@ -164,14 +164,16 @@ test('a sample that is gone is shared by what it held, or its person reads which
 
 const WATCHED = { session: { watchdog: {} } }
 
+async function saveIntoProject({ computer, do: hand }: Musician): Promise<void> {
+  const project = dirname(computer.writeFile('Song Project/Ableton Project Info', ''))
+  await hand.save({ path: join(project, 'Song.als') })
+}
+
 for (const who of ['host', 'guest'] as const) {
   test(`what the ${who} lost overnight plays again, from the session's files, and nobody else hears less`, async (t) => {
     const { ann, ben, clock, settle } = await band(t, { people: { ann: WATCHED, ben: WATCHED } })
     const loser = { host: ann, guest: ben }[who]
-    for (const one of [ann, ben]) {
-      const project = dirname(one.computer.writeFile('Song Project/Ableton Project Info', ''))
-      await one.do.save({ path: join(project, 'Song.als') })
-    }
+    for (const one of [ann, ben]) await saveIntoProject(one)
     const [midi, second, audio] = ann.live.set.tree.order('tracks')
     const sample = (name: string) => ann.computer.writeFile(`Samples/${name}.wav`, name)
     for (const start of [0, 8, 16])
@@ -202,6 +204,7 @@ for (const who of ['host', 'guest'] as const) {
 
 test("a Simpler whose file is deleted while Live is open plays again, from the session's file", async (t) => {
   const { ann, ben, settle } = await band(t, { people: { ann: WATCHED, ben: WATCHED } })
+  for (const one of [ann, ben]) await saveIntoProject(one)
   const track = ann.live.set.tree.order('tracks')[0]!
   const id = await ann.do.load({ track, device: 'Simpler' })
   await ann.do.dropSample({ id, path: ann.computer.writeFile('pad.wav', 'pad') })
