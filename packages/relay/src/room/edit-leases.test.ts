@@ -212,12 +212,15 @@ test('a take outlasts the gesture that it is a part of, and consolidated sound d
   }
 })
 
-test('automation that follows a refused gesture is refused with it', () => {
+test('what follows a refused gesture on its tracks is refused with it', () => {
   const { session, ann, ben } = start()
+  dropped(ann, [addTrack('t002')])
   dropped(ann, [addClip('c001', 0), set('c001', { start: 8 })])
   assert.equal(dropped(ben, [set('c001', { start: 4 })])?.length, 1)
   session.clock.run(100)
   assert.equal(dropped(ben, [splice(1)])?.[0]?.holder, 'Ann')
+  assert.equal(dropped(ben, [addClip('c002', 32)])?.length, 1)
+  assert.equal(dropped(ben, [{ ...addClip('c003', 32), parent: 't002' } as DocOp]), undefined)
   session.clock.run(200)
   assert.equal(dropped(ben, [splice(1)]), undefined)
 })

@@ -101,6 +101,17 @@ const onlyCopies = (ops: readonly DocOp[]): boolean =>
       (op.op === 'set' && Object.hasOwn(op.props, 'start') && !Object.hasOwn(op.props, 'length')),
   )
 
+/** Where the batch's clips lie, and where they go. */
+const tracksOf = (ops: readonly DocOp[], doc: Doc): Set<string> =>
+  new Set(
+    ops.flatMap((op) =>
+      [
+        doc.get(op.id)?.parent ?? [],
+        op.op === 'create' || op.op === 'move' ? op.parent : [],
+      ].flat(),
+    ),
+  )
+
 /** What a clip plays: its file, or its notes, which a consolidated clip has at other beats. */
 function contentsOf({ file }: Props, notes: readonly { props: Props }[]): string[] {
   if (isFileRef(file)) return [file.sha256]
@@ -187,8 +198,11 @@ const REFUSED = {
 export class EditLeases {
   private readonly leaseMs: number
   private readonly leases = new Map<string, Map<string, EditLease>>()
-  /** By client id: who has just kept them from a gesture. */
-  private readonly refusals = new Map<string, { name: string; until: number }>()
+  /** By client id: who has just kept them from a gesture, and on which tracks. */
+  private readonly refusals = new Map<
+    string,
+    { name: string; until: number; tracks: ReadonlySet<string> }
+  >()
   private leasesSweptAt = 0
 
   constructor(leaseMs: number) {
@@ -216,8 +230,9 @@ export class EditLeases {
           (gesture.arranges || !doc.has(op.id) || this.hasCovered(peer, op, now))),
     )
     const refusal = this.refusals.get(peer.clientId)
-    // Their Live may cut a refused clip before it goes, which leaves a new one.
-    const follows = placed.length > 0 || ops.some(isNewClip)
+    // Their Live may cut a refused clip before it goes, which leaves a new one on its track.
+    const follows =
+      placed.length > 0 || ops.some((op) => isNewClip(op) && refusal?.tracks.has(op.parent))
     const isSameGesture = follows && refusal !== undefined && refusal.until > now
     const readsContents = readersOfContents(ops, gesture, doc)
     let name = isSameGesture ? refusal.name : null
@@ -228,7 +243,8 @@ export class EditLeases {
     if (name === null || bringsNew(ops, doc)) return nobody
     // Until the peer hears of it, what they do builds on what was refused.
     const until = now + Math.max(GESTURE_MS, peer.roundTripMs)
-    if (!isSameGesture) this.refusals.set(peer.clientId, { name, until })
+    if (!isSameGesture)
+      this.refusals.set(peer.clientId, { name, until, tracks: tracksOf(ops, doc) })
     const sounds = newSounds(ops, doc)
     return ({ id }) => (sounds.has(id) ? null : name)
   }
