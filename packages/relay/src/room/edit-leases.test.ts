@@ -69,13 +69,17 @@ test('leases hold off edits of Live itself, but not merges and deletes', () => {
 })
 
 const place = { view: 'arrangement', kind: 'midi', length: 4, loopStart: 0, loopEnd: 4 }
-const addClip = (id: string, start: number): DocOp => ({
+const addClip = (id: string, start: number, parent = 't001'): DocOp => ({
   op: 'create',
   id,
   type: 'clip',
-  parent: 't001',
+  parent,
   props: { ...place, start },
 })
+const note = (parent: string, pitch: number): DocOp => {
+  const props = { pitch, start: 1, duration: 1, velocity: 100 }
+  return { op: 'create', id: `${parent}-${pitch}`, type: 'note', parent, props }
+}
 
 test("a clip's place is refused whole when two edits cross, and free once the other has seen it", () => {
   const { session, ann, ben } = start()
@@ -95,10 +99,6 @@ test("a clip's place is refused whole when two edits cross, and free once the ot
 
 test('one gesture is refused whole, unless it brings music that exists nowhere else', () => {
   const { session, ann, ben } = start()
-  const note = (parent: string, pitch: number): DocOp => {
-    const props = { pitch, start: 1, duration: 1, velocity: 100 }
-    return { op: 'create', id: `${parent}-${pitch}`, type: 'note', parent, props }
-  }
   dropped(ann, [addClip('c001', 0), addClip('c002', 8), addClip('c003', 16), note('c002', 60)])
   const split = [set('c002', { length: 2 }), addClip('c004', 10), note('c004', 60)]
   const consolidation = [
@@ -214,13 +214,13 @@ test('a take outlasts the gesture that it is a part of, and consolidated sound d
 
 test('what follows a refused gesture on its tracks is refused with it', () => {
   const { session, ann, ben } = start()
-  dropped(ann, [addTrack('t002')])
-  dropped(ann, [addClip('c001', 0), set('c001', { start: 8 })])
+  dropped(ann, [addTrack('t002'), addClip('b001', 0, 't002'), note('b001', 60)])
+  dropped(ann, [addClip('c001', 0), note('c001', 60), set('c001', { start: 8 })])
   assert.equal(dropped(ben, [set('c001', { start: 4 })])?.length, 1)
   session.clock.run(100)
   assert.equal(dropped(ben, [splice(1)])?.[0]?.holder, 'Ann')
-  assert.equal(dropped(ben, [addClip('c002', 32)])?.length, 1)
-  assert.equal(dropped(ben, [{ ...addClip('c003', 32), parent: 't002' } as DocOp]), undefined)
+  assert.equal(dropped(ben, [addClip('c002', 32), note('c002', 60)])?.length, 2)
+  assert.equal(dropped(ben, [addClip('b002', 32, 't002'), note('b002', 60)]), undefined)
   session.clock.run(200)
   assert.equal(dropped(ben, [splice(1)]), undefined)
 })

@@ -102,15 +102,8 @@ const onlyCopies = (ops: readonly DocOp[]): boolean =>
   )
 
 /** Where the batch's clips lie, and where they go. */
-const tracksOf = (ops: readonly DocOp[], doc: Doc): Set<string> =>
-  new Set(
-    ops.flatMap((op) =>
-      [
-        doc.get(op.id)?.parent ?? [],
-        op.op === 'create' || op.op === 'move' ? op.parent : [],
-      ].flat(),
-    ),
-  )
+const tracksOf = (ops: readonly DocOp[], doc: Doc): Set<string | null | undefined> =>
+  new Set(ops.flatMap((op) => [doc.get(op.id)?.parent, 'parent' in op ? op.parent : undefined]))
 
 /** What a clip plays: its file, or its notes, which a consolidated clip has at other beats. */
 function contentsOf({ file }: Props, notes: readonly { props: Props }[]): string[] {
@@ -201,7 +194,7 @@ export class EditLeases {
   /** By client id: who has just kept them from a gesture, and on which tracks. */
   private readonly refusals = new Map<
     string,
-    { name: string; until: number; tracks: ReadonlySet<string> }
+    { name: string; until: number; tracks: ReturnType<typeof tracksOf> }
   >()
   private leasesSweptAt = 0
 
