@@ -21,6 +21,8 @@ import type { Outcome, OutcomeOf } from './outcome.ts'
 
 /** Whoever made a device while their disk was full or their Live busy shares its contents later. */
 const CONTENTS_FOLLOW_MS = 60_000
+/** A full disk, for one, may have room again. */
+const LOOP_AGAIN_MS = 60_000
 
 type Context = Pick<
   SyncContext,
@@ -67,8 +69,16 @@ export class ContentResults {
   }
 
   afterLoop({ cmd, docId, loads, result: { ok, error } }: OutcomeOf<'loopset'>): void {
-    const { loops } = this.parts.managers
-    if (!ok) return this.ctx.log.warn("a Looper's loop was not put in", { node: docId, error })
+    const { clock, dirty, managers } = this.parts
+    const { loops } = managers
+    if (!ok) {
+      this.ctx.log.warn("a Looper's loop was not put in", { node: docId, error })
+      clock.after(LOOP_AGAIN_MS, () => {
+        dirty.mark(docId)
+        dirty.soon()
+      })
+      return
+    }
     const now = textProp(this.ctx.shadow.get(cmd.id), '_loop')
     const known = loops?.knownOf(docId)
     // The person edited the loop meanwhile: that edit must not count as known.

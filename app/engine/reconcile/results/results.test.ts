@@ -55,6 +55,26 @@ test('a sound that could not be set is set again ever more slowly, and told once
   assert.deepEqual([r.sent('pstate').length, r.codes()], [4, ['plugin_state']])
 })
 
+test("a Looper's loop that could not be put in is put in later", async (t) => {
+  const r = await rig(t)
+  t.mock.getter(r.loops, 'available', () => true)
+  t.mock.method(r.loops, 'plan', () =>
+    r.loops.appliedOf('looper') === SHA
+      ? undefined
+      : { kind: 'apply', path: import.meta.filename, sha: SHA },
+  )
+  let isFull = true
+  r.script.result = ({ c }, result) =>
+    c === 'loopset' && isFull ? { ok: false, code: 'failed', error: 'the disk is full' } : result
+  r.add('device', 'looper', r.tracks[0], REVERB)
+  await r.run()
+  r.set('looper', { 'p:0': 1 })
+  await r.run('10 s')
+  isFull = false
+  await r.run('2 min')
+  assert.equal(r.sent('loopset').length, 2)
+})
+
 test("a failed load is told, unless the storage folder's ledger takes it", async (t) => {
   for (const [verdict, told, handedOver] of [
     ['no', 1, 0],
