@@ -261,7 +261,8 @@ class InversePlanner {
 
   /** What went with a rack's new contents is taken back only with them, and somebody has changed those since. */
   private belongsToReplaced({ id, key }: Change<'set'>): boolean {
-    if (key !== 'presetFiles' && !isNestedSoundKey(key)) return false
+    if (key !== 'presetFiles' && !isNestedSoundKey(key) && chainPlaceOf(key) === undefined)
+      return false
     const contents = this.byId
       .get(id)!
       .findLast((one) => one.kind === 'set' && one.key === 'preset')

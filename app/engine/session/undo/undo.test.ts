@@ -235,11 +235,12 @@ test('steps go back to where their clips lie now that somebody inserted time, bu
   deepEqual(starts(), [0, 24, 36, 44, 16])
 })
 
-test('the sounds that went with new contents of a rack stay where others have changed those since', () => {
+test('what went with new contents of a rack stays where others have changed those since', () => {
   const doc = Doc.empty()
-  const sounds = { 'np:aaaaaa:0.0:s': file('1'), presetFiles: [file('2')] }
-  changesOf(doc, [track('t001'), device('rack', 't001'), set('rack', { preset: file('a') })])
-  const changes = changesOf(doc, [set('rack', { ...sounds, preset: file('b') })])
+  const said = { 'np:aaaaaa:0.0:s': file('1'), presetFiles: [file('2')], 'c:0:mute': false }
+  const rack = set('rack', { ...KIT, preset: file('a') })
+  changesOf(doc, [track('t001'), device('rack', 't001'), rack])
+  const changes = changesOf(doc, [set('rack', { ...said, preset: file('b') })])
   changesOf(doc, [set('rack', { preset: file('c') })])
   deepEqual(planInverse(changes, doc), { ops: [], kept: 1 })
 })
