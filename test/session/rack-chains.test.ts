@@ -74,6 +74,17 @@ test("a new chain isn't muted in place of the deleted one that a collaborator mu
   assertSameSets(ann, ben)
 })
 
+test("a chain's new name stays when a collaborator deletes the one before without knowing it", async (t) => {
+  const { ann, ben, clock, settle, id } = await rackOfFour(t)
+  ann.computer.network.latency = [1000, 1000]
+  await eraseFirst(ann, id)
+  await clock.runAsync(1500)
+  await ben.do.set({ id, props: { 'c:2:name': 'Space' } })
+  await settle(70)
+  equal(ann.live.set.get(id).props['c:1:name'], 'Space')
+  assertSameSets(ann, ben)
+})
+
 test('a chain that was deleted and came back at once is muted for everybody', async (t) => {
   const { ann, ben, clock, settle, id } = await rackOfFour(t)
   await eraseFirst(ben, id)

@@ -145,8 +145,7 @@ export class Capture {
     // A Live that is about to load the contents has the chain before a new one only until then.
     const loads = managers.presets.canReload
     if (origin !== 'local' || !change.isShown)
-      for (const [id, moves] of chainsMovedBy(change, ctx.client, loads))
-        chains.sessionMoved(id, moves)
+      for (const [id, moves] of chainsMovedBy(change, ctx, loads)) chains.sessionMoved(id, moves)
     if (origin !== 'local')
       for (const moved of movedTargets(changes)) {
         const present = textProp(this.scope.liveOf(moved.rack), '_nsig')

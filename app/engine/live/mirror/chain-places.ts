@@ -66,6 +66,8 @@ export class ChainPlaces {
   /** By document id. */
   private readonly racks = new Map<string, Rack>()
   private holdsSessions = (_id: string): boolean => false
+  /** By the session's key: names that the person changed just now, which collaborators may not know yet. */
+  formerNames = (_id: string): Props => ({})
 
   /** `holdsSessions`: whether the rack in Live is known to have the session's contents. */
   setHolder(holdsSessions: (id: string) => boolean): void {

@@ -10,30 +10,34 @@ const CROSSING_MS = 5000
 
 interface Edit {
   value: Json
+  before: Json | undefined
   at: number
 }
 
 export class ChainEdits {
   private readonly client: SyncContext['client']
+  private readonly ids: SyncContext['ids']
   private readonly clock: Clock
   private readonly submit: (ops: DocOp[]) => void
   /** By rack and key. */
   private readonly lately = new Map<string, Map<string, Edit>>()
 
   constructor(
-    { client }: Pick<SyncContext, 'client'>,
+    { client, ids }: Pick<SyncContext, 'client' | 'ids'>,
     clock: Clock,
     submit: (ops: DocOp[]) => void,
   ) {
     this.client = client
+    this.ids = ids
     this.clock = clock
     this.submit = submit
+    ids.chains.formerNames = (id) => this.formerNames(id)
   }
 
   onDocChange(event: SyncChange): void {
     const { origin, changes } = event
     // Whoever renames a chain shares that before new contents: one that comes with them is another chain.
-    const moved = chainsMovedBy(event, this.client, true)
+    const moved = chainsMovedBy(event, { client: this.client, ids: this.ids }, true)
     if (origin === 'local') return this.note(changes.filter((change) => change.kind === 'set'))
     for (const [id, moves] of moved) {
       const edits = this.lately.get(id)
@@ -41,8 +45,7 @@ export class ChainEdits {
       this.lately.delete(id)
       const props: Props = {}
       for (const [key, { value, at }] of edits) {
-        if (this.clock.monotonic() - at > CROSSING_MS || !this.stood(id, key, value, changes))
-          continue
+        if (!this.isCrossing(at) || !this.stood(id, key, value, changes)) continue
         const now = followChain(key, moves)
         if (now !== undefined) props[now] = value
         // The edit is still on its way to another chain.
@@ -55,11 +58,22 @@ export class ChainEdits {
 
   private note(changes: readonly Extract<DocChange, { kind: 'set' }>[]): void {
     const shared = new Set(changes.flatMap(({ id, key }) => (key === 'preset' ? id : [])))
-    for (const { id, key, value } of changes) {
+    for (const { id, key, value, prev } of changes) {
       if (value === undefined || shared.has(id) || chainPlaceOf(key) === undefined) continue
       if (!this.lately.has(id)) this.lately.set(id, new Map())
-      this.lately.get(id)!.set(key, { value, at: this.clock.monotonic() })
+      this.lately.get(id)!.set(key, { value, before: prev, at: this.clock.monotonic() })
     }
+  }
+
+  private isCrossing(at: number): boolean {
+    return this.clock.monotonic() - at <= CROSSING_MS
+  }
+
+  private formerNames(id: string): Props {
+    const names: Props = {}
+    for (const [key, { before, at }] of this.lately.get(id) ?? [])
+      if (key.endsWith(':name') && before !== undefined && this.isCrossing(at)) names[key] = before
+    return names
   }
 
   /** Nobody had changed it again. */

@@ -33,7 +33,7 @@ function movedSounds(settings: readonly Setting[]): Map<string, string> {
 export function movedKeys(event: SyncChange, client: ChainsClient): Map<string, KeyNow> {
   const settings = event.changes.filter((change) => change.kind === 'set')
   const ofRacks = settings.filter(({ key }) => key === 'preset' || parseNestedSoundKey(key))
-  const chains = ofRacks.length > 0 ? chainsMovedBy(event, client) : new Map<string, never>()
+  const chains = ofRacks.length > 0 ? chainsMovedBy(event, { client }) : new Map<string, never>()
   const moved = new Map<string, KeyNow>()
   for (const [id, ofRack] of Map.groupBy(ofRacks, (change) => change.id)) {
     const [moves, sounds] = [chains.get(id), movedSounds(ofRack)]

@@ -1,6 +1,7 @@
 // A rack names its own chains by their places. Once chains came, went or changed places, what was said of
 // one would be said of another. This finds out which chain is where.
 import { valuesEqual } from '../base/index.ts'
+import type { Json } from '../base/index.ts'
 import { OVERRIDE_PREFIX } from '../schema/index.ts'
 import type { Doc } from './doc.ts'
 import type { DocChange, Props } from './types.ts'
@@ -100,11 +101,18 @@ export function chainMoves(before: Props, now: Props, keepNames = false): ChainM
   return isSame ? null : new Map(Array.from(found, ([old, one]) => [old.place, one.place]))
 }
 
-/** By device: where the chains are of each rack whose contents these changes replaced. */
+const hasName = (props: Props, name: Json | undefined): boolean =>
+  chainsOf(props).some(({ settings }) => settings[NAME] === name)
+
+/**
+ * By device: where the chains are of each rack whose contents these changes replaced. `formerNames`, by key: those
+ * that whoever made the contents may have known.
+ */
 export function movedChains(
   changes: readonly DocChange[],
   doc: Doc,
   keepNames?: boolean,
+  formerNames?: (id: string) => Props,
 ): Map<string, ChainMoves> {
   const moved = new Map<string, ChainMoves>()
   const settings = changes.filter((change) => change.kind === 'set')
@@ -116,6 +124,8 @@ export function movedChains(
       if (prev === undefined) delete before[key]
       else before[key] = prev
     }
+    for (const [key, name] of Object.entries(formerNames?.(id) ?? {}))
+      if (hasName(now, name) && !hasName(now, before[key])) before[key] = name
     const moves = chainMoves(before, now, keepNames)
     if (moves) moved.set(id, moves)
   }
