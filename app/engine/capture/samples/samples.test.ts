@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { writeFileSync } from 'node:fs'
-import { join } from 'node:path'
+import { basename, join } from 'node:path'
 import { test } from 'node:test'
 import type { TestContext } from 'node:test'
 import type { FileRef } from '@vantoro/core'
@@ -86,7 +86,7 @@ test('a path is the clip’s own while it is shared, and a former path names no 
   const { samples, shadow, sets, dir, clock } = begin(t, {
     share: (path, _, ready) => new Promise(() => hashed.set(path, ready!)),
     knownContent: () => fileRef(9).sha256,
-    lastContent: () => null,
+    lastContent: (path) => (path.endsWith('known.wav') ? FILE.sha256 : null),
   })
   for (const path of ['/old.wav', '/new.wav']) {
     shadow.get('clip1')!.props._path = path
@@ -112,6 +112,22 @@ test('a path is the clip’s own while it is shared, and a former path names no 
   const accented = join(dir, 'cafe\u0301.wav')
   writeFileSync(accented, 'x')
   assert.ok(samples.ownSample('clip2', accented, { ...FILE, name: 'Caf\u00e9.wav' }))
+  const known = join(dir, 'known.wav')
+  writeFileSync(known, 'x')
+  assert.ok(samples.ownSample('clip2', known, FILE))
+})
+
+test('a copy in the cache is shared under the name that its file has in the session', async (t) => {
+  const path = `/cache/${FILE.sha256}.bin`
+  const { samples, doc, shadow, clock, sets } = begin(t, {
+    share: async (_, __, ready) => (ready!({ ...FILE, name: basename(path) }), FILE),
+    lastContent: () => FILE.sha256,
+  })
+  doc.apply({ op: 'set', id: 'clip1', props: { file: FILE } })
+  shadow.get('clip2')!.props._path = path
+  samples.share('clip2', path)
+  await clock.runAsync(0)
+  assert.deepEqual(sets(), [{ file: FILE }])
 })
 
 test('after a failed upload the relay is given what it lacks', async (t) => {

@@ -69,9 +69,11 @@ export class Samples {
     if (!files || ctx.client.role === 'viewer') return ended()
     if (!byPass && ctx.folder.mergesInstead(docId, 'sample')) return
     const wanted = (): boolean => this.hooks.active() && this.isCurrent(docId, path)
-    const name = (file: FileRef | null): void => {
+    const name = (read: FileRef | null): void => {
       this.unread.delete(docId)
-      if (!file || !wanted()) return
+      if (!read || !wanted()) return
+      // A copy in the cache is named after its content.
+      const file = (read.name.startsWith(read.sha256) && this.namedBefore(path)) || read
       if (this.sharing.get(docId) === path) this.sharing.delete(docId)
       const before = this.sessionFile(docId)
       if (before === file.sha256) return
@@ -235,13 +237,14 @@ export class Samples {
     return this.cachedPath(ref) ?? this.files?.fetch(ref) ?? null
   }
 
-  /** Whether the path is the node's file: being shared, a copy of it, or of the reference's name and size. */
+  /** Whether the path is the node's file: being shared, known to hold it, or of the reference's name and size. */
   ownSample(docId: string, path: string, ref: FileRef): boolean {
     if (this.sharing.get(docId) === path) return true
     const copy = this.copyOf(path)
     // Live may write an accent in another way than it did when the file was shared.
     const isNamesake = foldPath(basename(path), 'darwin') === foldPath(ref.name, 'darwin')
-    if (copy === null ? !isNamesake : copy !== ref.sha256) return false
+    const isOwn = isNamesake || this.lastContent(path) === ref.sha256
+    if (copy === null ? !isOwn : copy !== ref.sha256) return false
     try {
       const { size } = statSync(path)
       return copy !== null || size === ref.size
