@@ -100,9 +100,11 @@ class Rack {
     await unlessRefused(action)
   }
 
-  /** What this person did last may be gone, or may come back. */
+  /** What this person did last may be gone, or may come back: an Undo of it is an edit too. */
   doubt(musician: Musician): void {
-    for (const edit of this.edits.values()) if (edit.who === musician.name) edit.isSure = false
+    const at = this.group.clock.monotonic()
+    for (const edit of this.edits.values())
+      if (edit.who === musician.name) Object.assign(edit, { isSure: false, at })
   }
 
   assertEdits(): void {

@@ -40,6 +40,18 @@ test('a chain is found again by what is said of it, then by its name, then by it
   }
 })
 
+test('a pad that got another name and another place is found by its note', () => {
+  const pads = (...names: string[]): Props =>
+    Object.fromEntries(
+      names.flatMap((pad, i) => [
+        [`c:${i}:name`, pad.slice(2)],
+        [`c:${i}:in`, Number(pad.slice(0, 2))],
+      ]),
+    )
+  const moves = chainMoves(pads('36Kick', '38Hat', '39Clap'), pads('39Clap', '36Boom'))
+  deepEqual(Object.fromEntries(moves!), { 2: '0', 0: '1' })
+})
+
 test('what is said of a chain follows it, and goes with it', () => {
   const moves = new Map([['2', '1']])
   const props = {

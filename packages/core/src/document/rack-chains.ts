@@ -18,6 +18,7 @@ type Alike = (a: Chain, b: Chain) => boolean
 
 const CHAIN_KEY = new RegExp(`^((?:${OVERRIDE_PREFIX})?c:)(r?\\d+)(:[^:]+)$`)
 const NAME = 'c::name'
+const NOTE = 'c::in'
 const FIRST_RETURN = 1000
 
 /** No key can be taken off a node, so this is the name of a place that no chain has any more. */
@@ -63,9 +64,11 @@ function chainsOf(props: Props): Chain[] {
 
 const sameSettings: Alike = (a, b) => valuesEqual(a.settings, b.settings)
 const sameName: Alike = (a, b) => a.settings[NAME] === b.settings[NAME]
+/** A drum rack's pad keeps its note. */
+const sameNote: Alike = (a, b) => NOTE in a.settings && a.settings[NOTE] === b.settings[NOTE]
 
 /**
- * Each chain is found by all that is said of it, else by its name, and one that got another name by its
+ * Each chain is found by all that is said of it, else by its name, and one that got another name by its note or its
  * neighbours, unless `keepNames` rules that out. Null when every chain is where it was.
  */
 export function chainMoves(before: Props, now: Props, keepNames = false): ChainMoves | null {
@@ -83,6 +86,11 @@ export function chainMoves(before: Props, now: Props, keepNames = false): ChainM
   for (let at = 1; pair(olds.at(-at), news.at(-at), sameSettings);) at++
   for (const alike of [sameSettings, sameName])
     for (const old of olds) news.some((one) => pair(old, one, alike))
+  for (const old of keepNames ? [] : olds) {
+    const isAlone = olds.filter((one) => sameNote(old, one)).length === 1
+    const alike = news.filter((one) => sameNote(old, one))
+    if (isAlone && alike.length === 1) pair(old, alike[0])
+  }
 
   // As many as before between the same two: they got other names.
   let [from, first] = [0, 0]
