@@ -527,25 +527,35 @@ test('a clip that drifted on a track that only a conflict keeps is sent once the
   assert.deepEqual(hidden('Riff', ann, ben), [1, 1])
 })
 
-test("a Looper that is loaded from an older preset gets the session's loop again", async (t) => {
-  const { ann, ben, track, pass } = await watched(t)
-  const id = await ann.do.load({ track, device: 'Looper' })
-  await ann.do.recordLoop({ id, audio: 'the first take' })
-  await pass()
-  await drift(ann, 'Looper', 1)
-  await pass()
-  const { preset, presetSig } = ann.session.client.doc.get(docId(ann, 'Looper'))!.props
-  await drift(ann, 'Looper', 2)
-  await pass()
-  await ann.do.recordLoop({ id, audio: 'the second take' })
-  await pass()
-  const { loop } = ben.live.set.get(named(ben, 'Looper')).inside!
-  const props = { preset: preset!, presetSig: presetSig! }
-  ann.session.client.submit([{ op: 'set', id: docId(ann, 'Looper'), props }])
-  await ann.computer.clock.runAsync('15 s')
-  assert.deepEqual(hidden('Looper', ben), [1])
-  assert.deepEqual(ben.live.set.get(named(ben, 'Looper')).inside!.loop, loop)
-})
+for (const name of ['Looper', 'Simpler']) {
+  test(`a ${name} that is loaded from an older preset gets the session's sound again`, async (t) => {
+    const { ann, ben, track, clock, pass } = await watched(t, { watchdog: { healsPerHour: 9 } })
+    const id = await ann.do.load({ track, device: name })
+    const record = (take: string) =>
+      name === 'Looper'
+        ? ann.do.recordLoop({ id, audio: take })
+        : ann.do.dropSample({ id, path: ann.computer.writeFile(`${take}.wav`, take) })
+    const sound = (): unknown => {
+      const { inside, props } = ben.live.set.get(named(ben, name))
+      return name === 'Looper' ? inside!.loop : readFileSync(props._path as string, 'utf8')
+    }
+    await record('the first take')
+    await pass()
+    await drift(ann, name, 1)
+    await pass()
+    const { preset, presetFiles, presetSig } = ann.session.client.doc.get(docId(ann, name))!.props
+    await drift(ann, name, 2)
+    await pass()
+    await record('the second take')
+    await pass()
+    const second = sound()
+    const props = { preset: preset!, presetFiles: presetFiles!, presetSig: presetSig! }
+    ann.session.client.submit([{ op: 'set', id: docId(ann, name), props }])
+    await clock.until(() => hidden(name, ben)[0] === 1)
+    await clock.runAsync('3 s')
+    assert.deepEqual(sound(), second)
+  })
+}
 
 for (let seed = 1; seed <= Number(process.env.SEEDS ?? 1); seed++) {
   test(`notes, knobs and contents outlive the heals of their clip and rack, seed ${seed}`, async (t) => {

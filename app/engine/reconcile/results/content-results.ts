@@ -158,7 +158,7 @@ export class ContentResults {
     const inners = innerPlugins(ctx.shadow.get(cmd.id))
     if (loaded && presets.noteInside(device, inners)) this.parts.dirty.mark(docId)
     if (reloaded) {
-      this.dataReplaced(docId, cmd.id)
+      this.dataReplaced(device, cmd.id)
       journal.noteReloaded(docId)
       events.reloaded?.(docId, loads)
     }
@@ -191,9 +191,13 @@ export class ContentResults {
     return isUnchanged && !this.parts.managers.presets.records.isShort(docId, loads)
   }
 
-  /** A preset brings the Max data or loop it was saved with: no edit, and perhaps older than the session's. */
-  private dataReplaced(docId: string, liveId: string): void {
+  /**
+   * A preset brings the sample, Max data or loop it was saved with: no edit, and perhaps not what the session
+   * has by now.
+   */
+  private dataReplaced({ id: docId, props }: DocNode, liveId: string): void {
     const { managers, dirty } = this.parts
+    if (isFileRef(props.file)) dirty.mark(docId)
     const live = this.ctx.shadow.get(liveId)
     const kinds = [
       [managers.blobs, textProp(live, '_blobsig')],
