@@ -36,10 +36,13 @@ function workIn({ type, parent, props }: DocNode): Map<string, unknown> {
   return new Map<string, unknown>([['parent', parent], ...keys])
 }
 
-/** The watchdog signs what a rack's file holds, and may write that file anew. */
+/**
+ * The watchdog signs what a device's file holds, and may write that file anew. Its signature names first
+ * the file and the synced keys as they were then, which are compared by themselves.
+ */
 function isOtherPreset({ props: a }: DocNode, { props: b }: DocNode): boolean {
   const [one, other] = [a, b].map(({ presetSig: text }) =>
-    typeof text === 'string' ? text.slice(text.indexOf(':')) : '',
+    typeof text === 'string' ? text.split(':').slice(2).join() : '',
   )
   const isSigned = one !== '' && one === other
   return !isSigned && JSON.stringify(a.preset) !== JSON.stringify(b.preset)
