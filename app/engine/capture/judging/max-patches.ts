@@ -82,11 +82,11 @@ export class MaxPatches {
   }
 
   /** Whether the patch routed its device. Gives the session's routing back, a few times a burst. */
-  patchRouted(docId: string, key: string, value: Json): boolean {
+  patchRouted(docId: string, key: string, value: Json, beforeFirst: () => void): boolean {
     const { scope } = this
     const tookData = scope.managers.blobs.setLately(docId, PATCH_ROUTES_MS)
-    if (tookData && this.person.nobodyAtWork()) this.record(docId, key, value)
-    else if (!this.patchMoved(docId, key, value)) return false
+    if (tookData && this.person.nobodyAtWork()) this.record(docId, key, value, beforeFirst)
+    else if (!this.patchMoved(docId, key, value, beforeFirst)) return false
     const patch = this.patch(docId)
     if (!this.routedLately(docId)) patch.routings = 0
     patch.routedAt = scope.now()

@@ -167,6 +167,16 @@ test('a value that the person changed before the first read is merged as theirs'
   assert.deepEqual([rig.mineFirst, rig.sets()], [[{ 'x:mode': 1 }], []])
 })
 
+test('a loading patch that moves a routing which the session lacks has the one before told', (t) => {
+  const rig = captureRig(t)
+  const key = 'x:audio_inputs.0.routing_type'
+  prepare(rig, { on: 'max', has: { [key]: 'A' }, reports: {}, is: 'omitted' })
+  rig.doc.unset(ID, [key])
+  madeAndLeft(rig)
+  rig.report(ID, { [key]: 'B' })
+  assert.deepEqual(rig.sets(), [{ [key]: 'A' }])
+})
+
 test('an inside key is first seen once for each load, also when an earlier rule left it out', (t) => {
   const rig = captureRig(t)
   const key = `${INNER}:x.mode`

@@ -421,8 +421,15 @@ export function createRules(scope: CaptureScope, trackers: Trackers): readonly R
     {
       name: 'a routing that its Max patch set',
       on: DEVICE,
-      when: ({ key, value }, { node }) =>
-        isMax(node) && isDeviceIoKey(key) && patches.patchRouted(node.id, key, value),
+      when: ({ key, value, session }, { node, live, before }) =>
+        isMax(node) &&
+        isDeviceIoKey(key) &&
+        patches.patchRouted(node.id, key, value, () => {
+          // The Live that the device was made in may have ended before it told where that was routed.
+          const base = before && scope.docProps({ ...live, props: before })[key]
+          if (session !== undefined || base === undefined) return
+          scope.set(node.id, { [key]: base }, 'sync')
+        }),
       log: ['info', "a Max device's patch routed itself: not shared, the session's is given back"],
       outcome: 'omit',
     },
