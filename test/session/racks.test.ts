@@ -968,6 +968,18 @@ test("a chain that was saved with the Set, and gave way to a collaborator's, isn
   assertSameSets(ann, ben)
 })
 
+test('a plug-in that somebody put into a rack while away leaves them nothing to undo', async (t) => {
+  const { ann, ben, settle, clock, track } = await duo(t)
+  const id = await addRack(ann, track, REVERB)
+  await settle(70)
+  await clock.finish(ben.leave())
+  await ben.do.addInner({ id, at: '0.1', device: GLASS })
+  await clock.finish(ben.join())
+  await settle(70)
+  equal(inside(ann, id).length, 2)
+  equal(ben.session.undo.state().canUndo, false)
+})
+
 test('a chain that is added at the last moment before Live is saved and closed reaches the others', async (t) => {
   const { ann, ben, settle, clock, track } = await duo(t)
   const id = await addRack(ann, track, REVERB, REVERB)

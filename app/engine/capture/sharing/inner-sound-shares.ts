@@ -340,6 +340,6 @@ export class InnerSoundShares implements FlowDescription<InnerSound, PreparedSou
     const { ctx } = this.scope
     const op = { op: 'set', id, props: Object.fromEntries(lacking) } as const
     // An edit of a key that a conflict previews would decide the conflict.
-    if (ctx.client.holdsTouchedBy(op).length === 0) ctx.submit(op)
+    if (ctx.client.holdsTouchedBy(op).length === 0) ctx.submit(op, 'sync')
   }
 }
