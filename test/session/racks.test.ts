@@ -948,25 +948,33 @@ test('whoever decided a dispute about a rack just before a save gets what the ot
   assertSameSets(ann, ben)
 })
 
-test("a chain that was saved with the Set, and gave way to a collaborator's, isn't asked about at a return", async (t) => {
-  const { ann, ben, settle, clock, track } = await duo(t)
-  const id = await addRack(ann, track, REVERB)
-  await settle(70)
-  await ben.do.save({ path: join(ben.computer.homeDir, 'Song.als') })
-  await settle(3)
-  await addReverb(ann, id)
-  await clock.runAsync(1000)
-  await ben.do.addChain({ id, chain: { name: 'B', devices: [REVERB] } })
-  await clock.runAsync(300)
-  await ben.do.save({})
-  await settle(70)
-  await clock.finish(ben.leave())
-  await ben.restartLive()
-  await clock.finish(ben.join())
-  await settle()
-  deepEqual(statuses(ben), [])
-  assertSameSets(ann, ben)
-})
+for (const settles of [false, true]) {
+  test(`a chain that was saved with the Set${settles ? ', while its rack settled after a load' : ''}, and gave way to a collaborator's, isn't asked about at a return`, async (t) => {
+    const { ann, ben, settle, clock, track } = await duo(t, {
+      ben: { habits: { loadSettles: settles } },
+    })
+    const id = await addRack(ann, track, REVERB)
+    await settle(70)
+    await ben.do.save({ path: join(ben.computer.homeDir, 'Song.als') })
+    await settle(3)
+    if (settles) {
+      await addReverb(ann, id)
+      await clock.until(() => inside(ben, id).length === 2)
+    }
+    await addReverb(ann, id)
+    await clock.runAsync(1000)
+    await ben.do.addChain({ id, chain: { name: 'B', devices: [REVERB] } })
+    await clock.runAsync(300)
+    await ben.do.save({})
+    await settle(70)
+    await clock.finish(ben.leave())
+    await ben.restartLive()
+    await clock.finish(ben.join())
+    await settle()
+    deepEqual(statuses(ben), [])
+    assertSameSets(ann, ben)
+  })
+}
 
 test('a plug-in that somebody put into a rack while away leaves them nothing to undo', async (t) => {
   const { ann, ben, settle, clock, track } = await duo(t)

@@ -3,7 +3,7 @@
 import { isPlainObject } from '@vantoro/core'
 import type { Json, Props } from '@vantoro/core'
 import type { LiveNode } from '../../live/index.ts'
-import { fileHash } from '../../context/index.ts'
+import { contentsShape, fileHash } from '../../context/index.ts'
 import { NOT_KNOWN } from '../merge-base.ts'
 import {
   INNER,
@@ -33,6 +33,8 @@ export interface AgreedEntry {
   preview?: string
   /** A word that stands for a file of the session's, not of the person's. */
   notMine?: string
+  /** Of a preset in a saved Set: what was agreed once its word had settled. Only the content key tells whether it has that. */
+  later?: { props: Props | undefined; key: string | undefined } | undefined
 }
 
 /** By document id and slot. Entries are replaced, never changed. */
@@ -62,6 +64,7 @@ export function agreedOf(stored: unknown): Ledger {
         const text = fields[name]
         if (typeof text === 'string') entry[name] = text
       }
+      if (isPlainObject(fields.later)) entry.later = fields.later as AgreedEntry['later']
       if (isSlotName(slot)) put(ledger, docId, slot, entry)
     }
   }
@@ -99,8 +102,11 @@ export function agreedSince(
       // that was loaded into it, and a plug-in that was moved in its rack sounds as it did.
       const isPlaced = slot === 'loop' || slot.startsWith(INNER)
       const stood = isPlaced ? wordOf(before) : before?.word
-      if (word !== undefined && word === then.get(slotKey(docId, slot)) && word !== stood)
-        put(ledger, docId, slot, entry)
+      const held = then.get(slotKey(docId, slot))
+      if (word === undefined || held === undefined || held === stood) continue
+      if (word === held) put(ledger, docId, slot, entry)
+      else if (slot === 'preset' && before && contentsShape(word) === contentsShape(held))
+        put(ledger, docId, slot, { later: { props: entry.props, key: entry.key }, ...before })
     }
   return storedForm(ledger)
 }

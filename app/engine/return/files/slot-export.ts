@@ -10,6 +10,7 @@ import type { LiveNode } from '../../live/index.ts'
 import { presetXml } from '../../sets/index.ts'
 import { NOT_KNOWN, hashOf, knobKeysIn, valuesFor } from '../merge-base.ts'
 import { StateWatch, componentOf, sameJsonSound } from '../state-watch/index.ts'
+import type { AgreedEntry } from './agreed-ledger.ts'
 import { managerSlot, slotValues } from './file-slots.ts'
 import type { FileKind, FileSlot } from './file-slots.ts'
 import type { ReturnContext, ReturnModules } from './options.ts'
@@ -27,6 +28,7 @@ export interface SlotRead {
   key?: string | undefined
   /** The Max devices without which Live loaded that preset. */
   lacks?: string | undefined
+  later?: AgreedEntry['later']
   /** The node's props at the resume point. */
   atPoint?: Props | undefined
 }
@@ -143,7 +145,7 @@ export class SlotExport {
 
   private async preset(read: SlotRead, wanted: Wanted): Promise<SlotContent> {
     const { presets } = this.modules
-    const { file, live, docId, against, atPoint, lacks } = read
+    const { file, live, docId, against, atPoint, lacks, later } = read
     if (!presets.canReload || !presets.wants(live)) return {}
     // This Live only has the device's shell, which would empty the device for everyone.
     if (isFileRef(atPoint?.preset) && presets.isTooNew(atPoint.preset))
@@ -167,6 +169,8 @@ export class SlotExport {
     const keyOf = (value: Json | undefined) => (isFileRef(value) ? presets.keyOf(value) : undefined)
     if ((read.key ?? keyOf(against.preset)) === key)
       return { note: loaded(hashOf(against.preset) ?? null) }
+    if (later?.key === key)
+      return { held: later.props ?? {}, note: loaded(hashOf(later.props?.preset) ?? null) }
     const session = this.session(docId)
     if (keyOf(session.preset) === key)
       return { held: slotValues(file, session), note: loaded(fileHash(session.preset)) }

@@ -85,11 +85,11 @@ export class SlotsAtPoint {
     const said = wordOn(then, file)
     const atPoint = this.doc.get(docId)?.props ?? {}
     const against = this.completed(docId, file, entry?.props ?? slotValues(file, atPoint))
-    const { key, lacks } = entry ?? {}
+    const { key, lacks, later } = entry ?? {}
     // Live reports a rack's new chains a moment later: a save just after the edit has them, its point doesn't.
     const isAsThen = this.isUntouched && live.props._nsig === then?.props._nsig
     const word = isAsThen && said !== undefined ? said : file.word
-    return { file, live, docId, against, key, lacks, atPoint, entry, said, word }
+    return { file, live, docId, against, key, lacks, later, atPoint, entry, said, word }
   }
 
   /** The relay had not confirmed what the person did there. */
