@@ -13,6 +13,9 @@ export function change(
   if (props.frozen === true && set.ui.playing) {
     throw new Refusal('busy', 'Live freezes no track while the song plays')
   }
+  if (props.frozen === true && object.props.kind === 'group') {
+    throw new Refusal('failed', 'Live freezes a group’s tracks, not the group')
+  }
   // These have commands of their own: a track isn't moved by naming another group.
   const { group: _, kind: __, take: ___, view: ____, ...rest } = props
   return set.put(object, nameChains(set, object, rest))
