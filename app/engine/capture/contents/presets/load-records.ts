@@ -51,7 +51,8 @@ export class LoadRecords implements PresetRecords {
   private readonly underway = new Map<string, number>()
   private readonly marks = new Map<string, number>()
   private readonly newer = new Set<string>()
-  private readonly came = new Map<string, { sha: string; at: number }>()
+  /** The collaborator's preset that came last; null when this person or a heal has changed it since. */
+  private readonly came = new Map<string, { sha: string; at: number } | null>()
   private readonly authors = new Map<string, string>()
   /** The chain settings and files that stood with superseded presets, by their SHA-256, the oldest first. */
   private readonly older = new Map<string, Map<string, Map<string, Json>>>()
@@ -200,11 +201,13 @@ export class LoadRecords implements PresetRecords {
   }
 
   crossing(id: string, sha: string): { by: string; isDue: boolean } | null {
-    const came = this.came.get(id)
+    const [came, now] = [this.came.get(id), this.clock.monotonic()]
     const loaded = this.inLive.get(id)?.loaded
     const isRefused = this.isRefused(id, sha)
-    if (!isRefused && (!loaded || loaded === sha || came?.sha !== sha)) return null
-    const isDue = !isRefused && this.clock.monotonic() - came!.at <= CROSSING_MS
+    // Otherwise it came while this computer was away.
+    const isOther = came !== undefined && came?.sha !== sha
+    if (!isRefused && (!loaded || loaded === sha || isOther)) return null
+    const isDue = !isRefused && now - (came?.at ?? now) <= CROSSING_MS
     return { by: this.authorOf(id) ?? SOMEONE, isDue }
   }
 
@@ -230,7 +233,7 @@ export class LoadRecords implements PresetRecords {
       if (change.kind === 'delete') this.older.delete(change.node.id)
       if (change.kind !== 'set' || change.key !== 'preset') continue
       this.keepOlder(change, changes)
-      if (event.origin === 'local') this.came.delete(change.id)
+      if (event.origin === 'local') this.came.set(change.id, null)
       this.assumeFormer(change, changes)
     }
     if (event.origin === 'remote') this.noteCollaborator(event.batch)
@@ -251,8 +254,9 @@ export class LoadRecords implements PresetRecords {
       const { id, props } = op
       if ('preset' in props) {
         const sha = fileHash(props.preset)
-        if (op.op === 'set' && sha && !('presetSig' in props))
-          this.came.set(id, { sha, at: this.clock.monotonic() })
+        const isTheirs = sha !== null && !('presetSig' in props)
+        if (op.op === 'set')
+          this.came.set(id, isTheirs ? { sha, at: this.clock.monotonic() } : null)
         if (name) this.authors.set(id, name)
       } else if (op.op === 'set') {
         for (const key of Object.keys(props)) this.noteRoute(id, key)
