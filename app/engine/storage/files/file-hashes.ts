@@ -109,7 +109,7 @@ export class FileHashes {
     const isOurs = isNamedAfter(path, ref.sha256)
     const stored = this.options.uses?.storedStamp(ref.sha256)
     // Written before such records were kept, and never linked into a project, where it could be edited.
-    if (!stored) return isOurs && now.nlink === 1 && now.size === ref.size
+    if (!stored) return isOurs && now.nlink === 1 && now.size === ref.size && !this.known.has(path)
     if (stored.ino === now.ino) return sameStamp(stored, now)
     // The storage folder was moved, which keeps the times as exactly as the drive can.
     const isAsOld = Math.abs(stored.mtimeMs - now.mtimeMs) <= COARSEST_TIME_MS
