@@ -562,27 +562,32 @@ test('clips that are consolidated before another Live shows it stay so, whatever
   assert.deepEqual(places.sort(), ['[0,8]', '[8,16]'])
 })
 
-test('whoever drags a clip, or writes in it, before their Live shows that it was consolidated is told', async (t) => {
-  const ways = { drag: /^Vantoro: ann is editing this/, write: /^Vantoro: Somebody replaced/ }
-  for (const [way, told] of Object.entries(ways)) {
+test('whoever drags a clip, or edits its notes, before their Live shows that it was consolidated is told', async (t) => {
+  for (const way of ['drag', 'write', 'change', 'remove']) {
     const people = { ann: { live: { tracks: 2 } }, ben: {} }
     const { ann, ben, clock, settle } = await band(t, { people })
     const track = firstTrack(ann)
-    for (const start of [0, 8])
-      await ann.do.addClips({ track, props: { view: 'arrangement', start, length: 8 } })
+    const note = { pitch: 60, start: 1, duration: 1 }
+    for (const start of [0, 8]) {
+      const props = { view: 'arrangement', start, length: 8 }
+      await ann.do.addClips({ track, props, notes: [note] })
+    }
     await settle()
     await ann.do.consolidate({ track, at: 0, length: 16 })
     const { client, sync } = ben.session
     const shared = sync.ids.toDoc(firstTrack(ben))
     await clock.until(() => client.doc.children(shared, 'clip').length === 1)
     const { id } = onFirstTrack(ben, 'clip')[0]!
-    const note = { props: { pitch: 60, start: 1, duration: 1 } }
+    const present = ben.live.set.tree.children(id, 'note')[0]!.id
     if (way === 'drag') await ben.do.move({ id, track: tracksOf(ben)[1]! })
-    else await ben.do.notes({ clip: id, add: [note] })
+    else if (way === 'write') await ben.do.notes({ clip: id, add: [{ props: note }] })
+    else if (way === 'remove') await ben.do.notes({ clip: id, remove: [present] })
+    else await ben.do.notes({ clip: id, modify: [{ id: present, props: { velocity: 20 } }] })
     await settle()
     assertSameSets(ann, ben)
     const notices = ben.live.record.filter(({ what }) => what === 'notify')
-    assert.match(String(notices.at(-1)?.said), told)
+    const told = way === 'drag' ? /^Vantoro: ann is editing this/ : /^Vantoro: Somebody replaced/
+    assert.match(String(notices.at(-1)?.said), told, way)
   }
 })
 

@@ -1,7 +1,16 @@
 // The relay refused operations of this peer: Live gets the session's state back, or keeps an object
 // that the session won't have, and the person is told.
 import { SONG_ID, isFileRef, isNestedSoundKey, needsOf } from '@vantoro/core'
-import type { Clock, CreateOp, DocChange, DocNode, DocOp, DroppedOp, SetOp } from '@vantoro/core'
+import type {
+  Clock,
+  CreateOp,
+  DocChange,
+  DocNode,
+  DocOp,
+  DroppedOp,
+  SetOp,
+  SyncChange,
+} from '@vantoro/core'
 import { notesLost, sameValue, textProp } from '../context/index.ts'
 import type { SyncContext } from '../context/index.ts'
 import type { LiveNode } from '../live/index.ts'
@@ -76,16 +85,31 @@ export class DroppedOps {
     this.dirty = dirty
   }
 
-  noteDeletes(changes: readonly DocChange[]): void {
+  noteDeletes(event: SyncChange): void {
+    if (event.origin === 'remote') this.tellLostNotes(event.committed)
     const now = this.clock.monotonic()
     for (const [id, at] of this.deletedAt) {
       if (now - at < PARENT_GONE_MS) break
       this.deletedAt.delete(id)
     }
-    for (const change of changes) {
+    for (const change of event.changes) {
       if (change.kind !== 'delete') continue
       this.deletedAt.delete(change.node.id)
       this.deletedAt.set(change.node.id, now)
+    }
+  }
+
+  /** What the person has just changed in a deleted clip comes too late. */
+  private tellLostNotes(committed: readonly DocChange[]): void {
+    const gone = new Map(
+      committed.flatMap((change) =>
+        change.kind === 'delete' ? [[change.node.id, change.node]] : [],
+      ),
+    )
+    if (gone.size === 0) return
+    for (const { id } of this.ctx.client.unconfirmedEdits()) {
+      const { type, parent } = gone.get(id) ?? {}
+      if (type === 'note' && gone.has(parent!)) this.ctx.problem(notesLost(parent!))
     }
   }
 

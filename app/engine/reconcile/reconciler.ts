@@ -133,7 +133,7 @@ export class Reconciler {
     this.takes?.onDocChange(event)
     this.singles?.onDocChange(event)
     if (event.origin === 'remote') settling.noteRemote(event.changes)
-    dropped.noteDeletes(event.changes)
+    dropped.noteDeletes(event)
     dropped.retryLocal(event.changes)
     changes.handle(event)
     chainEdits.onDocChange(event)

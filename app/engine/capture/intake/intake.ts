@@ -33,7 +33,7 @@ const PLACED_TYPES: ReadonlySet<string> = new Set(['clip', 'device', 'take'])
 export interface IntakeDeps extends Pick<Trackers, 'person' | 'holds' | 'echoes'> {
   newObjects: Pick<NewObjects, 'share'>
   edits: Pick<NodeEdits, 'share'>
-  lateEdits: Pick<LateEdits, 'note'>
+  lateEdits: Pick<LateEdits, 'note' | 'tellLost'>
   /** Every focus that Live reports, before anything else of its batch. */
   heardFocus: (focus: LiveFocus) => void
   publishFocus: (focus: LiveFocus) => void
@@ -44,7 +44,7 @@ export interface IntakeDeps extends Pick<Trackers, 'person' | 'holds' | 'echoes'
 interface Deleted {
   liveId: string
   docId: string
-  type: string | undefined
+  live: LiveNode | undefined
   /**
    * A take has covered the clip, which a collaborator put or moved elsewhere meanwhile; or its track was
    * flattened, which the session can't follow.
@@ -166,7 +166,7 @@ export class Intake {
     const live = shadow.get(liveId)
     const docId = live ? this.scope.docIdOf(live) : ids.toDoc(liveId)
     const isLate = live?.type === 'clip' && this.scope.reconcile.deletedBySession(docId)
-    return { liveId, docId, type: live?.type, stays: this.isRecordedOver(docId, live), isLate }
+    return { liveId, docId, live, stays: this.isRecordedOver(docId, live), isLate }
   }
 
   private isRecordedOver(docId: string, clip: LiveNode | undefined): boolean {
@@ -205,8 +205,8 @@ export class Intake {
       isByHand ||= this.deps.person.holds(docId)
     }
     for (const liveId of touched) {
-      const { docId, type } = this.identify(liveId)
-      takeBack(docId, type === 'envelope' && !doc.has(docId) ? ctx.shadow.get(liveId) : undefined)
+      const { docId, live } = this.identify(liveId)
+      takeBack(docId, live?.type === 'envelope' && !doc.has(docId) ? live : undefined)
     }
     for (const { docId } of deleted) takeBack(docId)
     if (isByHand) ctx.notify(VIEWER_UNDONE)
@@ -235,16 +235,17 @@ export class Intake {
     for (const one of deleted) one.stays ||= keeping.has(scope.doc.get(one.docId)?.parent ?? '')
   }
 
-  private shareDelete({ liveId, docId, type, stays, isLate }: Deleted): void {
+  private shareDelete({ liveId, docId, live, stays, isLate }: Deleted): void {
     const { ctx, managers, doc } = this.scope
     // A node that a reload paired with a new object outlives the object whose id it bears.
-    const isTheNode = type === 'envelope' || ctx.ids.toLive(docId) === liveId
-    if (isTheNode && type === 'device') {
+    const isTheNode = live?.type === 'envelope' || ctx.ids.toLive(docId) === liveId
+    if (isTheNode && live?.type === 'device') {
       managers.presets.forget(docId)
       managers.plugins.forget(docId)
     }
     if (isTheNode && doc.has(docId) && !stays) ctx.submit({ op: 'delete', id: docId })
     else if (isLate) ctx.client.submitLate({ op: 'delete', id: docId })
+    else if (live) this.deps.lateEdits.tellLost(live)
     ctx.ids.forgetLive(liveId)
     if (stays) this.scope.giveBack(docId)
   }

@@ -39,6 +39,14 @@ export class LateEdits {
     if (Object.keys(props).length === 0) return
     this.edits.set(docId, { ...this.edits.get(docId), ...props })
     if (live.type === 'clip') scope.ctx.client.submitLate({ op: 'set', id: docId, props })
+    else this.tellLost(live)
+  }
+
+  /** The person changed or removed what is in a clip that the session has lost. */
+  tellLost({ type, parent }: Pick<LiveNode, 'type' | 'parent'>): void {
+    const { reconcile, ctx } = this.scope
+    const clip = ctx.ids.toDoc(parent ?? '')
+    if (type === 'note' && reconcile.deletedBySession(clip)) ctx.problem(notesLost(clip))
   }
 
   private ops(): DocOp[] {
@@ -48,11 +56,12 @@ export class LateEdits {
   }
 
   /** What is made in such an object has no place in the session either. */
-  private noteNew({ id, type, parent }: LiveNode): void {
+  private noteNew(live: LiveNode): void {
+    const { id, parent } = live
     const { reconcile, ctx } = this.scope
     if (parent === null) return
+    this.tellLost(live)
     const isLeaving = reconcile.deletedBySession(ctx.ids.toDoc(parent))
     if (isLeaving || ctx.localOnly.has(parent)) ctx.localOnly.add(id)
-    if (isLeaving && type === 'note') ctx.problem(notesLost(ctx.ids.toDoc(parent)))
   }
 }

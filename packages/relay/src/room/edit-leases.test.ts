@@ -146,7 +146,7 @@ test('one gesture is refused whole, unless it brings music that exists nowhere e
   assert.equal(dropped(ben, [{ op: 'delete', id: 'c005' }, addClip('c006', 8)])?.length, 2)
 })
 
-test('nobody splits or consolidates a clip without the notes that others write there, or erases it unheard', () => {
+test('nobody splits or consolidates a clip without the notes that others write or change there, or erases it unheard', () => {
   const { session, ann, ben } = start()
   const write = (id: string, parent = 'c001'): DocOp => {
     const props = { pitch: 60, start: 3, duration: 1, velocity: 100 }
@@ -159,6 +159,11 @@ test('nobody splits or consolidates a clip without the notes that others write t
   assert.equal(dropped(ben, split)?.length, 3)
   session.clock.run(400)
   dropped(ann, [write('n002')])
+  for (const edit of [set('n002', { velocity: 20 }), { op: 'delete', id: 'n002' } as DocOp]) {
+    assert.equal(dropped(ben, consolidation)?.length, 3)
+    session.clock.run(400)
+    dropped(ann, [edit])
+  }
   assert.equal(dropped(ben, consolidation)?.length, 3)
   session.clock.run(400)
   dropped(ann, consolidation)

@@ -3,6 +3,7 @@
 import {
   type CreateOp,
   type Doc,
+  type DocNode,
   type DocOp,
   type DroppedOp,
   MOVE_KEY,
@@ -50,7 +51,7 @@ const PLACE_KEYS: ReadonlySet<string> = new Set([
 ])
 const PLACE = '@place'
 const POINTS = 'points'
-/** Of a clip: the notes that are written into it, or that it is deleted. */
+/** Of a clip: its notes, or that it is deleted. */
 const CONTENTS = '@contents'
 /**
  * Nobody holds a clip or drawn automation for long, as they do a knob. So it only clashes with an edit that
@@ -174,11 +175,10 @@ function readersOfContents(
   }
 }
 
-/** What an operation keeps others from, and in which node. */
-function claimOf(op: DocOp, arranges: boolean): [id: string, keys: string[]] {
-  if (op.op === 'create' && op.type === 'note') return [op.parent, [CONTENTS]]
-  if (op.op === 'delete') return [op.id, arranges ? ['start', CONTENTS] : [CONTENTS]]
-  return [op.id, movesClip(op) ? ['start'] : claimedKeys(op)]
+/** What an operation keeps others from in its node. */
+function claimsOf(op: DocOp, arranges: boolean): string[] {
+  if (op.op === 'delete') return arranges ? ['start', CONTENTS] : [CONTENTS]
+  return movesClip(op) ? ['start'] : claimedKeys(op)
 }
 
 const REFUSED = {
@@ -267,18 +267,26 @@ export class EditLeases {
     return null
   }
 
-  /** `op` is the operation as it took effect. */
-  takeLeases(peer: Editor, op: DocOp, now: number, { arranges, cut }: Gesture): void {
+  /** `op` is the operation as it took effect, on `node`. */
+  takeLeases(
+    peer: Editor,
+    op: DocOp,
+    { id, type, parent }: DocNode,
+    now: number,
+    { arranges, cut }: Gesture,
+  ): void {
     if (this.leaseMs <= 0) return
-    if (op.op === 'delete' || op.op === 'create') this.leases.delete(op.id)
-    const [id, changed] = claimOf(op, arranges)
-    const claimed = changed.filter((key) => !goesWithContents(op, key))
-    let keys = this.leases.get(id)
-    // Each number may be another chain's now, which nobody holds.
-    if (claimed.length < changed.length)
-      for (const key of keys?.keys() ?? []) if (chainPlaceOf(key) !== undefined) keys?.delete(key)
-    if (claimed.length === 0) return
     const lease = { clientId: peer.clientId, name: peer.info.name, until: now + this.leaseMs }
+    if (type === 'note') this.keysOf(parent!).set(CONTENTS, { ...lease, crossedAt: now })
+    if (op.op === 'delete' || op.op === 'create') this.leases.delete(id)
+    const changed = claimsOf(op, arranges)
+    const claimed = changed.filter((key) => !goesWithContents(op, key))
+    // Each number may be another chain's now, which nobody holds.
+    if (claimed.length < changed.length) {
+      const keys = this.leases.get(id)
+      for (const key of keys?.keys() ?? []) if (chainPlaceOf(key) !== undefined) keys?.delete(key)
+    }
+    if (claimed.length === 0) return
     const crossing = {
       ...lease,
       // Whoever says anything of a deleted clip hasn't seen that it is gone.
@@ -286,10 +294,16 @@ export class EditLeases {
       ...(op.op === 'splice' && { range: [op.from, op.to] as const }),
       covers: cutsOthers(cut, id),
     }
-    if (!keys) this.leases.set(id, (keys = new Map()))
+    const keys = this.keysOf(id)
     for (const key of claimed.map(leaseKeyOf))
       keys.set(key, CROSSING_KEYS.has(key) ? crossing : lease)
     if (now - this.leasesSweptAt >= LEASE_SWEEP_MS) this.sweepLeases(now)
+  }
+
+  private keysOf(id: string): Map<string, EditLease> {
+    const keys = this.leases.get(id) ?? new Map<string, EditLease>()
+    this.leases.set(id, keys)
+    return keys
   }
 
   private holderOf(peer: Editor, op: DocOp, key: string, now: number): string | null {

@@ -179,13 +179,16 @@ export class Sequencer {
         dropped.push({ i, code: 'kind_mismatch', reason })
         continue
       }
+      const before = this.doc.get(op.id)
       const result = this.doc.apply(admitted)
       if (result.status === 'dropped') {
         dropped.push({ i, code: result.code, reason: result.reason })
       } else if (result.status === 'applied') {
         effective.push(result.op)
         for (const change of result.changes) nodes.add(changedNode(change))
-        if (!isMerge && !kind.sync) this.leases.takeLeases(peer, result.op, now, gesture)
+        const node = before ?? this.doc.get(op.id)
+        if (node && !isMerge && !kind.sync)
+          this.leases.takeLeases(peer, result.op, node, now, gesture)
       }
     }
     // Here, where a fault breaks the room: the document has changed already.
