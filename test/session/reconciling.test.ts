@@ -591,6 +591,37 @@ test('whoever drags a clip, or edits its notes, before their Live shows that it 
   }
 })
 
+test('a clip that is added while somebody inserts time stands where it was meant', async (t) => {
+  const { ann, ben, clock, settle } = await band(t, { people: { ann: ONE_TRACK, ben: {} } })
+  const add = (who: Musician, start: number): Promise<string> => {
+    const props = { view: 'arrangement', start, length: 8 }
+    return who.do.addClips({ track: firstTrack(who), props, notes: [{ pitch: 60, start: 1 }] })
+  }
+  for (const start of [0, 8, 16]) await add(ann, start)
+  await settle()
+  const { client, sync } = ben.session
+  const shared = sync.ids.toDoc(onFirstTrack(ben, 'clip')[2]!.id)
+  for (const [place, [annsWay, bensWay]] of [
+    [20, 200],
+    [200, 20],
+    [20, 20],
+  ].entries()) {
+    ann.computer.network.latency = [annsWay!, annsWay!]
+    ben.computer.network.latency = [bensWay!, bensWay!]
+    await ann.do.insertTime({ at: 8, length: 4 })
+    // At last he has it already, but his Live is yet to show it.
+    if (place === 2) await clock.until(() => client.doc.get(shared)?.props.start === 28)
+    await add(ben, 100 - 20 * place)
+    await settle()
+    assertSameSets(ann, ben)
+  }
+  const starts = onFirstTrack(ben, 'clip').map(({ props }) => Number(props.start))
+  assert.deepEqual(
+    starts.sort((a, b) => a - b),
+    [0, 20, 28, 64, 88, 112],
+  )
+})
+
 test('a clip that two people split at one beat is split once', async (t) => {
   const { ann, ben, clock, settle } = await band(t, { people: { ann: ONE_TRACK, ben: {} } })
   const props = { view: 'arrangement', length: 8 }

@@ -33,9 +33,14 @@ type Context = Pick<
 
 type RefusalTest = (node: DocNode, op: SetOp, keys: readonly string[]) => boolean
 
-/** It asked for what the document holds anyway. */
+/**
+ * It asked for what the document holds anyway. Not so the start of clips: whoever inserted time as somebody else did
+ * finds it there once.
+ */
 const saidTheSame: RefusalTest = (node, { props }, keys) =>
-  keys.every((key) => key in props && sameValue(props[key], node.props[key] ?? null, key))
+  keys.every(
+    (key) => key !== 'start' && key in props && sameValue(props[key], node.props[key] ?? null, key),
+  )
 
 /** A rack's new contents were taken. The sound that somebody picked inside meanwhile will follow them. */
 const onlyOthersSounds: RefusalTest = (_, { props }, keys) =>

@@ -1,8 +1,10 @@
 // Builds the parts of one Reconciler, each from those before it.
 import { TimerScope } from '@vantoro/core'
+import type { DocOp } from '@vantoro/core'
 import type { SyncContext } from '../context/index.ts'
 import { ActivityReporter } from './activity.ts'
 import { ChainEdits } from './corrections/chain-edits.ts'
+import { CrossedTime } from './corrections/crossed-time.ts'
 import { FormerKnobs } from './corrections/former-knobs.ts'
 import { NoteCorrections } from './corrections/note-corrections.ts'
 import { ValueCorrections } from './corrections/value-corrections.ts'
@@ -75,6 +77,7 @@ export function buildParts(
   const shared = { ...base, ...waits, ...writes }
 
   const changes = new DocChanges(ctx, shared)
+  const submit = (ops: DocOp[]): void => changes.submitOwn(ops)
   const contents = new ContentResults(ctx, shared)
   const successes = new Successes(ctx, {
     ...shared,
@@ -107,7 +110,13 @@ export function buildParts(
     ...shared,
     changes,
     loop,
-    chainEdits: new ChainEdits(ctx, clock, (ops) => changes.submitOwn(ops)),
+    chainEdits: new ChainEdits(ctx, clock, submit),
+    crossedTime: new CrossedTime(
+      ctx,
+      clock,
+      submit,
+      (docId) => dirty.ids.has(docId) || writes.inFlight.isUnanswered(docId),
+    ),
     dropped: new DroppedOps(ctx, clock, dirty, rechecks, events, changes),
     activity: new ActivityReporter(ctx, (activity) => events.activity(activity)),
   }

@@ -129,7 +129,7 @@ export class Reconciler {
   // ---- the document ----
 
   onDocChange(event: SyncChange): void {
-    const { settling, dropped, changes, chainEdits, activity } = this.parts
+    const { settling, dropped, changes, chainEdits, crossedTime, activity } = this.parts
     this.takes?.onDocChange(event)
     this.singles?.onDocChange(event)
     if (event.origin === 'remote') settling.noteRemote(event.changes)
@@ -137,6 +137,7 @@ export class Reconciler {
     dropped.retryLocal(event.changes)
     changes.handle(event)
     chainEdits.onDocChange(event)
+    crossedTime.onDocChange(event)
     if (event.origin === 'remote') activity.report(event.changes, event.batch)
   }
 

@@ -267,18 +267,19 @@ export class Intake {
   }
 
   /**
-   * A collaborator split a clip at the same beat, and this Live had yet to follow. The person's cut says nothing new
-   * then, but the piece that it cut off stands in the session already.
+   * A collaborator put a clip's edge where the person now puts it, and this Live had yet to follow. That says nothing
+   * new, but the rest of the person's gesture, such as a piece that they cut off, may stand in the session already.
    */
   private shareOvertaken(upserts: readonly Upsert[]): void {
-    const clips = upserts.filter(({ up }) => up.type === 'clip')
-    if (clips.every(({ before }) => before)) return
-    for (const { up, before } of clips) {
-      const { length } = up.props
-      const node = this.scope.nodeOf(up)
-      if (length === undefined || length === before?.length || length !== node?.props.length)
-        continue
-      this.scope.ctx.client.submitLate({ op: 'set', id: node.id, props: { length } })
+    for (const { up, before } of upserts) {
+      const node = up.type === 'clip' && before && this.scope.nodeOf(up)
+      if (!node) continue
+      const same = ['start', 'length'].filter((key) => {
+        const value = up.props[key]
+        return value !== undefined && value !== before[key] && value === node.props[key]
+      })
+      const props = Object.fromEntries(same.map((key) => [key, up.props[key]!]))
+      if (same.length > 0) this.scope.ctx.client.submitLate({ op: 'set', id: node.id, props })
     }
   }
 

@@ -82,6 +82,10 @@ export class InFlight {
     return (this.made.get(docId) ?? -1) >= this.answered
   }
 
+  isUnanswered(docId: string): boolean {
+    return (this.served.get(docId) ?? -1) >= this.answered
+  }
+
   noteChange(change: DocChange): void {
     const before = this.overtake('node' in change ? change.node.id : change.id)
     if (change.kind !== 'set') return
@@ -118,9 +122,5 @@ export class InFlight {
     const before = this.overtaken.get(docId) ?? {}
     this.overtaken.set(docId, before)
     return before
-  }
-
-  private isUnanswered(docId: string): boolean {
-    return (this.served.get(docId) ?? -1) >= this.answered
   }
 }

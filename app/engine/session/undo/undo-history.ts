@@ -14,13 +14,14 @@ import type {
   SyncChange,
   SyncClient,
 } from '@vantoro/core'
-import type { ChainsClient } from '../../context/index.ts'
+import { movedTime } from '../../context/index.ts'
+import type { ChainsClient, MovedTime } from '../../context/index.ts'
 import type { UndoHist, UndoneStep } from '../../live/index.ts'
 import { LackedObjects } from './lacked-objects.ts'
 import { LateWork } from './late-work.ts'
 import { LiveAlignment } from './live-alignment.ts'
 import { followKeys, movedKeys } from './moved-keys.ts'
-import { followTime, movedTime } from './moved-time.ts'
+import { followTime } from './moved-time.ts'
 import { idOfChange, isFirstFile, isReading, planInverse } from './plan-inverse.ts'
 import { StepLists, append, describe, freshLabel } from './step-lists.ts'
 import type { HistoryStep, Which } from './step-lists.ts'
@@ -286,7 +287,7 @@ export class UndoHistory extends Emitter<{ state: [state: UndoState] }> {
     this.late.forget(event.changes)
     this.lacked.forget(event.changes)
     if (event.origin !== 'local' || !event.isShown) this.followRacks(event)
-    if (event.origin === 'remote') this.followTime(event.changes)
+    if (event.origin === 'remote') this.followTime(event.committed)
     if (event.origin !== 'local' || event.kind !== 'edit') return
     this.bringBackLacked(event.changes)
     this.keepOrderKeys(event.changes)
@@ -316,12 +317,12 @@ export class UndoHistory extends Emitter<{ state: [state: UndoState] }> {
     for (const step of [...this.lists.undo, ...this.lists.redo]) followKeys(step, moved)
   }
 
-  private followTime(changes: readonly DocChange[]): void {
-    const { doc } = this.client
-    const moved = movedTime(changes, doc)
+  private followTime(committed: readonly DocChange[]): void {
+    const { doc, confirmedDoc } = this.client
+    const moved = movedTime(committed, confirmedDoc)
     if (!moved) return
     this.live?.placeAll()
-    this.lists.undo.reduceRight((time, step) => followTime(step, time, doc), moved)
+    this.lists.undo.reduceRight<MovedTime>((time, step) => followTime(step, time, doc), moved)
     for (const step of this.lists.redo) followTime(step, moved, doc)
   }
 

@@ -1,0 +1,53 @@
+// When somebody inserts or deletes time, all that lies behind it moves. What was done before, or without having
+// seen that, goes on to mean the same place in the song.
+import { SONG_ID, isArrangementClip } from '@vantoro/core'
+import type { Doc, DocChange, Json } from '@vantoro/core'
+
+export interface MovedTime {
+  from: number
+  by: number
+}
+
+export const SAME_BEAT = 1e-6
+
+export interface MovedClips extends MovedTime {
+  ids: string[]
+}
+
+/** Null unless several clips moved, and all by the same. */
+export function movedAsOne(changes: readonly DocChange[], doc: Doc): MovedClips | null {
+  const moves = changes.flatMap((change) => {
+    if (change.kind !== 'set' || change.key !== 'start') return []
+    if (!isArrangementClip(doc.get(change.id))) return []
+    const from = Number(change.prev)
+    return { id: change.id, from, by: Number(change.value) - from }
+  })
+  const [first, another] = moves
+  if (!another || moves.some(({ by }) => Math.abs(by - first!.by) > SAME_BEAT)) return null
+  const from = moves.reduce((least, move) => Math.min(least, move.from), Infinity)
+  return { from, by: first!.by, ids: moves.map(({ id }) => id) }
+}
+
+/** Null when a clip stayed behind those that moved: somebody has dragged them. `doc` is the document afterwards. */
+export function movedTime(changes: readonly DocChange[], doc: Doc): MovedClips | null {
+  const moved = movedAsOne(changes, doc)
+  if (!moved) return null
+  const { from, by, ids } = moved
+  const made = changes.flatMap((change) => (change.kind === 'create' ? change.node.id : []))
+  const others = new Set([...made, ...ids])
+  const stayed = doc
+    .children(SONG_ID, 'track')
+    .flatMap(({ id }) => doc.children(id, 'clip'))
+    .filter((clip) => isArrangementClip(clip) && !others.has(clip.id))
+  if (stayed.some(({ props }) => Number(props.start) > from - SAME_BEAT)) return null
+  // The time may have come or gone anywhere between them.
+  const ends = stayed.map(({ props }) => Number(props.start) + Number(props.length))
+  const last = ends.reduce((latest, end) => Math.max(latest, end), 0)
+  return { ...moved, from: Math.min(from, last + Math.max(0, -by)) }
+}
+
+export const movedBeat = (beat: number, { from, by }: MovedTime): number =>
+  beat > from - SAME_BEAT ? beat + by : beat
+
+export const movedPlace = (beat: Json = null, time: MovedTime): Json =>
+  typeof beat === 'number' ? movedBeat(beat, time) : beat
