@@ -615,10 +615,17 @@ test('a clip that is added while somebody inserts time stands where it was meant
     await settle()
     assertSameSets(ann, ben)
   }
+  const track = ann.session.sync.ids.toDoc(firstTrack(ann))
+  await add(ben, 140)
+  // Her Live is yet to show it.
+  await clock.until(() => ann.session.client.doc.children(track, 'clip').length === 7)
+  await ann.do.insertTime({ at: 8, length: 4 })
+  await settle()
+  assertSameSets(ann, ben)
   const starts = onFirstTrack(ben, 'clip').map(({ props }) => Number(props.start))
   assert.deepEqual(
     starts.sort((a, b) => a - b),
-    [0, 20, 28, 64, 88, 112],
+    [0, 24, 32, 68, 92, 116, 144],
   )
 })
 

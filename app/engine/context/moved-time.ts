@@ -2,6 +2,7 @@
 // seen that, goes on to mean the same place in the song.
 import { SONG_ID, isArrangementClip } from '@vantoro/core'
 import type { Doc, DocChange, Json } from '@vantoro/core'
+import { cutClips } from './cut-clips.ts'
 
 export interface MovedTime {
   from: number
@@ -14,7 +15,7 @@ export interface MovedClips extends MovedTime {
   ids: string[]
 }
 
-/** Null unless several clips moved, and all by the same. */
+/** Null unless several clips moved, and all by the same: also what was cut off others on the way. */
 export function movedAsOne(changes: readonly DocChange[], doc: Doc): MovedClips | null {
   const moves = changes.flatMap((change) => {
     if (change.kind !== 'set' || change.key !== 'start') return []
@@ -22,8 +23,17 @@ export function movedAsOne(changes: readonly DocChange[], doc: Doc): MovedClips 
     const from = Number(change.prev)
     return { id: change.id, from, by: Number(change.value) - from }
   })
+  const cuts = cutClips(changes, doc).map(({ clip, piece }) => {
+    const [cut, now] = [clip.props, piece.props]
+    const from = Number(cut.start) + Number(now.startMarker) - Number(cut.startMarker)
+    return { id: piece.id, from, by: Number(now.start) - from }
+  })
+  // Of duplicated time one piece stays, and the other is its copy.
+  const stayed = cuts.filter(({ by }) => Math.abs(by) < SAME_BEAT).map(({ from }) => from)
+  moves.push(...cuts.filter(({ from }) => !stayed.includes(from)))
   const [first, another] = moves
-  if (!another || moves.some(({ by }) => Math.abs(by - first!.by) > SAME_BEAT)) return null
+  if (!another) return null
+  if (moves.some(({ by }) => Math.abs(by - first!.by) > SAME_BEAT)) return null
   const from = moves.reduce((least, move) => Math.min(least, move.from), Infinity)
   return { from, by: first!.by, ids: moves.map(({ id }) => id) }
 }

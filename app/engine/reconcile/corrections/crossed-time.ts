@@ -1,10 +1,10 @@
 // Somebody puts a clip behind the beat at which somebody else inserts or deletes time, and hasn't seen that yet: it
 // goes where it was meant. Whoever did the later of the two sees to it.
-import { isArrangementClip } from '@vantoro/core'
+import { SONG_ID, isArrangementClip } from '@vantoro/core'
 import type { Clock, DocChange, DocOp, SyncChange } from '@vantoro/core'
-import { movedBeat, movedTime } from '../../context/index.ts'
+import { movedAsOne, movedBeat, movedTime } from '../../context/index.ts'
 import type { MovedClips, SyncContext } from '../../context/index.ts'
-import { standsInLive } from '../lookups.ts'
+import { liveOf, standsInLive } from '../lookups.ts'
 
 type Context = Pick<SyncContext, 'client' | 'ids' | 'shadow'>
 type Placing = Extract<DocChange, { kind: 'create' | 'set' }>
@@ -15,6 +15,13 @@ const placesClip = (change: DocChange): change is Placing =>
     ? isArrangementClip(change.node)
     : change.kind === 'set' && change.key === 'start'
 
+const placedBy = (change: Placing): string =>
+  change.kind === 'create' ? change.node.id : change.id
+const arranges = (change: DocChange): boolean =>
+  'node' in change
+    ? isArrangementClip(change.node)
+    : change.kind === 'set' && (change.key === 'start' || change.key === 'length')
+
 export class CrossedTime {
   private readonly ctx: Context
   private readonly clock: Clock
@@ -23,6 +30,8 @@ export class CrossedTime {
   private readonly isOnItsWay: (docId: string) => boolean
   /** What this Live has yet to show. */
   private unseen: MovedClips[] = []
+  /** What the person does in one go. */
+  private gesture: DocChange[] = []
 
   constructor(
     ctx: Context,
@@ -38,37 +47,74 @@ export class CrossedTime {
 
   onDocChange(event: SyncChange): void {
     const { client } = this.ctx
-    if (event.origin === 'remote') {
-      const theirs = event.committed.filter(placesClip)
-      if (theirs.length === 0) return
-      const own = this.unconfirmed()
-      const time = movedTime(theirs, client.confirmedDoc)
-      if (time) {
-        this.unseen = [...this.unseen.filter((one) => this.isUnseen(one)), time]
-        const edited = new Set(client.unconfirmedEdits().map(({ id }) => id))
-        // A gesture that also concerns what has moved is refused whole, or taken as it is.
-        if (edited.isDisjointFrom(new Set(time.ids))) this.follow(own, [time])
-      } else {
-        const ownTime = movedTime([...own, ...theirs.filter(isCreate)], client.doc)
-        if (ownTime) this.follow(theirs, [ownTime])
-      }
-    } else if (event.origin === 'local' && event.kind === 'edit' && this.unseen.length > 0) {
+    if (event.origin === 'local' && event.kind === 'edit') return this.noteOwn(event.changes)
+    if (event.origin !== 'remote') return
+    const theirs = event.committed.filter(placesClip)
+    if (theirs.length === 0) return
+    const own = this.unconfirmed()
+    const time = movedTime(event.committed, client.confirmedDoc)
+    if (time) {
+      this.unseen = [...this.unseen.filter((one) => this.isUnseen(one)), time]
+      const edited = new Set(client.unconfirmedEdits().map(({ id }) => id))
+      // A gesture that also concerns what has moved is refused whole, or taken as it is.
+      if (edited.isDisjointFrom(new Set(time.ids))) this.follow(own, [time])
+    } else this.followOwn(own, theirs.filter(isCreate))
+  }
+
+  private noteOwn(changes: readonly DocChange[]): void {
+    if (this.unseen.length > 0) {
       this.unseen = this.unseen.filter((one) => this.isUnseen(one))
-      this.follow(event.changes.filter(placesClip), this.unseen)
+      const placed = changes.filter(placesClip)
+      if (this.comesFromLive(placed)) this.follow(placed, this.unseen)
     }
+    if (this.gesture.length === 0) {
+      if (!changes.some(arranges)) return
+      this.clock.after(0, () => this.endGesture())
+    }
+    this.gesture.push(...changes)
+  }
+
+  private endGesture(): void {
+    const { ctx, gesture } = this
+    const { doc } = ctx.client
+    this.gesture = []
+    if (!movedAsOne(gesture, doc) || !this.comesFromLive(gesture.filter(placesClip))) return
+    const lacking = doc
+      .children(SONG_ID, 'track')
+      .flatMap(({ id }) => doc.children(id, 'clip'))
+      .filter((clip) => isArrangementClip(clip) && !liveOf(ctx, clip.id))
+    this.followOwn(
+      gesture,
+      lacking.map((node) => ({ kind: 'create', node })),
+    )
+  }
+
+  /** An Undo knows the places in the session. */
+  private comesFromLive(placed: readonly Placing[]): boolean {
+    const clips = placed.flatMap((one) => this.ctx.client.doc.get(placedBy(one)) ?? [])
+    return clips.every((clip) => !isArrangementClip(clip) || standsInLive(this.ctx, clip))
+  }
+
+  /** The person moved time, and their Live had yet to show these clips. */
+  private followOwn(own: readonly DocChange[], arriving: readonly Placing[]): void {
+    if (arriving.length === 0) return
+    const time = movedTime([...own, ...arriving], this.ctx.client.doc)
+    if (time) this.follow(arriving, [time])
   }
 
   /** What the person has done that the session is yet to confirm. */
-  private unconfirmed(): Placing[] {
+  private unconfirmed(): DocChange[] {
     const { doc, confirmedDoc } = this.ctx.client
-    return this.ctx.client.unconfirmedEdits().flatMap((op): Placing[] => {
+    return this.ctx.client.unconfirmedEdits().flatMap((op): DocChange[] => {
       const node = doc.get(op.id)
       if (!isArrangementClip(node)) return []
       if (op.op === 'create') return [{ kind: 'create', node }]
-      const { start } = op.op === 'set' ? op.props : {}
-      const prev = confirmedDoc.get(op.id)?.props.start
-      if (start === undefined || prev === undefined) return []
-      return [{ kind: 'set', id: op.id, key: 'start', value: start, prev }]
+      const before = confirmedDoc.get(op.id)?.props
+      if (op.op !== 'set' || !before) return []
+      return Object.entries(op.props).map(([key, value]) => {
+        const prev = before[key]
+        return { kind: 'set', id: op.id, key, value, ...(prev !== undefined && { prev }) }
+      })
     })
   }
 
@@ -80,10 +126,10 @@ export class CrossedTime {
     )
   }
 
-  private follow(placings: readonly Placing[], times: readonly MovedClips[]): void {
+  private follow(changes: readonly DocChange[], times: readonly MovedClips[]): void {
     const moved = new Set(times.flatMap(({ ids }) => ids))
-    const placed = new Set(placings.map((one) => (one.kind === 'create' ? one.node.id : one.id)))
-    const ops = [...placed.difference(moved)].flatMap((id): DocOp[] => {
+    const placings = changes.filter(placesClip)
+    const ops = [...new Set(placings.map(placedBy)).difference(moved)].flatMap((id): DocOp[] => {
       const clip = this.ctx.client.doc.get(id)
       if (!isArrangementClip(clip)) return []
       const before = Number(clip.props.start)

@@ -8,7 +8,8 @@ import type { HistoryStep } from './step-lists.ts'
 /** Returns the same as it would have been before the step, which may have moved time itself. */
 export function followTime(step: HistoryStep, time: MovedTime, doc: Doc): MovedTime {
   const own = movedAsOne(step.changes, doc)
-  const isAfterOwn = own !== null && time.from > own.from + SAME_BEAT
+  // A place in the song as the step left it.
+  const isAfterOwn = own !== null && time.from > own.from + Math.min(0, own.by) + SAME_BEAT
   const former = isAfterOwn ? { ...time, from: Math.max(own.from, time.from - own.by) } : time
   const follow = (change: DocChange): DocChange => {
     if (change.kind === 'create' || change.kind === 'delete') {

@@ -14,9 +14,10 @@ import type {
   SyncChange,
   SyncClient,
 } from '@vantoro/core'
-import { movedTime } from '../../context/index.ts'
+import { cutClips, movedTime } from '../../context/index.ts'
 import type { ChainsClient, MovedTime } from '../../context/index.ts'
 import type { UndoHist, UndoneStep } from '../../live/index.ts'
+import { followCut } from './cut-clips.ts'
 import { LackedObjects } from './lacked-objects.ts'
 import { LateWork } from './late-work.ts'
 import { LiveAlignment } from './live-alignment.ts'
@@ -287,7 +288,10 @@ export class UndoHistory extends Emitter<{ state: [state: UndoState] }> {
     this.late.forget(event.changes)
     this.lacked.forget(event.changes)
     if (event.origin !== 'local' || !event.isShown) this.followRacks(event)
-    if (event.origin === 'remote') this.followTime(event.committed)
+    if (event.origin === 'remote') {
+      this.followTime(event.committed)
+      this.followCuts(event.committed)
+    }
     if (event.origin !== 'local' || event.kind !== 'edit') return
     this.bringBackLacked(event.changes)
     this.keepOrderKeys(event.changes)
@@ -324,6 +328,14 @@ export class UndoHistory extends Emitter<{ state: [state: UndoState] }> {
     this.live?.placeAll()
     this.lists.undo.reduceRight<MovedTime>((time, step) => followTime(step, time, doc), moved)
     for (const step of this.lists.redo) followTime(step, moved, doc)
+  }
+
+  private followCuts(committed: readonly DocChange[]): void {
+    const cuts = cutClips(committed, this.client.confirmedDoc)
+    if (cuts.length === 0) return
+    this.live?.placeAll()
+    for (const step of [...this.lists.undo, ...this.lists.redo])
+      for (const cut of cuts) followCut(step, cut)
   }
 
   /** The session refused them: what is gone all the same, somebody else has deleted or put into another clip. */

@@ -205,10 +205,10 @@ test('a chain that comes back gets its place, and the others keep what was said 
   deepEqual([kept, rack], [0, { ...KIT, 'c:1:mute': true, preset: file('a') }])
 })
 
-test('steps go back to where their clips lie now that somebody inserted time, but silence nobody who worked in it', () => {
+test('steps go back to where their clips lie now that somebody inserted time or cut them, but silence nobody who worked in it', () => {
   const { client, clock, doc, edit, undo } = history()
-  const clip = (id: string, start: number): DocOp => {
-    const props = { view: 'arrangement', kind: 'midi', start, length: 8 }
+  const clip = (id: string, start: number, startMarker = 0): DocOp => {
+    const props = { view: 'arrangement', kind: 'midi', start, length: 8 - startMarker, startMarker }
     return { op: 'create', id, type: 'clip', parent: 't001', props }
   }
   const byOthers = (...ops: DocOp[]): void => {
@@ -233,6 +233,11 @@ test('steps go back to where their clips lie now that somebody inserted time, bu
   byOthers(clip('c005', 16))
   match(undo.undo().message, /by somebody else: it is left as it is/)
   deepEqual(starts(), [0, 24, 36, 44, 16])
+  clock.run('1 s')
+  edit({ op: 'delete', id: 'c005' }, set('c002', { start: 16 }), set('c003', { start: 28 }))
+  byOthers(set('c003', { length: 2 }), clip('c006', 30, 2))
+  undo.undo()
+  deepEqual(starts(), [0, 24, 36, 44, 16, 38])
 })
 
 test('what went with new contents of a rack stays where others have changed those since', () => {

@@ -1,0 +1,41 @@
+// Somebody cuts a clip in two, as also when they insert time inside it.
+import { isArrangementClip, isFileRef, valuesEqual } from '@vantoro/core'
+import type { Doc, DocChange, DocNode, Json } from '@vantoro/core'
+
+export interface Cut {
+  clip: DocNode
+  /** What came off its end. */
+  piece: DocNode
+  /** What was copied with it. */
+  inside: DocChange[]
+}
+
+/** The clips that lost a part to a new one, or all but that; `doc` is the document afterwards. */
+export function cutClips(changes: readonly DocChange[], doc: Doc): Cut[] {
+  const made = changes.filter((change) => change.kind === 'create')
+  const pieces = made.flatMap(({ node: { id } }) => doc.get(id) ?? []).filter(isArrangementClip)
+  if (pieces.length === 0) return []
+  const gone = changes.flatMap((change) => (change.kind === 'delete' ? change.node : []))
+  const cut = changes
+    .flatMap((change) => (change.kind === 'set' && change.key === 'length' ? change.id : []))
+    .flatMap((id) => doc.get(id) ?? [])
+  const clips = Map.groupBy([...cut, ...gone.filter(isArrangementClip)], ({ parent }) => parent)
+  const madeInside = Map.groupBy(made, ({ node }) => node.parent)
+  const goneFrom = Map.groupBy(gone, ({ parent }) => parent)
+  /** What a clip plays, under whatever ids. */
+  const contentsOf = ({ id, props }: DocNode): Json => {
+    if (isFileRef(props.file)) return props.file.sha256
+    const notes = doc.has(id) ? doc.children(id, 'note') : (goneFrom.get(id) ?? [])
+    return notes.map((note) => JSON.stringify([note.props.pitch, note.props.start])).sort()
+  }
+  return pieces.flatMap((piece): Cut[] => {
+    const clip = clips
+      .get(piece.parent)
+      ?.find(
+        (one) =>
+          Number(piece.props.startMarker) > Number(one.props.startMarker) &&
+          valuesEqual(contentsOf(one), contentsOf(piece)),
+      )
+    return clip ? [{ clip, piece, inside: madeInside.get(piece.id) ?? [] }] : []
+  })
+}
