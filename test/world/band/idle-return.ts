@@ -1,6 +1,7 @@
 // Somebody leaves, starts Live again with their Set as it was last saved, and comes back without having worked.
 // That must change nothing for anyone.
 import { deepEqual } from 'node:assert/strict'
+import { statSync } from 'node:fs'
 import { join } from 'node:path'
 import { isClipCopyKey, isObjectSettingKey, isRenderKey, parseNestedSoundKey } from '@vantoro/core'
 import type { DocNode } from '@vantoro/core'
@@ -68,8 +69,10 @@ export async function assertIdleReturn(
   one: Musician,
 ): Promise<void> {
   const other = musicians.find((musician) => musician !== one)!
-  if (!one.live.set.record.path) {
-    await one.do.save({ path: join(one.computer.homeDir, 'Song.als') })
+  const { path } = one.live.set.record
+  // A Set from before the session's version replaced it is other work.
+  if (!path || statSync(path).mtimeMs < one.replacedAt) {
+    await one.do.save({ path: path ?? join(one.computer.homeDir, 'Song.als') })
     await settle()
   }
   const questions = one.asked.length

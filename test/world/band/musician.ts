@@ -46,6 +46,8 @@ export class Musician {
   readonly asked: ReplaceAsk[] = []
   /** The Sets that the session's version replaced, as the copies that they were told of. */
   readonly keptCopies: string[] = []
+  /** When that happened last. */
+  replacedAt = -Infinity
   /** Their answer when the session's version is to replace their Set. */
   agreesToReplace: boolean | 'with a copy' = true
   readonly drive: Drive | undefined
@@ -114,8 +116,10 @@ export class Musician {
         this.asked.push(ask)
         return this.agreesToReplace === 'with a copy' ? ask.copy !== null : this.agreesToReplace
       },
-      replacing: ({ copy }) =>
-        copy && this.keptCopies.push(gunzipSync(readFileSync(copy)).toString()),
+      replacing: ({ copy }) => {
+        this.replacedAt = computer.clock.now()
+        if (copy) this.keptCopies.push(gunzipSync(readFileSync(copy)).toString())
+      },
       ...(this.drive && { transfers: this.drive.storage.transfers() }),
       ...this.options.session,
       ...options,
