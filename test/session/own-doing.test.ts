@@ -184,33 +184,53 @@ test('a sound that the person picks with no plug-in window open is shared once t
   assertSameSets(ann, ben)
 })
 
-test('what the person picks, draws or configures while the session is still being written into Live is shared', async (t) => {
-  const live = { plugins: [PLUGIN] }
-  const { ann, add, clock, settle } = await band(t, { people: { ann: { live } } })
-  const track = ann.live.set.tree.order('tracks')[0]!
-  const load = (device: object) => ann.do.load({ track, device: PLUGIN, plugin: true, ...device })
-  const [plugin, configured] = [await load({}), await load({})]
-  const chains = [{ name: 'A', devices: [{ className: 'PluginDevice', name: PLUGIN }] }]
-  const rack = await ann.do.load({ track, device: 'Audio Effect Rack', chains })
-  const max = await ann.do.load({ track, device: 'LFO', max: LFO })
-  await ann.do.drawData({ id: max, data: '{"shape": [0, 1]}' })
+for (const ms of [100, 1000])
+  test(`what the person picks, draws or configures ${ms} ms after it came, during the build, is shared`, async (t) => {
+    const live = { plugins: [PLUGIN] }
+    const { ann, add, clock, settle } = await band(t, { people: { ann: { live } } })
+    const track = ann.live.set.tree.order('tracks')[0]!
+    const load = (device: object) => ann.do.load({ track, device: PLUGIN, plugin: true, ...device })
+    const [plugin, configured] = [await load({}), await load({})]
+    const chains = [{ name: 'A', devices: [{ className: 'PluginDevice', name: PLUGIN }] }]
+    const rack = await ann.do.load({ track, device: 'Audio Effect Rack', chains })
+    const max = await ann.do.load({ track, device: 'LFO', max: LFO })
+    await ann.do.drawData({ id: max, data: '{"shape": [0, 1]}' })
+    await settle()
+    const ben = await add('ben', { live })
+    await clock.finish(ben.join())
+    const devices = [plugin, configured, rack, max]
+    await clock.until(() => devices.every((id) => ben.live.set.tree.has(idAt(ben, id))))
+    await clock.runAsync(ms)
+    await ben.do.pickSound({ id: idAt(ben, plugin), sound: 'bells' })
+    await ben.do.pickSound({ id: idAt(ben, rack), inner: '0.0', sound: 'gongs' })
+    await ben.do.drawData({ id: idAt(ben, max), data: '{"shape": [1, 0, 1]}' })
+    await ben.do.turnKnob({ id: idAt(ben, configured), knob: 2, value: 0.75, configure: true })
+    equal(ben.session.sync.broughtIn, false)
+    await settle(40)
+    const insideOf = (id: string) => ann.live.set.get(id).inside!
+    ok(Buffer.from(insideOf(plugin).sound!).includes('bells'))
+    ok(Buffer.from(insideOf(rack).chains![0]!.devices[0]!.sound!).includes('gongs'))
+    equal(Buffer.from(insideOf(max).blob!).toString(), '{"shape": [1, 0, 1]}')
+    equal(propsAt(ann, configured)['p:1'], 0.75)
+    assertSameSets(ann, ben)
+  })
+
+test('a marker that the person sets while the session is still being written into Live is shared', async (t) => {
+  const { ann, add, clock, settle } = await band(t, { people: { ann: {} } })
+  const timing = [0, 4].map((beat) => [beat, beat / 2])
+  const props = { view: 'arrangement', start: 0, length: 4, warps: timing }
+  const path = ann.computer.writeFile('Samples/loop.wav', 'a loop')
+  const track = ann.live.set.tree.order('tracks')[2]!
+  const clip = await ann.do.addClips({ track, props, path })
   await settle()
-  const ben = await add('ben', { live })
+  const ben = await add('ben')
   await clock.finish(ben.join())
-  const devices = [plugin, configured, rack, max]
-  await clock.until(() => devices.every((id) => ben.live.set.tree.has(idAt(ben, id))))
-  await clock.runAsync(1000)
-  await ben.do.pickSound({ id: idAt(ben, plugin), sound: 'bells' })
-  await ben.do.pickSound({ id: idAt(ben, rack), inner: '0.0', sound: 'gongs' })
-  await ben.do.drawData({ id: idAt(ben, max), data: '{"shape": [1, 0, 1]}' })
-  await ben.do.turnKnob({ id: idAt(ben, configured), knob: 2, value: 0.75, configure: true })
+  await clock.until(() => ben.live.set.tree.has(idAt(ben, clip)))
+  const warps = timing.toSpliced(1, 0, [1, 0.75])
+  await ben.do.set({ id: idAt(ben, clip), props: { warps } })
   equal(ben.session.sync.broughtIn, false)
-  await settle(40)
-  const insideOf = (id: string) => ann.live.set.get(id).inside!
-  ok(Buffer.from(insideOf(plugin).sound!).includes('bells'))
-  ok(Buffer.from(insideOf(rack).chains![0]!.devices[0]!.sound!).includes('gongs'))
-  equal(Buffer.from(insideOf(max).blob!).toString(), '{"shape": [1, 0, 1]}')
-  equal(propsAt(ann, configured)['p:1'], 0.75)
+  await settle()
+  deepEqual(propsAt(ann, clip).warps, warps)
   assertSameSets(ann, ben)
 })
 
@@ -327,6 +347,12 @@ test('what somebody quick sets on objects that have just arrived, or are yet to 
   const rack = await ann.do.load({ track: midi, device: 'Audio Effect Rack', chains })
   const gate = await ann.do.load({ track: midi, device: 'Gate' })
   const steps = await ann.do.loadMax({ track: midi, name: 'Steps' })
+  const inner = { className: 'PluginDevice', name: PLUGIN }
+  const synths = await ann.do.load({
+    track: midi,
+    device: 'Audio Effect Rack',
+    chains: [{ name: 'A', devices: [inner] }],
+  })
   const edits: [id: string, key: string, value: Json][] = [
     [clip, 'warps', warps],
     [clip, 'fa.chance', 40],
@@ -336,6 +362,9 @@ test('what somebody quick sets on objects that have just arrived, or are yet to 
     [gate, 'x:input_routing_type', '2-MIDI'],
   ]
   await clock.until(() => edits.every(([id]) => ben.live.set.tree.has(idAt(ben, id))))
+  await clock.until(() => ben.live.set.tree.has(idAt(ben, synths)))
+  await clock.runAsync('500 ms')
+  await ben.do.pickSound({ id: idAt(ben, synths), inner: '0.0', sound: 'gongs' })
   for (const [id, key, value] of edits) {
     await clock.runAsync('300 ms')
     await ben.do.set({ id: idAt(ben, id), props: { [key]: value } })
@@ -343,6 +372,8 @@ test('what somebody quick sets on objects that have just arrived, or are yet to 
   await clock.runAsync('800 ms')
   await ben.do.drawData({ id: idAt(ben, steps), data: '[4, 2]' })
   await settle(40)
+  const { chains: shared } = ann.live.set.get(synths).inside!
+  ok(Buffer.from(shared![0]!.devices[0]!.sound!).includes('gongs'))
   equal(Buffer.from(ann.live.set.get(steps).inside!.blob!).toString(), '[4, 2]')
   for (const [id, key, value] of edits) deepEqual(propsAt(ann, id)[key], value)
   assertSameSets(ann, ben)

@@ -52,6 +52,7 @@ export class NodeEdits {
     // No command takes a sample out of the others' devices.
     if (up.props._path === null && isFileRef(node.props.file)) scope.giveBack(node.id)
 
+    deps.person.noteTouched(node.id, docKeys(scope.ctx.ids, live, handsKeys(up)))
     const isDevice = node.type === 'device'
     const props = isDevice ? deps.shares.chainsReported(live, up.props, facts.before) : up.props
     const unlisted: string[] = []
@@ -84,6 +85,7 @@ export class NodeEdits {
     if (path && this.isNoChoice(node, path, facts)) scope.giveBack(node.id)
     else if (path) scope.managers.samples.share(node.id, path)
     if (node.type === 'device') deps.shares.deviceReported(live, up.props)
+    deps.person.noteTouched(node.id, new Set())
   }
 
   /**
@@ -119,7 +121,6 @@ export class NodeEdits {
     const fromSession = scope.fromSession(node.id)
     const newKeys = docKeys(ids, live, facts.first.keys)
     deps.reads.noteFirstRead(node, up, newKeys)
-    const handsCount = node.type === 'device' && newKeys.size > 0 && fromSession && !ctx.building()
     let previewed: boolean | undefined
     return {
       ...facts,
@@ -128,7 +129,6 @@ export class NodeEdits {
       up,
       newKeys,
       notTaken: docKeys(ids, live, up.props._took),
-      byHand: docKeys(ids, live, handsCount ? handsKeys(up) : []),
       repeated: docKeys(ids, live, repeatedKeys(up, facts.before)),
       changedInMaking: docKeys(ids, live, [...(ctx.changedInMaking.get(live.id) ?? [])]),
       fromSession,

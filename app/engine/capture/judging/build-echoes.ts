@@ -132,7 +132,8 @@ export class BuildEchoes {
     const laned = lanedKeys(scope.doc, node)
     const fromSession = scope.fromSession(node.id)
     const isAtWork = this.person.mayChangeInBuild(node.id)
-    const isRouting = this.person.holds(node.id, isRouteKey)
+    const madeAgo = scope.since(scope.ctx.clipsFromSession.get(node.id))
+    const isRouting = this.person.holds(node.id, isRouteKey, madeAgo)
     const common = {
       node,
       reported: up.props,
@@ -145,6 +146,7 @@ export class BuildEchoes {
       isRouting,
     }
     return entries
+      .filter(([key]) => !this.person.hasTouched(node.id, (one) => one === key))
       .filter(([key, value]) => this.isMade(live.id, { ...common, key, value }))
       .map(([key]) => key)
   }

@@ -55,6 +55,10 @@ export const isNestedMaxKnobKey = (key: string): boolean => NESTED_MAX_KNOB.test
 /** A mapping of a Max device, or of one inside a rack. */
 export const isMappingKey = (key: string): boolean => MAX_MAPPING.test(key)
 
+/** Whoever configures a plug-in's knob changes all of these. */
+export const isListingKey = (key: string): boolean =>
+  key === 'x:configure' || key === 'params' || key.startsWith('p:')
+
 export const isDefaultGrooveKey = (key: string): boolean =>
   key === 'defaultGroove' || key === 'defaultGrooveId'
 

@@ -34,6 +34,7 @@ export class PersonActivity {
   private top = 0
   /** What Live tells now was changed by its Undo or Redo. */
   private takesBack = false
+  private touched: { docId: string; keys: ReadonlySet<string> } | undefined
 
   constructor(ctx: Deps) {
     this.ctx = ctx
@@ -71,6 +72,15 @@ export class PersonActivity {
     }
   }
 
+  /** While a first read is judged: what they had changed by then, as Live itself says in it. */
+  noteTouched(docId: string, keys: ReadonlySet<string>): void {
+    this.touched = { docId, keys }
+  }
+
+  hasTouched(docId: string, isMeant: (key: string) => boolean = () => true): boolean {
+    return this.touched?.docId === docId && this.touched.keys.values().some(isMeant)
+  }
+
   /** Live has been left alone for a while. */
   isAway(): boolean {
     return (this.ctx.personAgo() ?? 0) > AWAY_MS
@@ -99,10 +109,13 @@ export class PersonActivity {
 
   /**
    * They hold a mouse button or key down, or did until now, and as far as can be seen change nothing with it
-   * but this object, and of that only the keys that are meant.
+   * but this object, and of that only the keys that are meant. What Live reports with its first read of an object
+   * may have changed at any moment since it made that.
    */
-  holds(docId: string, isMeant?: (key: string) => boolean): boolean {
-    const isHolding = (this.ctx.handAgo() ?? Infinity) <= REPORT_LAG_MS
+  holds(docId: string, isMeant?: (key: string) => boolean, madeAgo = Infinity): boolean {
+    if (this.hasTouched(docId, isMeant)) return true
+    const lag = madeAgo <= REACH_MS ? Math.max(madeAgo, REPORT_LAG_MS) : REPORT_LAG_MS
+    const isHolding = (this.ctx.handAgo() ?? Infinity) <= lag
     return isHolding && !this.worksElsewhere(docId, this.ctx.grabAgo(), isMeant)
   }
 

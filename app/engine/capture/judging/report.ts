@@ -35,10 +35,9 @@ export interface Report extends BatchFacts {
   /** The mirror's node after the batch, and the props that changed. */
   live: LiveNode
   up: LiveNode
-  /** Document keys: reported for the first time, not taken by Live, changed by the person. */
+  /** Document keys: reported for the first time, not taken by Live. */
   newKeys: ReadonlySet<string>
   notTaken: ReadonlySet<string>
-  byHand: ReadonlySet<string>
   /** Document keys that are reported with the value that the mirror had. */
   repeated: ReadonlySet<string>
   /** Document keys that the person changed while Live carried out the session's changes of the object. */

@@ -48,6 +48,7 @@ import {
   isInsideKey,
   isLateDeviceKey,
   isLateSongKey,
+  isListingKey,
   isMappingKey,
   isNestedMacroDefaultKey,
   isNestedMaxKnobKey,
@@ -120,7 +121,8 @@ export function createRules(scope: CaptureScope, trackers: Trackers): readonly R
   /** Of what Live reports only once it is set: a Map target, a side chain, a plug-in's configured knobs. */
   const isSetByHand = ({ key, value, session }: ReportedValue, { id }: DocNode): boolean => {
     if (session !== undefined || isEmptyMapping(value)) return false
-    return person.holds(id, isMappingKey(key) ? isMappingKey : isLateDeviceKey)
+    const isMeant = [isMappingKey, isListingKey].find((isOne) => isOne(key)) ?? isLateDeviceKey
+    return person.holds(id, isMeant, reads.madeAgo(id))
   }
   const echoesKnobs = ({ node, live }: Report): boolean =>
     live.props._pedit === false && plugins.knobs.knobsSetLately(node.id, KNOBS_ECHO_MS)
@@ -134,7 +136,8 @@ export function createRules(scope: CaptureScope, trackers: Trackers): readonly R
     },
     {
       name: 'moved by hand before the first read',
-      when: ({ key }, { byHand, newKeys }) => byHand.has(key) && newKeys.has(key),
+      when: ({ key }, { node, newKeys }) =>
+        newKeys.has(key) && person.hasTouched(node.id, (one) => one === key),
       outcome: ({ session }) => (session === undefined ? 'share' : 'mineFirst'),
     },
     {

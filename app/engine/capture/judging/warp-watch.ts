@@ -51,7 +51,8 @@ export class WarpWatch {
 
   liveAnalysing(docId: string): boolean {
     if (!this.scope.fromSession(docId)) return false
-    if (this.reads.madeByBuild(docId) || this.analysedJustNow(docId)) return true
+    if (this.reads.madeByBuild(docId) && !this.person.holds(docId, followsWarps)) return true
+    if (this.analysedJustNow(docId)) return true
     const age = this.reads.madeAgo(docId)
     if (age <= AUTO_WARP_MS && this.person.nobodyAtWork()) return true
     return age <= AUTO_WARP_QUIET_MS && this.person.isAway()

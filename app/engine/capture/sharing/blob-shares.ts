@@ -18,6 +18,7 @@ import type { CaptureScope } from '../scope.ts'
 import { changeLostNotice } from './device-notices.ts'
 import { ShareFlow } from './share-flow.ts'
 import type { FlowDescription, Target } from './share-flow.ts'
+import { UNSURE } from './share-keys.ts'
 
 /** For so long after its first word, an empty slot may be a patch that hasn't loaded. */
 const PATCH_LOAD_MS = 30_000
@@ -82,17 +83,18 @@ export class BlobShares implements FlowDescription<string, PreparedBlob> {
       blobs.noteApplied(id, own, word)
       return this.giveBack(id, "a Max device's patch wrote the session's blob back in its own form")
     }
-    if (known === undefined && sessionHasBlob(props)) {
-      blobs.noteKnown(id, word)
-      this.firstSeenAt.set(id, scope.now())
-      return scope.giveBack(id)
+    const isSessions = sessionHasBlob(props)
+    if (known === undefined && (isSessions || scope.fromSession(id))) {
+      if (isSessions) this.firstSeenAt.set(id, scope.now())
+      const isDrawn = deps.person.hasTouched(id, (key) => key === '_blobsig')
+      blobs.noteKnown(id, isDrawn ? UNSURE : word)
+      if (!isDrawn) return isSessions ? scope.giveBack(id) : undefined
     }
     if (word === EMPTY_BLOB_SIG && file && this.loadsFor(id) > 0) {
       if (deps.person.holds(id)) this.cleared.set(id, file)
       const why = "a Max device's patch is loading (its slot says nothing for now): not shared"
       if (!this.cleared.has(id)) return this.restore(id, word, why)
     }
-    if (known === undefined && scope.fromSession(id)) return blobs.noteKnown(id, word)
     if (props.blobSig === word) {
       blobs.noteKnown(id, word)
       if (file) blobs.noteApplied(id, file, word)

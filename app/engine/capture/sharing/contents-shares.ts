@@ -33,13 +33,11 @@ import { chainsExported } from './exported-chains.ts'
 import type { RackPlugins } from './rack-plugins.ts'
 import { ShareFlow } from './share-flow.ts'
 import type { ExportResult, FlowDescription, Target } from './share-flow.ts'
+import { UNSURE } from './share-keys.ts'
 
 /** For so long a collaborator's contents wait for the export of what they would undo. */
 const LONGEST_DELAY_MS = 10_000
 const DELAY_LOOK_MS = 500
-
-/** Known in place of a digest when nobody can tell which contents the session has. */
-const UNSURE = ''
 
 interface ContentsStart {
   digest: string | undefined

@@ -1,6 +1,6 @@
 // Shares the sounds of the plug-ins inside a rack, each as a file under the rack's "np:" keys.
 import { isFileRef, nestedSoundKey } from '@vantoro/core'
-import type { DocNode, NestedSoundPart, Props } from '@vantoro/core'
+import type { DocNode, FileRef, NestedSoundPart, Props } from '@vantoro/core'
 import {
   fileHash,
   fileStanding,
@@ -28,7 +28,7 @@ import type { CaptureScope } from '../scope.ts'
 import type { RackLayouts } from './rack-layouts.ts'
 import { ShareFlow } from './share-flow.ts'
 import type { FlowDescription, Target } from './share-flow.ts'
-import { rackSig } from './share-keys.ts'
+import { UNSURE, rackSig } from './share-keys.ts'
 import type { SongWait } from './song-wait.ts'
 import type { SoundVerdicts } from './sound-verdict.ts'
 
@@ -110,6 +110,7 @@ export class InnerSoundShares implements FlowDescription<InnerSound, PreparedSou
     const { word } = sound
     const target = { live, node, path: inner.path }
     const slot = innerSlot(node.id, inner.path)
+    this.notePicked(target, sound)
     const { file, said } = inSession(node, sound)
     if (inner.held) {
       plugins.noteKnown(slot, word)
@@ -202,29 +203,39 @@ export class InnerSoundShares implements FlowDescription<InnerSound, PreparedSou
     const { path, name } = sound.inner
     const save = (left?: LeftSound) =>
       this.plugins.prepare(live, wanted, upload, { path, name, left })
-    const isBare = this.bareWords.get(sound.inner.object) === sound.word
-    return isBare ? this.leftOut(node, sound).then(save) : save()
+    const { preset } = node.props
+    const isBare = isFileRef(preset) && this.scope.managers.presets.isStateless(preset)
+    const isPicked = this.bareWords.get(sound.inner.object) !== sound.word
+    return isBare && !isPicked ? this.leftOut(preset, sound).then(save) : save()
   }
 
-  /** The rack's preset came into Live without the plug-ins' states. What is picked since counts for itself. */
-  private noteBare({ id, props: { preset } }: DocNode, { inner, word }: InnerSound): void {
+  /** Before its first read of the rack, Live only says that something was picked inside. */
+  private notePicked({ live, node }: Target, { inner }: InnerSound): void {
+    const slot = innerSlot(node.id, inner.path)
+    if (this.plugins.knownOf(slot) !== undefined || !this.verdicts.wasPicked(node.id, '_np')) return
+    if (innerPlugins(live).length > 1) return
+    this.plugins.noteKnown(slot, UNSURE)
+    this.bareWords.set(inner.object, PICKED)
+  }
+
+  /** The session has no sound of the plug-in yet. What is picked meanwhile counts for itself. */
+  private noteBare(node: DocNode, { inner, word }: InnerSound): void {
     const { object, editor } = inner
     const before = this.bareWords.get(object)
-    if (before === PICKED || !isFileRef(preset)) return
-    if (!this.scope.managers.presets.isStateless(preset)) return
-    const isPicked = editor && before !== undefined && before !== word
+    if (before === PICKED) return
+    const isPicked =
+      before !== undefined && before !== word && (editor || this.verdicts.mayBePicked(node.id))
     this.bareWords.set(object, isPicked ? PICKED : word)
     // Nobody's edit, also if the person leaves before the session's sound is loaded.
-    if (!isPicked) this.plugins.noteKnown(innerSlot(id, inner.path), word)
+    if (!isPicked) this.plugins.noteKnown(innerSlot(node.id, inner.path), word)
   }
 
   /** The sound that the session has only in the rack's preset. */
   private async leftOut(
-    { props: { preset } }: DocNode,
+    preset: FileRef,
     { inner, word }: InnerSound,
   ): Promise<LeftSound | undefined> {
-    const { presets } = this.scope.managers
-    const left = isFileRef(preset) && (await presets.stateLeftOut(preset, inner.path))
+    const left = await this.scope.managers.presets.stateLeftOut(preset, inner.path)
     return left ? { ...left, uid: pluginIdOfValue(word) } : undefined
   }
 

@@ -4,6 +4,9 @@ import { CONTENTS, innerAt, textProp } from '../../context/index.ts'
 import type { ShareKind } from '../../context/index.ts'
 import type { LiveNode } from '../../live/index.ts'
 
+/** Known in place of a word when nobody can tell what Live held before. */
+export const UNSURE = ''
+
 export interface ShareKeys {
   /** Holds the `FileRef`. */
   file: string

@@ -23,6 +23,7 @@ import { textOf } from '../scope.ts'
 import type { CaptureScope } from '../scope.ts'
 import { ShareFlow } from './share-flow.ts'
 import type { FlowDescription, Target } from './share-flow.ts'
+import { UNSURE } from './share-keys.ts'
 import type { SongWait } from './song-wait.ts'
 import type { SoundVerdicts } from './sound-verdict.ts'
 
@@ -73,10 +74,11 @@ export class SoundShares implements FlowDescription<SoundStart, PreparedSound> {
       return
     }
     if (known === undefined && (file || scope.fromSession(id))) {
-      plugins.noteKnown(id, word)
+      const isPicked = this.verdicts.wasPicked(id, '_pstate')
+      plugins.noteKnown(id, isPicked ? UNSURE : word)
       // The plan decides whether the session's sound goes in.
-      if (file) scope.giveBack(id)
-      return
+      if (file && !isPicked) scope.giveBack(id)
+      if (!isPicked) return
     }
     if (props.pluginSig === word) {
       plugins.noteKnown(id, word)

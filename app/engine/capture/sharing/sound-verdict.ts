@@ -21,7 +21,10 @@ export interface SoundChange {
   shareAfterAll: () => void
 }
 
-type Person = Pick<PersonActivity, 'justWorked' | 'justWorkedOn' | 'mayChangeInBuild'>
+type Person = Pick<
+  PersonActivity,
+  'justWorked' | 'justWorkedOn' | 'mayChangeInBuild' | 'hasTouched'
+>
 
 export class SoundVerdicts {
   private readonly scope: CaptureScope
@@ -39,6 +42,11 @@ export class SoundVerdicts {
   /** While the session is first written into Live, a plug-in answers to that. */
   isBuildEcho(docId: string): boolean {
     return this.scope.ctx.building() && !this.person.mayChangeInBuild(docId)
+  }
+
+  /** A sound, of which Live tells by that key, was picked before Live first read the device. */
+  wasPicked(docId: string, word: '_pstate' | '_np'): boolean {
+    return this.person.hasTouched(docId, (key) => key === word)
   }
 
   /** The plug-in's sound may just have been picked outside its window, from Live's browser. */
