@@ -114,10 +114,7 @@ test('plug-ins that rewrite what they are given fall quiet', async (t) => {
     const setters = settersOf(ben, 'pluginState')
     await ann.do.pickSound({ id, sound: 'bells' })
     await settle(400)
-    ok(
-      habit === 'soundRewrites' ? setters.length <= 7 : setters.length === 1,
-      `${habit}: ${setters.join()}`,
-    )
+    deepEqual(setters, ['ann'], habit)
     ok(Buffer.from(ben.live.set.get(id).inside!.sound!).includes('bells'), habit)
     await close()
   }
@@ -322,6 +319,10 @@ test('a plug-in that was paused for rewriting its sound takes and gives sounds a
   await settle()
   await ben.do.habit({ name: 'soundRewrites', setting: true })
   await ann.do.pickSound({ id, sound: 'bells' })
+  // Were nobody at work in this Live, it would be plain whose doing that is.
+  const values = Array.from({ length: 900 }, (_, step) => step / 900)
+  const pan = { id: ben.session.sync.ids.toLive(track), key: 'pan', values }
+  await clock.finish(ben.live.do.drag(pan))
   await settle(60)
   ok(codes(ben).includes('plugin_state'))
   await ben.do.habit({ name: 'soundRewrites', setting: false })

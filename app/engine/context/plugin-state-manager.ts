@@ -119,7 +119,7 @@ export interface PluginStateManager extends AppliedContents {
     hooks?: UploadHooks,
     inner?: { path: string; name: string; left?: LeftSound | undefined },
   ): Promise<PreparedSound>
-  judge(slot: string, attended: boolean, word: string): SoundVerdict
+  judge(slot: string, attended: boolean, word: string, isIdle?: boolean): SoundVerdict
   paused(slot: string): boolean
   noteShared(slot: string): void
   shareDelay(slot: string): number

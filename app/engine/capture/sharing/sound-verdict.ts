@@ -23,7 +23,7 @@ export interface SoundChange {
 
 type Person = Pick<
   PersonActivity,
-  'justWorked' | 'justWorkedOn' | 'mayChangeInBuild' | 'hasTouched'
+  'justWorked' | 'justWorkedOn' | 'mayChangeInBuild' | 'hasTouched' | 'nobodyAtWork'
 >
 
 export class SoundVerdicts {
@@ -61,7 +61,7 @@ export class SoundVerdicts {
     const attended = isOpen || mayBePicked
     const { plugins } = this.scope.managers
     const slot = inner ? innerSlot(docId, inner.path) : docId
-    const verdict = plugins.judge(slot, attended, word)
+    const verdict = plugins.judge(slot, attended, word, this.person.nobodyAtWork())
     // Noting the word now would swallow the edit that waits.
     if (verdict === 'edit' || (verdict === 'own' && sharing)) return true
     if (verdict === 'pause') this.tellPaused(change)

@@ -189,8 +189,8 @@ export class PluginStates implements PluginStateManager {
     return this.exports.prepare(...args)
   }
 
-  judge(slot: string, attended: boolean, word: string): SoundVerdict {
-    return this.judging.judge(slot, attended, word)
+  judge(slot: string, attended: boolean, word: string, isIdle?: boolean): SoundVerdict {
+    return this.judging.judge(slot, attended, word, isIdle)
   }
 
   paused(slot: string): boolean {

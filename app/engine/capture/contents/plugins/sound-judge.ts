@@ -34,7 +34,8 @@ export class SoundJudge {
     this.knobs = knobs
   }
 
-  judge(slot: string, attended: boolean, word: string): SoundVerdict {
+  /** `isIdle`: Live says that nobody is at work in it. */
+  judge(slot: string, attended: boolean, word: string, isIdle = false): SoundVerdict {
     if (this.paused(slot)) return 'paused'
     const { ownMs, quietMs, suspectMs } = this.timings
     const now = this.clock.monotonic()
@@ -43,8 +44,9 @@ export class SoundJudge {
     const sinceSet = now - (this.clocks.get(slot)?.setAt ?? NEVER)
     if (excused || sinceSet < ownMs) return 'own'
     if (attended) return 'edit'
-    if (sinceSet < quietMs) return 'own'
-    return sinceSet >= suspectMs ? 'edit' : this.suspect(slot, word, now)
+    if (sinceSet >= suspectMs) return 'edit'
+    const isOwn = isIdle && !this.knobs.knobEditedSince(slot)
+    return isOwn || sinceSet < quietMs ? 'own' : this.suspect(slot, word, now)
   }
 
   private excusedByKnobWrites(slot: string, attended: boolean, now: number): boolean {
