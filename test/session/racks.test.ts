@@ -976,6 +976,22 @@ for (const settles of [false, true]) {
   })
 }
 
+test('a chain that is added just after a save makes nothing in that save a question', async (t) => {
+  const { ann, ben, settle, clock, track } = await duo(t)
+  const id = await addRack(ann, track, GLASS)
+  await ben.do.save({ path: join(ben.computer.homeDir, 'Song.als') })
+  await settle(70)
+  await ben.do.save({})
+  await ben.do.addChain({ id, chain: { name: 'B', devices: [REVERB] } })
+  await settle(70)
+  await clock.finish(ben.leave())
+  await ben.restartLive()
+  await clock.finish(ben.join())
+  await settle()
+  deepEqual(statuses(ben), [])
+  assertSameSets(ann, ben)
+})
+
 test('a plug-in that somebody put into a rack while away leaves them nothing to undo', async (t) => {
   const { ann, ben, settle, clock, track } = await duo(t)
   const id = await addRack(ann, track, REVERB)

@@ -63,7 +63,7 @@ export class Persistence {
   private last: TakenPoint | undefined
   private lastWritten = ''
   private happened = { what: '', at: -Infinity, lookedAt: -Infinity }
-  private agreed = { seen: undefined as unknown, changes: 0 }
+  private agreed = { seen: undefined as ResumePoint['agreed'], changes: 0 }
   private lanes = { seen: undefined as unknown, changes: 0 }
   private watch = { seen: undefined as unknown, changes: 0, at: -Infinity }
   private keptApart: { file: SetFileStamp | undefined } | undefined
@@ -81,6 +81,7 @@ export class Persistence {
       point: () => this.point(),
       session: () => this.session(),
       agreed: () => sources.agreed(),
+      formerAgreed: () => this.agreed.seen,
       previews: () => this.previews(),
     })
   }

@@ -30,6 +30,8 @@ interface Sources {
   point(): TakenPoint
   session(): SessionNow
   agreed(): TakenPoint['agreed']
+  /** As it was up to two seconds ago. */
+  formerAgreed(): TakenPoint['agreed']
   previews(): TakenPoint['previews']
 }
 
@@ -124,9 +126,9 @@ export class SetSaves {
   }
 
   /** At each look, and before contents give way to others: what was agreed of them isn't known afterwards. */
-  noteAgreed(): void {
-    const { saved, sources } = this
-    if (saved) saved.point.agreed = agreedSince(saved.point.agreed, sources.agreed(), saved.words)
+  noteAgreed(agreed = this.sources.agreed()): void {
+    const { saved } = this
+    if (saved) saved.point.agreed = agreedSince(saved.point.agreed, agreed, saved.words)
   }
 
   /** The file is exactly what `live` says, whoever saved it. */
@@ -185,6 +187,7 @@ export class SetSaves {
     if (!status.ready) return
     const atSave = { live: shadow.snapshot(), ids: ids.pairsInPieces() }
     const previews = this.sources.previews()
+    const agreed = this.sources.formerAgreed()
     const at = clock.now()
     const file = await stampOf(this.sources.setPath())
     if (!status.ready) return
@@ -193,6 +196,8 @@ export class SetSaves {
     if (!before || !file || !isSavedSince(before, file)) return
     const played = { ...before.previews, ...previews }
     this.hold({ ...this.sources.point(), ...atSave, previews: played, file })
+    // What was done just after the save has changed what is agreed.
+    this.noteAgreed(agreed)
     await this.write()
   }
 
