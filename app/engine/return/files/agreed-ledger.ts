@@ -87,6 +87,8 @@ export function wordsIn(
 
 const wordOf = (entry: AgreedEntry | undefined): string | undefined => entry?.word ?? entry?.notMine
 
+const sameKeys = (a: Props, b: Props = {}): boolean => Object.keys(b).every((key) => key in a)
+
 /** The ledger of an earlier moment, with what was agreed only later of files that Live held `then` already. */
 export function agreedSince(
   earlier: unknown,
@@ -104,6 +106,8 @@ export function agreedSince(
       const stood = isPlaced ? wordOf(before) : before?.word
       const held = then.get(slotKey(docId, slot))
       if (word === undefined || held === undefined || held === stood) continue
+      // The rack has another layout since, of which the values say nothing here.
+      if (slot.startsWith(INNER) && before?.props && !sameKeys(before.props, entry.props)) continue
       if (word === held) put(ledger, docId, slot, entry)
       else if (slot === 'preset' && before && contentsShape(word) === contentsShape(held))
         put(ledger, docId, slot, { later: { props: entry.props, key: entry.key }, ...before })
