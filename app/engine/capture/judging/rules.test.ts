@@ -198,4 +198,7 @@ test('an inside key is first seen once for each load, also when an earlier rule 
   rig.capture.noteWroteInside([{ docId: ID, keys: [key], loads: false }])
   rig.report(ID, { [key]: 3 })
   assert.deepEqual(rig.sets(), [{ [key]: 3 }])
+  const added = `${INNER}:x.other`
+  rig.report(ID, { [added]: 4 })
+  assert.deepEqual(rig.sets(), [{ [added]: 4 }])
 })

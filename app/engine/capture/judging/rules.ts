@@ -512,9 +512,10 @@ export function createRules(scope: CaptureScope, trackers: Trackers): readonly R
     {
       name: 'an inside key, first seen since the load, of a device that a conflict previews',
       when: ({ firstInside }) => firstInside,
-      outcome: ({ key, value }, { node }) => {
+      outcome: ({ key, value, session }, { node }) => {
         const kept = ctx.keepInside(node.id, key, value)
-        if (kept === null) return undefined
+        // What a change of the session's version brings with it is told like the change.
+        if (kept === null || (kept === 'theirs' && session === undefined)) return undefined
         return kept === 'kept' ? 'omit' : 'giveBackIfSet'
       },
     },
