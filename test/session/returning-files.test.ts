@@ -284,7 +284,11 @@ test("a rack plays a conflict's version also where the saved Set has that of an 
 })
 
 test('a sound that was decided against after a save stays so at a return from that save', async (t) => {
-  for (const wait of ['500 ms', '30 s']) {
+  for (const [wait, decides] of [
+    ['500 ms', 'ben'],
+    ['500 ms', 'ann'],
+    ['30 s', 'ben'],
+  ] as const) {
     const { ann, ben, away, clock, settle, close } = await withContents(t)
     await away(async () => {
       for (const one of [ann, ben]) {
@@ -296,14 +300,11 @@ test('a sound that was decided against after a save stays so at a return from th
     deepEqual(statuses(ben), ['open', 'open'])
     await ben.do.save({})
     await clock.runAsync(wait)
-    const { n } = conflictsOf(ben)
-      .list()
-      .find(({ what }) => what.includes('Glass'))!
-    conflictsOf(ben).keep('theirs', n)
-    const decided = conflictsOf(ben)
-      .list()
-      .find(({ status }) => status === 'theirs')!
-    conflictsOf(ben).dismiss(decided.n)
+    const conflicts = conflictsOf(decides === 'ann' ? ann : ben)
+    const { n } = conflicts.list().find(({ what }) => what.includes('Glass'))!
+    conflicts.keep('theirs', n)
+    const decided = conflicts.list().find(({ status }) => status === 'theirs')!
+    conflicts.dismiss(decided.n)
     await settle(40)
     deepEqual(statuses(ben), ['open'])
     await away(() => ben.restartLive())

@@ -212,7 +212,7 @@ export class Conflicts {
     return this.choices.local.get(id)
   }
 
-  /** On this computer; the record may be dismissed since. */
+  /** On this computer, or before its record was dismissed. */
   wasDecided(id: string): boolean {
     return this.choices.decided.has(id)
   }

@@ -35,8 +35,8 @@ export class DecisionNotices extends Emitter<{ decided: [notice: DecisionNotice]
   private readonly records: Records
   private readonly choices: Choices
   private readonly clock: Clock
-  /** By record, at the last look. */
-  private seen = new Map<string, string>()
+  /** The records at the last look. */
+  private seen = new Map<string, ConflictRecord>()
   private readonly told = new Set<string>()
 
   constructor(records: Records, choices: Choices, clock: Clock) {
@@ -48,11 +48,12 @@ export class DecisionNotices extends Emitter<{ decided: [notice: DecisionNotice]
 
   look(all: readonly ConflictRecord[]): void {
     const before = this.seen
-    this.seen = new Map(all.map((record) => [record.id, decisionOf(record)]))
-    this.prune(all)
+    this.seen = new Map(all.map((record) => [record.id, record]))
+    this.updateChoices(all, before)
     for (const record of all) {
       const { id, what, status, here, resolvedBy, resolvedAt } = record
-      if (status !== 'mine' || !before.has(id) || before.get(id) === decisionOf(record)) continue
+      const was = before.get(id)
+      if (status !== 'mine' || !was || decisionOf(was) === decisionOf(record)) continue
       const how = this.records.decidedHow(record)
       const isNews = how === null ? !here && resolvedBy !== null : how === 'edit'
       if (!isNews || this.told.has(`${id} ${resolvedAt}`)) continue
@@ -67,14 +68,20 @@ export class DecisionNotices extends Emitter<{ decided: [notice: DecisionNotice]
     }
   }
 
-  private prune(all: readonly ConflictRecord[]): void {
+  private updateChoices(
+    all: readonly ConflictRecord[],
+    before: ReadonlyMap<string, ConflictRecord>,
+  ): void {
     const { decided, ab } = this.choices
     const count = decided.size + ab.size
     for (const [id, { at }] of decided) {
       if (this.clock.now() - at > CONFLICT_RETENTION_MS) decided.delete(id)
     }
+    // Whoever decided and dismissed it, the Set may have been saved with the person's version.
+    for (const { id, here } of before.values())
+      if (here && !this.seen.has(id)) decided.set(id, { how: 'app', at: this.clock.now() })
     // A later merge may open the record again, and the person then hears their new version.
     for (const { id, status } of all) if (status !== 'open') ab.delete(id)
-    if (decided.size + ab.size < count) this.choices.save()
+    if (decided.size + ab.size !== count) this.choices.save()
   }
 }
