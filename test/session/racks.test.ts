@@ -672,6 +672,20 @@ for (const [name, other] of [
   })
 }
 
+test('the sound of a plug-in whose maker left before sharing it is shared by whoever gets its rack', async (t) => {
+  const { ann, ben, track, clock, settle } = await duo(t)
+  const id = await addRack(ann, track, REVERB)
+  await settle()
+  const sounds = () =>
+    Object.keys(ben.session.client.doc.get(id)!.props).filter((key) => /^np:.*:0\.1:s$/.test(key))
+  await ann.do.addInner({ id, at: '0.1', device: GLASS })
+  await clock.until(() => inside(ben, id).length === 2)
+  await clock.finish(ann.kill())
+  equal(sounds().length, 0)
+  await settle(30)
+  equal(sounds().length, 1)
+})
+
 test('devices that changed places in a rack just before the app was killed do so for everybody', async (t) => {
   const { ann, ben, track, settle, clock } = await duo(t)
   const id = await addRack(ann, track, GLASS, REVERB)

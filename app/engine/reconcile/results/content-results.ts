@@ -144,7 +144,6 @@ export class ContentResults {
     // object's empty contents would be shared over the session's.
     if (cmd.c === 'create') for (const manager of [plugins, blobs, loops]) manager?.forget(docId)
     if (reloaded) ctx.contentsLoadedOver?.(docId, cmd.id, loads)
-    if (loaded) plugins.inner.noteInnerLoaded(docId)
     if (loaded || cmd.c === 'create') {
       presets.records.noteLoaded(docId, loads ?? null)
       ctx.ids.chains.loaded(docId)
@@ -169,6 +168,8 @@ export class ContentResults {
       ...(digest !== undefined && { digest }),
       ...(key && { key }),
     })
+    // Only now is the rack known to be the session's: whose plug-ins have no sound there are shared with theirs.
+    if (loaded) plugins.inner.noteInnerLoaded(docId)
     ctx.contentsNoted?.(docId, cmd.id)
   }
 
