@@ -629,6 +629,37 @@ test('a clip that is added while somebody inserts time stands where it was meant
   )
 })
 
+test('notes that are edited where somebody cuts their clip in two are heard in the new piece', async (t) => {
+  const { ann, ben, clock, settle } = await band(t, { people: { ann: ONE_TRACK, ben: {} } })
+  for (const isSeen of [false, true]) {
+    const notes = [61, 62].map((pitch, place) => ({ pitch, start: 5 + place, duration: 1 }))
+    const props = { view: 'arrangement', length: 8 }
+    const clip = await ann.do.addClips({ track: firstTrack(ann), props, notes })
+    await settle()
+    await ann.do.split({ clip, at: 4 })
+    const { client, sync } = ben.session
+    // He has it then, but his Live is yet to show it.
+    if (isSeen) await clock.until(() => client.doc.get(sync.ids.toDoc(clip))?.props.length === 4)
+    const [whole] = onFirstTrack(ben, 'clip')
+    const [low, high] = ben.live.set.tree.children(whole!.id, 'note')
+    await ben.do.notes({
+      clip: whole!.id,
+      add: [{ props: { pitch: 63, start: 7, duration: 1 } }],
+      modify: [{ id: high!.id, props: { pitch: 64 } }],
+      remove: [low!.id],
+    })
+    await settle()
+    assertSameSets(ann, ben)
+    const piece = onFirstTrack(ann, 'clip').find((one) => one.props.start === 4)!
+    const pitches = ann.live.set.tree.children(piece.id, 'note').map((one) => one.props.pitch)
+    assert.deepEqual(
+      pitches.sort((a, b) => Number(a) - Number(b)),
+      [63, 64],
+    )
+    for (const { id } of onFirstTrack(ann, 'clip')) await ann.do.erase({ id })
+  }
+})
+
 test('a clip that two people split at one beat is split once', async (t) => {
   const { ann, ben, clock, settle } = await band(t, { people: { ann: ONE_TRACK, ben: {} } })
   const props = { view: 'arrangement', length: 8 }

@@ -5,6 +5,7 @@ import type { SyncContext } from '../context/index.ts'
 import { ActivityReporter } from './activity.ts'
 import { ChainEdits } from './corrections/chain-edits.ts'
 import { CrossedTime } from './corrections/crossed-time.ts'
+import { CutNotes } from './corrections/cut-notes.ts'
 import { FormerKnobs } from './corrections/former-knobs.ts'
 import { NoteCorrections } from './corrections/note-corrections.ts'
 import { ValueCorrections } from './corrections/value-corrections.ts'
@@ -78,6 +79,8 @@ export function buildParts(
 
   const changes = new DocChanges(ctx, shared)
   const submit = (ops: DocOp[]): void => changes.submitOwn(ops)
+  const isOnItsWay = (docId: string): boolean =>
+    dirty.ids.has(docId) || writes.inFlight.isUnanswered(docId)
   const contents = new ContentResults(ctx, shared)
   const successes = new Successes(ctx, {
     ...shared,
@@ -111,12 +114,8 @@ export function buildParts(
     changes,
     loop,
     chainEdits: new ChainEdits(ctx, clock, submit),
-    crossedTime: new CrossedTime(
-      ctx,
-      clock,
-      submit,
-      (docId) => dirty.ids.has(docId) || writes.inFlight.isUnanswered(docId),
-    ),
+    crossedTime: new CrossedTime(ctx, clock, submit, isOnItsWay),
+    cutNotes: new CutNotes(ctx, clock, submit, isOnItsWay),
     dropped: new DroppedOps(ctx, clock, dirty, rechecks, events, changes),
     activity: new ActivityReporter(ctx, (activity) => events.activity(activity)),
   }

@@ -1,10 +1,13 @@
 // Somebody puts a clip behind the beat at which somebody else inserts or deletes time, and hasn't seen that yet: it
 // goes where it was meant. Whoever did the later of the two sees to it.
 import { SONG_ID, isArrangementClip } from '@vantoro/core'
-import type { Clock, DocChange, DocOp, SyncChange } from '@vantoro/core'
+import type { Clock, Doc, DocChange, DocOp, Json, SyncChange } from '@vantoro/core'
 import { movedAsOne, movedBeat, movedTime } from '../../context/index.ts'
 import type { MovedClips, SyncContext } from '../../context/index.ts'
 import { liveOf, standsInLive } from '../lookups.ts'
+
+/** For whoever goes on editing without a pause. */
+const ANSWERS_MS = 2000
 
 type Context = Pick<SyncContext, 'client' | 'ids' | 'shadow'>
 type Placing = Extract<DocChange, { kind: 'create' | 'set' }>
@@ -127,16 +130,28 @@ export class CrossedTime {
   }
 
   private follow(changes: readonly DocChange[], times: readonly MovedClips[]): void {
+    const { client } = this.ctx
     const moved = new Set(times.flatMap(({ ids }) => ids))
-    const placings = changes.filter(placesClip)
-    const ops = [...new Set(placings.map(placedBy)).difference(moved)].flatMap((id): DocOp[] => {
-      const clip = this.ctx.client.doc.get(id)
+    const placed = new Set(changes.filter(placesClip).map(placedBy)).difference(moved)
+    const shifts = [...placed].flatMap((id) => {
+      const clip = client.doc.get(id)
       if (!isArrangementClip(clip)) return []
       const before = Number(clip.props.start)
       const start = times.reduce(movedBeat, before)
-      return start === before ? [] : [{ op: 'set', id, props: { start } }]
+      return start === before ? [] : { id, start }
     })
-    // After everybody has heard of the clips.
-    if (ops.length > 0) this.clock.after(0, () => this.submit(ops))
+    if (shifts.length === 0) return
+    const startOf = (doc: Doc, id: string): Json | undefined => doc.get(id)?.props.start
+    const now = new Map([...moved, ...placed].map((id) => [id, startOf(client.doc, id)]))
+    const stands = (id: string): boolean => startOf(client.confirmedDoc, id) === now.get(id)
+    // The session may refuse one of the two.
+    const answered = client.whenIdle(ANSWERS_MS).catch(() => {})
+    void answered.then(() => {
+      if (![...moved].some(stands)) return
+      const ops = shifts
+        .filter(({ id }) => stands(id))
+        .map(({ id, start }): DocOp => ({ op: 'set', id, props: { start } }))
+      this.clock.after(0, () => this.submit(ops))
+    })
   }
 }

@@ -158,6 +158,12 @@ test('nobody splits or consolidates a clip without the notes that others write o
   const split = [set('c001', { length: 2 }), addClip('c003', 2), write('n003', 'c003')]
   assert.equal(dropped(ben, split)?.length, 3)
   session.clock.run(400)
+  // His pieces still have the note that she deletes.
+  dropped(ann, [addClip('c009', 40), note('c009', 72)])
+  dropped(ann, [{ op: 'delete', id: 'c009-72' }])
+  const pieces = [set('c009', { length: 2 }), addClip('c010', 42), note('c010', 72)]
+  assert.equal(dropped(ben, pieces)?.length, 3)
+  session.clock.run(400)
   dropped(ann, [write('n002')])
   for (const edit of [set('n002', { velocity: 20 }), { op: 'delete', id: 'n002' } as DocOp]) {
     assert.equal(dropped(ben, consolidation)?.length, 3)

@@ -25,6 +25,8 @@ export interface EditLease {
   range?: readonly [from: number, to: number]
   /** Of a clip's place: others gave way to it. */
   covers?: boolean
+  /** Of a clip's notes: what was there before. */
+  former?: Set<string>
 }
 
 type Editor = Pick<RoomPeer, 'clientId' | 'info' | 'roundTripMs'>
@@ -81,9 +83,17 @@ export interface Gesture {
   arranges: boolean
   /** The clips that lose something to it. */
   cut: ReadonlySet<string>
+  /** The notes that it changes or deletes, as they were. */
+  notes: ReadonlyMap<string, string>
 }
 
-export const gestureOf = (ops: readonly DocOp[]): Gesture => ({
+export const gestureOf = (ops: readonly DocOp[], doc: Doc): Gesture => ({
+  notes: new Map(
+    ops.flatMap(({ id }) => {
+      const node = doc.get(id)
+      return node?.type === 'note' ? [[id, noteText(node)]] : []
+    }),
+  ),
   arranges: ops.some((op) => isNewClip(op) || (op.op !== 'splice' && changesPlace(op))),
   cut: new Set(
     ops.flatMap((op) =>
@@ -106,19 +116,27 @@ const onlyCopies = (ops: readonly DocOp[]): boolean =>
 const tracksOf = (ops: readonly DocOp[], doc: Doc): Set<string | null | undefined> =>
   new Set(ops.flatMap((op) => [doc.get(op.id)?.parent, 'parent' in op ? op.parent : undefined]))
 
+const noteText = ({ props: { pitch, duration, velocity } }: { props: Props }): string =>
+  JSON.stringify([pitch, duration, velocity])
+
 /** What a clip plays: its file, or its notes, which a consolidated clip has at other beats. */
 function contentsOf({ file }: Props, notes: readonly { props: Props }[]): string[] {
   if (isFileRef(file)) return [file.sha256]
-  return notes.map(({ props: { pitch, duration, velocity } }) =>
-    JSON.stringify([pitch, duration, velocity]),
-  )
+  return notes.map(noteText)
 }
 
 /** What a split, duplicated or inserted stretch of the song consists of. */
 const STRETCH: ReadonlySet<string> = new Set(['clip', 'note', 'envelope', 'lane', 'locator'])
 
-/** Whether the batch writes notes that the session hasn't got yet. A copied clip's are there already. */
-function bringsNew(ops: readonly DocOp[], doc: Doc): boolean {
+/**
+ * Whether the batch writes notes that the session hasn't got yet. A copied clip's are there already, or were until
+ * just now: `formerly` gives those of a clip.
+ */
+function bringsNew(
+  ops: readonly DocOp[],
+  doc: Doc,
+  formerly: (clip: string) => Iterable<string>,
+): boolean {
   const created = ops.filter((op) => op.op === 'create')
   const ids = new Set(created.map(({ id }) => id))
   const isCopied = ({ type, parent }: CreateOp): boolean =>
@@ -132,7 +150,10 @@ function bringsNew(ops: readonly DocOp[], doc: Doc): boolean {
     if (clips.length === 0) return false
     const there = doc.children(track, 'clip')
     const known = new Set(
-      there.flatMap(({ id, props }) => contentsOf(props, doc.children(id, 'note'))),
+      there.flatMap(({ id, props }) => [
+        ...contentsOf(props, doc.children(id, 'note')),
+        ...formerly(id),
+      ]),
     )
     return clips.some(
       ({ id, props }) => !contentsOf(props, inside.get(id) ?? []).every((one) => known.has(one)),
@@ -212,9 +233,14 @@ export class EditLeases {
    * Who keeps the peer from what the batch does to clips and automation in time. That is one gesture, such as
    * inserted time: all of it is refused, or nothing. Only sound that exists nowhere else is taken in any case.
    */
-  gestureHolder(peer: Editor, ops: readonly DocOp[], now: number, doc: Doc): GestureHolder {
+  gestureHolder(
+    peer: Editor,
+    ops: readonly DocOp[],
+    gesture: Gesture,
+    now: number,
+    doc: Doc,
+  ): GestureHolder {
     if (this.leases.size === 0) return nobody
-    const gesture = gestureOf(ops)
     // What is gone already may play on in another clip.
     const placed = ops.filter(
       (op) =>
@@ -233,7 +259,9 @@ export class EditLeases {
       name ??= this.holderOf(peer, op, op.op === 'splice' ? POINTS : PLACE, now)
       if (readsContents(op)) name ??= this.holderOf(peer, op, CONTENTS, now)
     }
-    if (name === null || bringsNew(ops, doc)) return nobody
+    const formerly = (clip: string): Iterable<string> =>
+      this.leases.get(clip)?.get(CONTENTS)?.former ?? []
+    if (name === null || bringsNew(ops, doc, formerly)) return nobody
     // Until the peer hears of it, what they do builds on what was refused.
     const until = now + Math.max(GESTURE_MS, peer.roundTripMs)
     if (!isSameGesture)
@@ -273,11 +301,16 @@ export class EditLeases {
     op: DocOp,
     { id, type, parent }: DocNode,
     now: number,
-    { arranges, cut }: Gesture,
+    { arranges, cut, notes }: Gesture,
   ): void {
     if (this.leaseMs <= 0) return
     const lease = { clientId: peer.clientId, name: peer.info.name, until: now + this.leaseMs }
-    if (type === 'note') this.keysOf(parent!).set(CONTENTS, { ...lease, crossedAt: now })
+    if (type === 'note') {
+      const keys = this.keysOf(parent!)
+      const former = keys.get(CONTENTS)?.former ?? new Set()
+      if (notes.has(id)) former.add(notes.get(id)!)
+      keys.set(CONTENTS, { ...lease, crossedAt: now, former })
+    }
     if (op.op === 'delete' || op.op === 'create') this.leases.delete(id)
     const changed = claimsOf(op, arranges)
     const claimed = changed.filter((key) => !goesWithContents(op, key))

@@ -163,8 +163,10 @@ export class Sequencer {
     const nodes = new Set<string>()
     const isMerge = kind.merge !== undefined
     const now = this.context.opts.clock.monotonic()
-    const gestureHolder = isMerge ? nobody : this.leases.gestureHolder(peer, ops, now, this.doc)
-    const gesture = gestureOf(ops)
+    const gesture = gestureOf(ops, this.doc)
+    const gestureHolder = isMerge
+      ? nobody
+      : this.leases.gestureHolder(peer, ops, gesture, now, this.doc)
     const keepingKind = tracksKeepingKind(this.doc, ops)
     for (const [i, op] of this.inTime(ops.entries())) {
       const admitted = isMerge ? op : this.leases.admit(peer, op, i, now, dropped, gestureHolder)
