@@ -164,6 +164,12 @@ test('nobody splits or consolidates a clip without the notes that others write o
   const pieces = [set('c009', { length: 2 }), addClip('c010', 42), note('c010', 72)]
   assert.equal(dropped(ben, pieces)?.length, 3)
   session.clock.run(400)
+  // She has dragged it to another track.
+  dropped(ann, [addTrack('t002'), addClip('c011', 48), note('c011', 73)])
+  dropped(ann, [{ op: 'move', id: 'c011', parent: 't002' }])
+  const halves = [set('c011', { length: 2 }), addClip('c012', 50), note('c012', 73)]
+  assert.equal(dropped(ben, halves)?.length, 3)
+  session.clock.run(400)
   dropped(ann, [write('n002')])
   for (const edit of [set('n002', { velocity: 20 }), { op: 'delete', id: 'n002' } as DocOp]) {
     assert.equal(dropped(ben, consolidation)?.length, 3)
@@ -232,6 +238,7 @@ test('what follows a refused gesture on its tracks is refused with it', () => {
   assert.equal(dropped(ben, [splice(1)])?.[0]?.holder, 'Ann')
   assert.equal(dropped(ben, [addClip('c002', 32), note('c002', 60)])?.length, 2)
   assert.equal(dropped(ben, [addClip('b002', 32, 't002'), note('b002', 60)]), undefined)
+  assert.equal(dropped(ben, [set('b001', { start: 4 })]), undefined)
   session.clock.run(200)
   assert.equal(dropped(ben, [splice(1)]), undefined)
 })

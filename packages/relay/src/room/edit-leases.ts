@@ -112,9 +112,22 @@ const onlyCopies = (ops: readonly DocOp[]): boolean =>
       (op.op === 'set' && Object.hasOwn(op.props, 'start') && !Object.hasOwn(op.props, 'length')),
   )
 
-/** Where the batch's clips lie, and where they go. */
-const tracksOf = (ops: readonly DocOp[], doc: Doc): Set<string | null | undefined> =>
-  new Set(ops.flatMap((op) => [doc.get(op.id)?.parent, 'parent' in op ? op.parent : undefined]))
+/** Inserted and deleted time moves several clips, on any track. */
+const movesTime = (ops: readonly DocOp[]): boolean =>
+  ops.filter((op) => op.op === 'set' && Object.hasOwn(op.props, 'start')).length > 1
+
+/** Where the clips and lanes lie, and where they go: none for what is gone. */
+const tracksOf = (ops: readonly DocOp[], doc: Doc): Set<string> =>
+  new Set(
+    ops.flatMap((op) => [doc.get(op.id)?.parent ?? [], 'parent' in op ? op.parent : []].flat()),
+  )
+
+interface Refusal {
+  name: string
+  until: number
+  tracks: ReadonlySet<string>
+  movesTime: boolean
+}
 
 const noteText = ({ props: { pitch, duration, velocity } }: { props: Props }): string =>
   JSON.stringify([pitch, duration, velocity])
@@ -145,10 +158,12 @@ function bringsNew(
   // Of something that may have left the track meanwhile.
   if (onlyCopies(ops)) return false
   const inside = Map.groupBy(created, ({ parent }) => parent)
+  // Somebody may have dragged them to another track.
+  const cut = ops.flatMap(({ id }) => doc.get(id) ?? []).filter(({ type }) => type === 'clip')
   return inside.entries().some(([track, added]) => {
     const clips = added.filter(({ type }) => type === 'clip')
     if (clips.length === 0) return false
-    const there = doc.children(track, 'clip')
+    const there = [...doc.children(track, 'clip'), ...cut]
     const known = new Set(
       there.flatMap(({ id, props }) => [
         ...contentsOf(props, doc.children(id, 'note')),
@@ -212,11 +227,8 @@ const REFUSED = {
 export class EditLeases {
   private readonly leaseMs: number
   private readonly leases = new Map<string, Map<string, EditLease>>()
-  /** By client id: who has just kept them from a gesture, and on which tracks. */
-  private readonly refusals = new Map<
-    string,
-    { name: string; until: number; tracks: ReturnType<typeof tracksOf> }
-  >()
+  /** By client id: who has just kept them from a gesture. */
+  private readonly refusals = new Map<string, Refusal>()
   private leasesSweptAt = 0
 
   constructor(leaseMs: number) {
@@ -249,10 +261,16 @@ export class EditLeases {
           (gesture.arranges || !doc.has(op.id) || this.hasCovered(peer, op, now))),
     )
     const refusal = this.refusals.get(peer.clientId)
-    // Their Live may cut a refused clip before it goes, which leaves a new one on its track.
-    const follows =
-      placed.length > 0 || ops.some((op) => isNewClip(op) && refusal?.tracks.has(op.parent))
-    const isSameGesture = follows && refusal !== undefined && refusal.until > now
+    const follows = (op: DocOp): boolean => {
+      const tracks = tracksOf([op], doc)
+      return tracks.size === 0 || !tracks.isDisjointFrom(refusal!.tracks)
+    }
+    const isSameGesture =
+      refusal !== undefined &&
+      refusal.until > now &&
+      (placed.some((op) => refusal.movesTime || follows(op)) ||
+        // Their Live may cut a refused clip before it goes, which leaves a new one on its track.
+        ops.some((op) => isNewClip(op) && follows(op)))
     const readsContents = readersOfContents(ops, gesture, doc)
     let name = isSameGesture ? refusal.name : null
     for (const op of placed) {
@@ -264,8 +282,10 @@ export class EditLeases {
     if (name === null || bringsNew(ops, doc, formerly)) return nobody
     // Until the peer hears of it, what they do builds on what was refused.
     const until = now + Math.max(GESTURE_MS, peer.roundTripMs)
-    if (!isSameGesture)
-      this.refusals.set(peer.clientId, { name, until, tracks: tracksOf(ops, doc) })
+    if (!isSameGesture) {
+      const tracks = tracksOf(ops, doc)
+      this.refusals.set(peer.clientId, { name, until, tracks, movesTime: movesTime(ops) })
+    }
     const sounds = newSounds(ops, doc)
     return ({ id }) => (sounds.has(id) ? null : name)
   }
