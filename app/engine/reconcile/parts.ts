@@ -5,6 +5,7 @@ import type { SyncContext } from '../context/index.ts'
 import { ActivityReporter } from './activity.ts'
 import { ChainEdits } from './corrections/chain-edits.ts'
 import { CrossedTime } from './corrections/crossed-time.ts'
+import type { LiveSight } from './corrections/crossed-time.ts'
 import { CutNotes } from './corrections/cut-notes.ts'
 import { FormerKnobs } from './corrections/former-knobs.ts'
 import { NoteCorrections } from './corrections/note-corrections.ts'
@@ -13,6 +14,7 @@ import { ValueRechecks } from './corrections/value-rechecks.ts'
 import { DirtySet } from './dirty-set.ts'
 import { DocChanges } from './doc-changes.ts'
 import { DroppedOps } from './dropped-ops.ts'
+import { standsInLive } from './lookups.ts'
 import type { Managers, ReconcilerEvents, ReconcilerOptions } from './options.ts'
 import type { PlanDeps } from './planner/index.ts'
 import { CommandResults } from './results/command-results.ts'
@@ -79,8 +81,14 @@ export function buildParts(
 
   const changes = new DocChanges(ctx, shared)
   const submit = (ops: DocOp[]): void => changes.submitOwn(ops)
-  const isOnItsWay = (docId: string): boolean =>
-    dirty.ids.has(docId) || writes.inFlight.isUnanswered(docId)
+  const sight: LiveSight = {
+    isBehind: (docId) => {
+      const isOnItsWay = dirty.ids.has(docId) || writes.inFlight.isUnanswered(docId)
+      const clip = ctx.client.doc.get(docId)
+      return isOnItsWay && clip !== undefined && !standsInLive(ctx, clip)
+    },
+    submitSoon: (ops) => void clock.after(0, () => submit(ops)),
+  }
   const contents = new ContentResults(ctx, shared)
   const successes = new Successes(ctx, {
     ...shared,
@@ -114,8 +122,8 @@ export function buildParts(
     changes,
     loop,
     chainEdits: new ChainEdits(ctx, clock, submit),
-    crossedTime: new CrossedTime(ctx, clock, submit, isOnItsWay),
-    cutNotes: new CutNotes(ctx, clock, submit, isOnItsWay),
+    crossedTime: new CrossedTime(ctx, clock, sight),
+    cutNotes: new CutNotes(ctx, sight),
     dropped: new DroppedOps(ctx, clock, dirty, rechecks, events, changes),
     activity: new ActivityReporter(ctx, (activity) => events.activity(activity)),
   }

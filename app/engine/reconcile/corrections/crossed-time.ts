@@ -25,27 +25,27 @@ const arranges = (change: DocChange): boolean =>
     ? isArrangementClip(change.node)
     : change.kind === 'set' && (change.key === 'start' || change.key === 'length')
 
+/** What the person sees in Live, where the session's changes come a moment later. */
+export interface LiveSight {
+  /** Whether Live is yet to show the clip as the document has it. */
+  isBehind(docId: string): boolean
+  /** After everybody has heard of the present change. */
+  submitSoon(ops: DocOp[]): void
+}
+
 export class CrossedTime {
   private readonly ctx: Context
   private readonly clock: Clock
-  private readonly submit: (ops: DocOp[]) => void
-  /** Whether Live is yet to get what the document says of a node. */
-  private readonly isOnItsWay: (docId: string) => boolean
+  private readonly sight: LiveSight
   /** What this Live has yet to show. */
   private unseen: MovedClips[] = []
   /** What the person does in one go. */
   private gesture: DocChange[] = []
 
-  constructor(
-    ctx: Context,
-    clock: Clock,
-    submit: (ops: DocOp[]) => void,
-    isOnItsWay: (docId: string) => boolean,
-  ) {
+  constructor(ctx: Context, clock: Clock, sight: LiveSight) {
     this.ctx = ctx
     this.clock = clock
-    this.submit = submit
-    this.isOnItsWay = isOnItsWay
+    this.sight = sight
   }
 
   onDocChange(event: SyncChange): void {
@@ -122,11 +122,8 @@ export class CrossedTime {
   }
 
   private isUnseen({ ids }: MovedClips): boolean {
-    const { ctx, isOnItsWay } = this
-    const clips = ids.flatMap((id) => ctx.client.doc.get(id) ?? [])
-    return (
-      clips.length > 0 && clips.every((clip) => isOnItsWay(clip.id) && !standsInLive(ctx, clip))
-    )
+    const clips = ids.filter((id) => this.ctx.client.doc.has(id))
+    return clips.length > 0 && clips.every((id) => this.sight.isBehind(id))
   }
 
   private follow(changes: readonly DocChange[], times: readonly MovedClips[]): void {
@@ -151,7 +148,7 @@ export class CrossedTime {
       const ops = shifts
         .filter(({ id }) => stands(id))
         .map(({ id, start }): DocOp => ({ op: 'set', id, props: { start } }))
-      this.clock.after(0, () => this.submit(ops))
+      this.sight.submitSoon(ops)
     })
   }
 }
