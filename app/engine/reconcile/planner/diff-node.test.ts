@@ -195,6 +195,7 @@ test('a derived name waits for Live, and is then handed to the session or writte
   assert.deepEqual(named('02Bass').steps({ nameBehind: (_, name) => void handed.push(name) }), [])
   assert.deepEqual(handed, ['02Bass'])
   assert.deepEqual(written(named('01Bass')), { name: '07Bass', nameOwn: '##Bass' })
+  assert.deepEqual(named('01Bass').steps({ nameTried: () => true }), [])
 })
 
 test('a groove is written once Live has it', () => {

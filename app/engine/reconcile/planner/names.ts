@@ -59,6 +59,10 @@ export function planNameOwn(d: NodeDiff): void {
       delete changed.name
       return p.deps.nameBehind?.(dn.id, expected)
     }
+    if (p.deps.nameTried?.(dn.id)) {
+      delete changed.name
+      return
+    }
   }
   changed.name = name
   changed[NAME_OWN] = own

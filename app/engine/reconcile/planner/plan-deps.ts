@@ -103,6 +103,8 @@ export interface PlanDeps extends Abilities, ContentDeps, EditionDeps {
   lanesLive?: () => boolean
   /** Live may still derive this name by itself. */
   nameSettles?: (docId: string, name: string) => boolean
+  /** Live was given this name before, and goes on showing the one that it derives. Called before each write. */
+  nameTried?: (docId: string) => boolean
   nameSettled?: (docId: string) => void
   /** Live shows the name that the document should have. */
   nameBehind?: (docId: string, name: string) => void

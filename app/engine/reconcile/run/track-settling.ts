@@ -13,14 +13,14 @@ export const THAW_WINDOW_MS = 600_000
 type Context = Pick<SyncContext, 'client' | 'submit' | 'log'>
 type Deps = Pick<
   PlanDeps,
-  'nameSettles' | 'nameSettled' | 'nameBehind' | 'freezeWaits' | 'thawLimit'
+  'nameSettles' | 'nameTried' | 'nameSettled' | 'nameBehind' | 'freezeWaits' | 'thawLimit'
 >
 
 export class TrackSettling {
   private readonly ctx: Context
   private readonly clock: Clock
   /** When the session's name was first seen to differ from Live's. */
-  private readonly nameDiffers = new Map<string, { name: string; at: number }>()
+  private readonly nameDiffers = new Map<string, { name: string; at: number; isTried?: true }>()
   private readonly namesBehind = new Map<string, string>()
   private readonly frozenAt = new Map<string, number>()
   private readonly thawedAt = new Map<string, number[]>()
@@ -36,6 +36,12 @@ export class TrackSettling {
       if (seen?.name === name) return this.clock.monotonic() - seen.at < NAME_SETTLE_MS
       this.nameDiffers.set(docId, { name, at: this.clock.monotonic() })
       return true
+    },
+    nameTried: (docId) => {
+      const seen = this.nameDiffers.get(docId)
+      const isTried = seen?.isTried === true
+      if (seen) seen.isTried = true
+      return isTried
     },
     nameSettled: (docId) => void this.nameDiffers.delete(docId),
     nameBehind: (docId, name) => void this.namesBehind.set(docId, name),
