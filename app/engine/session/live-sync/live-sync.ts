@@ -159,6 +159,8 @@ export class LiveSync extends Emitter<LiveSyncEvents> {
       ctx.bridge.on('set', () => followSetPath(set, this.run)),
       ctx.bridge.on('disconnected', (reason) => this.liveLost(reason)),
       this.on('ready', () => this.persistence?.start()),
+      // Before the folder forgets the files that the session doesn't name: such work may name them.
+      this.on('ready', () => this.keepUnsavedWork()),
       // Before the workers: they ask the ledger about the change that they hear.
       ...this.folder.subscribe(this),
       ...subscribeWorkers(ctx, workers, this.run),
@@ -174,13 +176,16 @@ export class LiveSync extends Emitter<LiveSyncEvents> {
     if (this.started) workers.conflicts.start(choices)
     await this.pairing.initialize({ mode: this.options.mode ?? 'join', starting: true, workedIn })
     if (!this.started) return
-    const { lastPoint } = this
-    this.lastPoint = undefined
-    if (lastPoint && lastPoint.instance !== set.instance)
-      keepUnsaved(ctx, workers.conflicts, lastPoint, workers.me)
     workers.conflicts.cleanup()
     const { mode, take, setName } = this.options
     workers.setName.start(mode === 'host' && !take ? 'host' : 'guest', setName)
+  }
+
+  private keepUnsavedWork(): void {
+    const { ctx, workers, lastPoint } = this
+    this.lastPoint = undefined
+    if (lastPoint && lastPoint.instance !== this.set.instance)
+      keepUnsaved(ctx, workers.conflicts, lastPoint, workers.me)
   }
 
   /** Pairs again from Live's current state, after Live came back or opened a Set. */
