@@ -52,6 +52,24 @@ test('devices stand in the order of the session behind a plug-in that is missing
   )
 })
 
+test('a clip that is cut on the way, as two beside it change places, plays from where it did', async (t) => {
+  const { ann, ben, clock, settle } = await band(t, { people: { ann: ONE_TRACK, ben: {} } })
+  const track = firstTrack(ann)
+  const add = (start: number) =>
+    ann.do.addClips({ track, props: { view: 'arrangement', start, length: 4 } })
+  const [third, one, other] = [await add(0), await add(16), await add(24)]
+  await settle()
+  ben.computer.network.cut()
+  await ann.do.set({ id: one, props: { start: 40, length: 2 } })
+  await ann.do.set({ id: other, props: { start: 17 } })
+  await ann.do.set({ id: one, props: { start: 25 } })
+  await ann.do.set({ id: third, props: { start: 13 } })
+  await clock.runAsync('4 s')
+  ben.computer.network.restore()
+  await settle()
+  assertSameSets(ann, ben)
+})
+
 test('tracks beyond what the edition holds are named once, and made when others go', async (t) => {
   const { ann, ben, settle } = await band(t, {
     people: { ann: { live: { tracks: 16 } }, ben: { live: { maxTracks: 16 } } },

@@ -116,18 +116,21 @@ export function takenByLive(ctx: Context, answer: Answer): string[] {
  * file's whole length first.
  */
 function coveredClips(shadow: Shadow, { batch, state }: Answer): string[] {
-  const written = { start: new Set<string>(), length: new Set<string>() }
+  const written = new Set<string>()
   const deleted = new Set<string>()
   for (const { cmd } of batch) {
-    if (cmd.c === 'move' || (cmd.c === 'set' && 'start' in cmd.props)) written.start.add(cmd.id)
-    if (cmd.c === 'set' && 'length' in cmd.props) written.length.add(cmd.id)
+    if (cmd.c === 'move') written.add(`${cmd.id} start`)
+    if (cmd.c === 'set') for (const key in cmd.props) written.add(`${cmd.id} ${key}`)
     if (cmd.c === 'delete') deleted.add(cmd.id)
   }
-  const isCut = (upsert: LiveNode, key: 'start' | 'length'): boolean =>
-    isChanged(shadow, upsert, key) && !written[key].has(upsert.id)
+  // Of a clip that was cut before its own command placed it, only the marker tells.
   const trimmed = state.upserts
-    .filter(({ type }) => type !== 'note')
-    .filter((upsert) => isCut(upsert, 'start') || isCut(upsert, 'length'))
+    .filter(({ type }) => type === 'clip')
+    .filter((upsert) =>
+      ['start', 'length', 'startMarker'].some(
+        (key) => isChanged(shadow, upsert, key) && !written.has(`${upsert.id} ${key}`),
+      ),
+    )
     .map(({ id }) => id)
   return [...state.deletes, ...trimmed].filter(
     (id) => shadow.prop(id, 'view') === 'arrangement' && !deleted.has(id),
