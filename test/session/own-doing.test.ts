@@ -333,7 +333,7 @@ const LFO = {
 }
 
 test('what somebody quick sets on objects that have just arrived, or are yet to be analysed, is shared', async (t) => {
-  const { ann, ben, midi, audio, clock, settle } = await duo(t, { autoWarp: 2000 })
+  const { ann, ben, midi, audio, clock, settle } = await duo(t, { autoWarp: 2000, selects: true })
   const path = ann.computer.writeFile('Samples/loop.wav', 'a loop')
   const timing = [
     [0, 0],

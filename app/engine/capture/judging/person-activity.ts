@@ -30,7 +30,7 @@ export class PersonActivity {
   private said: { nobody: boolean; silentSince?: number } | undefined
   /** The person's edits of the last moments, the oldest first. */
   private readonly edits = new Map<string, Edit>()
-  private place = ''
+  private place: string | undefined
   private top = 0
   /** What Live tells now was changed by its Undo or Redo. */
   private takesBack = false
@@ -50,7 +50,9 @@ export class PersonActivity {
   /** To start, stop or go to another place is work on the song: automation then moves what it drives. */
   heardFocus({ playing, cursor }: LiveFocus): void {
     const place = `${playing} ${cursor}`
-    if (place !== this.place) this.noteEdits(SONG_ID, ['cursor'])
+    // The first report may come with anything, such as a device that the app makes and Live selects.
+    const hasMoved = this.place === undefined ? playing : place !== this.place
+    if (hasMoved) this.noteEdits(SONG_ID, ['cursor'])
     this.place = place
   }
 
