@@ -2,22 +2,32 @@
 import { textProp } from '../../context/index.ts'
 import { longestIncreasing, siblingKey } from '../../live/index.ts'
 import type { LiveNode } from '../../live/index.ts'
+import type { BatchFacts } from '../judging/report.ts'
 import type { CaptureScope } from '../scope.ts'
+
+type Reported = Pick<BatchFacts, 'first'> & { up: LiveNode }
+
+/** Of a clip: what Live reports by itself, some time after it was made. */
+const isFirstRead = ({ up, first }: Reported): boolean =>
+  up.type === 'clip' &&
+  first.keys.length > 0 &&
+  Object.keys(up.props).every((key) => first.keys.includes(key))
 
 /**
  * The document takes a clip only on a track of its kind, and an envelope only on the track of its device:
- * tracks that carry their kind come first, and envelopes last.
+ * tracks that carry their kind come first, and envelopes last. What nobody did is sent apart, and would cut a
+ * gesture in two that the relay takes or refuses whole.
  */
-export function inJudgingOrder<T extends { up: LiveNode }>(
+export function inJudgingOrder<T extends Reported>(
   scope: CaptureScope,
   upserts: readonly T[],
 ): T[] {
-  const rank = ({ up }: T): number =>
-    up.type === 'scene' || (up.type === 'track' && 'kind' in up.props)
-      ? 0
-      : up.type === 'envelope'
-        ? 2
-        : 1
+  const rank = (upsert: T): number => {
+    const { type, props } = upsert.up
+    if (type === 'scene' || (type === 'track' && 'kind' in props)) return 0
+    if (type === 'envelope') return 2
+    return isFirstRead(upsert) ? 3 : 1
+  }
   return slotsInOrder(
     scope,
     upserts.toSorted((a, b) => rank(a) - rank(b)),
