@@ -41,6 +41,12 @@ const WRAPPER: Holder = { obj: '(preset)', cls: '(preset)', autoColored: false }
 const isDevice = ({ kids }: WatchElement): boolean =>
   kids.filter(({ tag }) => tag === 'LockedScripts' || tag === 'On').length >= 2
 
+/** Live names a sample's part after its file, and a copy in the cache has another name. */
+function isFileName({ tag }: WatchElement, part: WatchElement): boolean {
+  const file = tag === 'Name' && part.child('SampleRef')?.child('FileRef')?.value('Path')
+  return !!file && file.slice(file.lastIndexOf('/') + 1).startsWith(`${part.value('Name')}.`)
+}
+
 function chainClass(element: WatchElement): string | undefined {
   const [, cls, isPreset] = CHAIN.exec(element.tag) ?? []
   return cls && (isPreset || element.attrs.has('Id')) ? cls : undefined
@@ -79,7 +85,7 @@ class DeviceWalk {
       const nested = chainClass(kid) ?? (isDevice(kid) ? kid.tag : undefined)
       if (nested) yield* this.object(kid, below(holder.obj, place.path), nested)
       else if (kid.child('Manual', 'AutomationTarget')) this.addParameter(kid, holder, place)
-      else if (!SKIPPED.has(kid.tag)) {
+      else if (!SKIPPED.has(kid.tag) && !isFileName(kid, parent)) {
         eachValue(kid, place, (where, value) => this.addMember(holder, where, value))
         if (kid.kids.length > 0) yield* this.visit(kid, holder, place)
       }

@@ -19,6 +19,8 @@ const values = (fields: Record<string, string | number | boolean>): string =>
     .join('')
 const tag = (name: string, inside = '', attrs = ''): string =>
   `<${name}${attrs}>${inside}</${name}>`
+const nest = (path: string, inside: string): string =>
+  path.split('/').reduceRight((text, name) => tag(name, text), inside)
 const file = (inside: string, minor = '12.0_12049', creator = '12.1.5'): string =>
   tag('Ableton', inside, ` MinorVersion="${minor}" Creator="Ableton Live ${creator}"`)
 const device = (cls: string, inside = ''): string =>
@@ -50,6 +52,17 @@ test('only a preset carries the devices inside, their data and what no key does'
     [inOrder('Vst3', 'AbletonDevice'), inOrder('AbletonDevice', 'Vst3'), false],
   ]
   for (const [a, b, isSame] of cases) assert.equal(await same(a, b), isSame, a)
+})
+
+test('a sample that lies under another name on each computer is the same', () => {
+  const sampler = (name: string, path: string): string => {
+    const ref = tag('SampleRef', tag('FileRef', values({ Path: path })))
+    const part = tag('MultiSamplePart', values({ Name: name }) + ref, ' Id="0"')
+    return file(device('OriginalSimpler', nest('Player/MultiSampleMap/SampleParts', part)))
+  }
+  const norm = (name: string, path: string): string[] => lines(normalizeDevice(sampler(name, path)))
+  assert.deepEqual(norm('kick.1', '/Samples/kick.1.wav'), norm('0a5f', '/cache/0a/0a5f.wav'))
+  assert.notDeepEqual(norm('Boom', '/Samples/kick.wav'), norm('kick', '/Samples/kick.wav'))
 })
 
 const mapped = (channel: number): string =>
