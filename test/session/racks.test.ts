@@ -672,6 +672,19 @@ for (const [name, other] of [
   })
 }
 
+test("the name of a plug-in in a rack that a conflict's version lacked is told again", async (t) => {
+  const { ann, track, settle } = await duo(t)
+  const id = await addRack(ann, track, GLASS)
+  await settle(30)
+  const key = nestedSoundKey(textOf(ann.live.set.get(id).props._nsig)!, '0.0', 'n')
+  const name = () => ann.session.client.doc.get(id)!.props[key]
+  equal(name(), 'Glass')
+  ann.session.client.submit([{ op: 'set', id, props: { [key]: null } }])
+  equal(name() ?? null, null)
+  await settle()
+  equal(name(), 'Glass')
+})
+
 test('the sound of a plug-in whose maker left before sharing it is shared by whoever gets its rack', async (t) => {
   const { ann, ben, track, clock, settle } = await duo(t)
   const id = await addRack(ann, track, REVERB)

@@ -44,6 +44,7 @@ export class RackPlugins {
   /** Like all here, by the rack's document id, which a restart of Live leaves as it is. */
   private readonly remakes: KeyedTimers
   private readonly formerSounds: KeyedTimers
+  private readonly unnamed: KeyedTimers
   private readonly missing: MissingInners
 
   constructor(
@@ -60,6 +61,7 @@ export class RackPlugins {
     this.sharingContents = sharingContents
     this.remakes = new KeyedTimers(scope.ctx.clock)
     this.formerSounds = new KeyedTimers(scope.ctx.clock)
+    this.unnamed = new KeyedTimers(scope.ctx.clock)
     this.loadWaits = new LoadWaits(scope, sounds)
     this.missing = new MissingInners(scope)
   }
@@ -81,16 +83,28 @@ export class RackPlugins {
   /** Someone without a connection may have picked a sound in a layout that the rack has no more. */
   docChanged(changes: readonly DocChange[]): void {
     for (const change of changes) {
-      if (change.kind !== 'set' || change.value == null) continue
+      if (change.kind !== 'set') continue
       const sound = parseNestedSoundKey(change.key)
       const live = sound ? this.scope.liveOf(change.id) : undefined
       const sig = rackSig(live)
+      if (change.value == null) {
+        if (sound?.what === 'n' && sound.sig === sig) this.labelLater(change.id)
+        continue
+      }
       if (!sound || !live || !sig || sound.sig === sig || this.formerSounds.has(change.id)) continue
       const knows =
         this.layouts.follows(change.id, sound.sig, innerPlugins(live)) ||
         this.placeNow(live, change.id, sound) !== undefined
       this.moveFormerSoundsLater(change.id, knows ? FORMER_SOUNDS_MS : 2 * FORMER_SOUNDS_MS)
     }
+  }
+
+  /** The version that was chosen in a conflict may lack a plug-in's name, without which nobody checks its sound. */
+  private labelLater(docId: string): void {
+    this.unnamed.set(docId, FORMER_SOUNDS_MS, () => {
+      const live = this.scope.liveOf(docId)
+      if (live && this.scope.ready) this.changed(live)
+    })
   }
 
   /** The app loaded contents into the rack. */
@@ -154,6 +168,7 @@ export class RackPlugins {
   forget(docId: string): void {
     this.endRemake(docId)
     this.formerSounds.cancel(docId)
+    this.unnamed.cancel(docId)
     this.layouts.forget(docId)
     this.loadWaits.forget(docId)
   }
@@ -161,6 +176,7 @@ export class RackPlugins {
   stop(): void {
     this.remakes.clear()
     this.formerSounds.clear()
+    this.unnamed.clear()
     this.loadWaits.stop()
     this.missing.stop()
   }
