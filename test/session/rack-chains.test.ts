@@ -1,7 +1,7 @@
 import { deepEqual, equal } from 'node:assert/strict'
 import { test } from 'node:test'
 import type { TestContext } from 'node:test'
-import { pause, textOf } from '@vantoro/core'
+import { NO_CHAIN, pause, textOf } from '@vantoro/core'
 import { assertSameSets } from '../world/index.ts'
 import type { Musician } from '../world/index.ts'
 import { PLUGINS, duo, settersOf } from './contents.testing.ts'
@@ -112,6 +112,25 @@ test('a chain that is gone for a moment while Live saves the rack stays for ever
   await settle(70)
   deepEqual(chains(ben, id), ['Reverb', 'Glass muted', 'Compressor', 'Delay'])
   assertSameSets(ann, ben)
+})
+
+test('a chain that is deleted while the rack is being shared keeps its name until that is shared too', async (t) => {
+  const { ann, ben, clock, id } = await rackOfFour(t)
+  const shares = settersOf(ben, 'preset')
+  const { bridge } = ann.session
+  const save = bridge.exportDevice.bind(bridge)
+  bridge.exportDevice = async (...device) => {
+    bridge.exportDevice = save
+    const file = await save(...device)
+    void ann.do.eraseChain({ id, chain: '3' })
+    return file
+  }
+  await ann.do.addInner({ id, at: '0.1', device: { className: 'Echo', name: 'Echo' } })
+  const name = () => ben.session.client.doc.get(id)!.props['c:3:name']
+  await clock.until(() => shares.length === 1)
+  equal(name(), 'Compressor')
+  await clock.until(() => shares.length === 2)
+  equal(name(), NO_CHAIN)
 })
 
 test('a chain that is moved back while the rack is being shared keeps its mute', async (t) => {

@@ -22,7 +22,7 @@ export function chainsExported(
   const here = byPlace(docProps(ids, 'device', live.props, true))
   const there = byPlace(props)
   const said: Props = {}
-  const places = new Set<string | undefined>([undefined])
+  const places = new Set<string>()
   for (const [place, own] of here) {
     const now = place && (exported ? exported.get(place) : place)
     if (!now) continue
@@ -34,6 +34,8 @@ export function chainsExported(
     const known = before === undefined ? [] : (there.get(before) ?? [])
     for (const [key, value] of [...own, ...known]) said[chainKeyAt(key, now)] = value
   }
-  for (const place of there.keys()) if (!places.has(place)) said[`c:${place}:name`] = NO_CHAIN
+  for (const place of there.keys())
+    if (place && !places.has(place) && !ids.chains.isExported(id, place))
+      said[`c:${place}:name`] = NO_CHAIN
   return said
 }

@@ -124,6 +124,11 @@ export class ChainPlaces {
     return this.racks.get(id)?.exported?.places ?? null
   }
 
+  /** Whether the exported contents have a chain at the place, which Live may have lost since. */
+  isExported(id: string, place: string): boolean {
+    return this.racks.get(id)?.exported?.chains.some((chain) => chain.place === place) ?? false
+  }
+
   /** The session has the exported contents. */
   shared(id: string): void {
     this.racks.set(id, { session: this.exportedFrom(id) })
