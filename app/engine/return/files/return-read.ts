@@ -203,8 +203,10 @@ export class ReturnRead {
         if (entry?.preview === undefined && seen.word === seen.said) this.noteHeld(seen, undefined)
         return this.takeUnchanged(seen)
       }
-      if (!entry && !point.isVouchedFor(seen))
+      if (!entry && !point.isVouchedFor(seen)) {
+        if (this.isInTheirRack(seen)) return this.takeUnchanged(seen)
         return isReadable ? this.readWithoutBase(seen, abort) : undefined
+      }
       if (point.isStillEmpty(seen)) {
         this.noteHeld(seen, undefined)
         return this.takeUnchanged(seen)
@@ -223,6 +225,13 @@ export class ReturnRead {
     if (!(await this.read(seen, abort))) return this.takeUnchanged(seen)
     const agreed = isOnTheWay ? valuesFor(keys, NOT_KNOWN) : slotValues(file, seen.against)
     Object.assign(propsIn(this.base, docId), agreed)
+  }
+
+  /** A plug-in as it was in a rack whose contents gave way to a collaborator's has no sound that counts. */
+  private isInTheirRack({ docId, live, file, said }: Seen): boolean {
+    const rack = file.inner && slotOf(live, 'preset')
+    if (!rack || file.word !== said) return false
+    return this.parts.ledger.entry(docId, rack)?.notMine === this.point.slot(docId, live, rack).word
   }
 
   private isSkipped(docId: string, file: FileSlot): boolean {
