@@ -26,7 +26,8 @@ export function inJudgingOrder<T extends Reported>(
     const { type, props } = upsert.up
     if (type === 'scene' || (type === 'track' && 'kind' in props)) return 0
     if (type === 'envelope') return 2
-    return isFirstRead(upsert) ? 3 : 1
+    // A new clip comes before its notes.
+    return isFirstRead(upsert) && scope.nodeOf(upsert.up) ? 3 : 1
   }
   return slotsInOrder(
     scope,
