@@ -56,7 +56,7 @@ for (const [seed, away] of [
 }
 
 // `npm run soak -- --only unlike` runs more.
-for (const seed of [127, 143, 21001059]) {
+for (const seed of [127, 143, 21001059, 51000506]) {
   test(`people with unlike Lives leave the others what their own can't hold (seed ${seed})`, () =>
     runRandomUnlike(seed))
 }

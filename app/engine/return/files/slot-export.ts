@@ -148,8 +148,13 @@ export class SlotExport {
     const { file, live, docId, against, atPoint, lacks, later } = read
     if (!presets.canReload || !presets.wants(live)) return {}
     // This Live only has the device's shell, which would empty the device for everyone.
-    if (isFileRef(atPoint?.preset) && presets.isTooNew(atPoint.preset))
-      return { note: () => this.noteKept(read) }
+    if (isFileRef(atPoint?.preset) && presets.isTooNew(atPoint.preset)) {
+      const note = (): void => {
+        this.noteKept(read)
+        presets.records.noteNewer(docId, true)
+      }
+      return { note }
+    }
     // Or it has only a part of what is inside.
     if (lacks !== undefined) {
       const note = (): void => {
