@@ -158,10 +158,13 @@ function writeKnobs(device: XmlElement, props: Props, minor: number, isNew: bool
 }
 
 function writeFile(device: XmlElement, path: string): void {
-  const patch = patchOf(device)
-  referTo(patch ?? device.make(SAMPLES[device.tag] ?? 'SampleRef'), path)
+  const ref = patchOf(device) ?? device.make(SAMPLES[device.tag] ?? 'SampleRef')
+  const { kids } = ref
+  referTo(ref, path)
   const part = device.at(`${SAMPLE_PARTS}/MultiSamplePart`)
-  if (part && !part.at('Name')) part.put({ Name: stemOf(path), IsActive: true, RootKey: 60 })
+  if (part && !part.at('Name')) part.put({ IsActive: true, RootKey: 60 })
+  // Another sample brings its own name.
+  if (part && ref.kids !== kids) part.put({ Name: stemOf(path) })
 }
 
 export function writeDeviceElement({ props, inside }: Device, minor: number): XmlElement {
