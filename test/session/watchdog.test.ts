@@ -403,6 +403,27 @@ for (const command of ['create', 'set'] as const) {
   })
 }
 
+test('a sound that the session lacks is shared after the copy of its rack', async (t) => {
+  const { ann, ben, pass, told } = await watched(t, { live: { plugins: ['Glass'] } })
+  const chains = [{ name: 'A', devices: [{ className: 'PluginDevice', name: 'Glass' }] }]
+  await ben.do.load({ track: named(ben, 'Lead'), device: 'Audio Effect Rack', chains })
+  await pass()
+  const id = docId(ben, 'Audio Effect Rack')
+  const sounds = () =>
+    Object.entries(ann.session.client.doc.get(id)!.props).filter(
+      ([key, value]) => /^np:.*:[sv]$/.test(key) && value !== null,
+    )
+  const lost = sounds()
+  assert.equal(lost.length, 2)
+  const props = Object.fromEntries(lost.map(([key]) => [key, null]))
+  ben.session.client.submit([{ op: 'set', id, props }])
+  await pass()
+  assert.deepEqual(sounds(), [])
+  await drift(ben, 'Audio Effect Rack', 1)
+  await pass()
+  assert.deepEqual([told(), sounds()], [['ann healed', 'ben sent'], lost])
+})
+
 test('a change that waits for the drive is not given the older copy of the others', async (t) => {
   const { ann, ben, track, pass, told } = await watched(t, { drive: true })
   const rack = { device: 'Audio Effect Rack', chains: [{ name: 'A', devices: [] }] }

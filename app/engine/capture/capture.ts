@@ -282,6 +282,12 @@ export class Capture {
     return this.shares.racks.innerFilePlace(docId, object)
   }
 
+  /** Looks again at what is inside a rack, whose contents were shared by another worker. */
+  rackRecheck(docId: string): void {
+    const live = this.scope.liveOf(docId)
+    if (live) this.shares.racks.changed(live)
+  }
+
   blobRecheck(docId: string): void {
     const live = this.scope.liveOf(docId)
     if (live) this.shares.blobs.changed(live)

@@ -184,6 +184,7 @@ export class Claims {
     } finally {
       this.submitting = undefined
     }
+    scope.hooks.sent(id)
     delete watched.mismatch
     delete watched.returnEdit
     if (watched.look?.live === copy.claim.live) scope.agree(id, watched.look)

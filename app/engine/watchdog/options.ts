@@ -47,6 +47,8 @@ export interface WatchdogHooks {
   dirty(docId: string): void
   sharing(liveId: string): boolean
   advertise(): void
+  /** The session has this Live's copy now, without the sounds of a rack's plug-ins. */
+  sent(docId: string): void
   report(report: WatchReport): void
   apart?(): ReadonlySet<string>
   shareFile?(path: string): Promise<FileRef | null>

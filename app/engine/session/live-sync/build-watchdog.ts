@@ -20,6 +20,7 @@ export function buildWatchdog(
     sharing: (liveId) =>
       workers.capture.sharing(liveId) || run.folder.unshared().includes(ctx.ids.toDoc(liveId)),
     advertise: () => workers.capture.advertise(),
+    sent: (docId) => workers.capture.rackRecheck(docId),
     report: (report) => run.emit('watchdog', report),
     apart: () => workers.content.apartRacks(),
     ...(files && { shareFile: (path) => files.share(path), fetchFile: (ref) => files.fetch(ref) }),
