@@ -243,6 +243,26 @@ test('what follows a refused gesture on its tracks is refused with it', () => {
   assert.equal(dropped(ben, [splice(1)]), undefined)
 })
 
+test('a clip that is drawn in the same instant as a refused edit on another track stays', () => {
+  const { session, ann, ben } = start()
+  dropped(ann, [addTrack('t002'), addClip('b001', 0, 't002'), note('b001', 60)])
+  dropped(ann, [addClip('c001', 0), note('c001', 72)])
+  const draw = (id: string): DocOp[] => [addClip(id, 16, 't002'), note(id, 60)]
+  const cases: [other: DocOp, refused: number[]][] = [
+    [set('c001', { start: 4 }), [0]],
+    [set('b001', { start: 4 }), [0, 1, 2]],
+  ]
+  for (const [at, [other, refused]] of cases.entries()) {
+    session.clock.run(400)
+    dropped(ann, [set(other.id, { start: 8 })])
+    const batch = [other, ...draw(`b01${at}`)]
+    assert.deepEqual(
+      dropped(ben, batch)?.map(({ i }) => i),
+      refused,
+    )
+  }
+})
+
 test('automation is drawn in different beats of one lane at once', () => {
   const { ann, ben } = start()
   dropped(ann, [splice(1)])

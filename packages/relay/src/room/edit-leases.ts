@@ -122,6 +122,25 @@ const tracksOf = (ops: readonly DocOp[], doc: Doc): Set<string> =>
     ops.flatMap((op) => [doc.get(op.id)?.parent ?? [], 'parent' in op ? op.parent : []].flat()),
   )
 
+/**
+ * The clip that somebody draws while Live still reports an edit elsewhere. Several new clips are one gesture, and so is
+ * a take that is dragged: it is made anew on its track.
+ */
+function clipDrawnApart(ops: readonly DocOp[], doc: Doc): string | undefined {
+  const [clip, ...more] = ops.filter(isNewClip)
+  if (clip?.props.kind !== 'midi' || more.length > 0) return undefined
+  const inside = ops.filter((op) => op.op === 'create' && op.parent === clip.id) as CreateOp[]
+  const others = ops.filter((op) => op !== clip && !inside.includes(op as CreateOp))
+  const notes = contentsOf(clip.props, inside)
+  const isPieceOf = ({ id, props }: DocNode): boolean => {
+    const there = contentsOf(props, doc.children(id, 'note'))
+    return notes.every((one) => there.includes(one))
+  }
+  const touched = others.map(({ id }) => doc.get(id))
+  const isPiece = touched.some((node) => !node || isPieceOf(node))
+  return isPiece || tracksOf(others, doc).has(clip.parent) ? undefined : clip.id
+}
+
 interface Refusal {
   name: string
   until: number
@@ -282,12 +301,16 @@ export class EditLeases {
     if (name === null || bringsNew(ops, doc, formerly)) return nobody
     // Until the peer hears of it, what they do builds on what was refused.
     const until = now + Math.max(GESTURE_MS, peer.roundTripMs)
+    const apart = isSameGesture ? undefined : clipDrawnApart(ops, doc)
+    const isApart = (op: DocOp): boolean =>
+      apart !== undefined && (op.id === apart || ('parent' in op && op.parent === apart))
     if (!isSameGesture) {
-      const tracks = tracksOf(ops, doc)
-      this.refusals.set(peer.clientId, { name, until, tracks, movesTime: movesTime(ops) })
+      const refused = ops.filter((op) => !isApart(op))
+      const tracks = tracksOf(refused, doc)
+      this.refusals.set(peer.clientId, { name, until, tracks, movesTime: movesTime(refused) })
     }
     const sounds = newSounds(ops, doc)
-    return ({ id }) => (sounds.has(id) ? null : name)
+    return (op) => (sounds.has(op.id) || isApart(op) ? null : name)
   }
 
   /**
