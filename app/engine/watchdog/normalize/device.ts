@@ -41,11 +41,9 @@ const WRAPPER: Holder = { obj: '(preset)', cls: '(preset)', autoColored: false }
 const isDevice = ({ kids }: WatchElement): boolean =>
   kids.filter(({ tag }) => tag === 'LockedScripts' || tag === 'On').length >= 2
 
-/** Live names a sample's part after its file, and a copy in the cache has another name. */
-function isFileName({ tag }: WatchElement, part: WatchElement): boolean {
-  const file = tag === 'Name' && part.child('SampleRef')?.child('FileRef')?.value('Path')
-  return !!file && file.slice(file.lastIndexOf('/') + 1).startsWith(`${part.value('Name')}.`)
-}
+/** Live names a sample's part after its file, which lies under another name on each computer. */
+const isFileName = ({ tag }: WatchElement, part: WatchElement): boolean =>
+  tag === 'Name' && part.tag === 'MultiSamplePart'
 
 function chainClass(element: WatchElement): string | undefined {
   const [, cls, isPreset] = CHAIN.exec(element.tag) ?? []

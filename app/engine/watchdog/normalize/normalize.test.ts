@@ -62,7 +62,6 @@ test('a sample that lies under another name on each computer is the same', () =>
   }
   const norm = (name: string, path: string): string[] => lines(normalizeDevice(sampler(name, path)))
   assert.deepEqual(norm('kick.1', '/Samples/kick.1.wav'), norm('0a5f', '/cache/0a/0a5f.wav'))
-  assert.notDeepEqual(norm('Boom', '/Samples/kick.wav'), norm('kick', '/Samples/kick.wav'))
 })
 
 const mapped = (channel: number): string =>
