@@ -8,6 +8,7 @@ import type { TestContext } from 'node:test'
 import { isFileRef, nestedSoundKey, parseNestedSoundKey, textOf } from '@vantoro/core'
 import { failure, intercept, noteOpen } from '../../app/engine/storage/storage.testing.ts'
 import { randomContentEdit } from '../../stand-ins/live/index.ts'
+import type { LiveOptions } from '../../stand-ins/live/index.ts'
 import { assertSameSets, band } from '../world/index.ts'
 import { realFiles, withReal } from '../real-files.ts'
 import type { LiveCommand } from '../../app/engine/context/index.ts'
@@ -24,6 +25,14 @@ const inside = ({ live }: Musician, id: string) =>
 const addRack = (who: Musician, track: string, ...devices: (typeof REVERB)[]) =>
   who.do.load({ track, device: 'Audio Effect Rack', chains: [{ name: 'A', devices }] })
 const addReverb = (who: Musician, id: string) => who.do.addInner({ id, at: '0.0', device: REVERB })
+
+/** Leaves, starts Live with the Set as it was last saved, and joins again. */
+async function comeBackAsSaved(who: Musician, live: LiveOptions = {}): Promise<void> {
+  const { clock } = who.computer
+  await clock.finish(who.leave())
+  await clock.finish(who.restartLive(live))
+  await clock.finish(who.join())
+}
 
 test("a rack plays this computer's files, and a pack's from the pack where it is installed", async (t) => {
   const { ann, ben, add, settle, clock, track } = await duo(t)
@@ -166,7 +175,7 @@ test('three changes in a row are one share, and a load that settles is none', as
 })
 
 test('a knob inside a rack, turned since the rack was shared, stays when somebody gets the rack anew', async (t) => {
-  const { ann, ben, clock, settle, track } = await duo(t)
+  const { ann, ben, settle, track } = await duo(t)
   await ben.do.save({ path: join(ben.computer.homeDir, 'Song.als') })
   await settle()
   const id = await addRack(ann, track, REVERB)
@@ -174,9 +183,7 @@ test('a knob inside a rack, turned since the rack was shared, stays when somebod
   const knob = `n:${textOf(ann.live.set.get(id).props._nsig)}:0.0:Reverb:4`
   await ann.do.set({ id, props: { [knob]: 3 } })
   await settle()
-  await clock.finish(ben.leave())
-  await ben.restartLive()
-  await clock.finish(ben.join())
+  await comeBackAsSaved(ben)
   await settle(70)
   equal(ann.live.set.get(id).props[knob], 3)
   assertSameSets(ann, ben)
@@ -726,9 +733,7 @@ test("a rack in a Set whose work was merged before gets the session's devices wh
   await clock.finish(ben.join())
   await addReverb(ann, id)
   await settle()
-  await clock.finish(ben.leave())
-  await clock.finish(ben.restartLive())
-  await clock.finish(ben.join())
+  await comeBackAsSaved(ben)
   await settle()
   assertSameSets(ann, ben)
 })
@@ -810,7 +815,7 @@ test("while a rack is disputed, the session keeps the sounds in a collaborator's
 })
 
 test('whoever returns while their version of a rack is disputed brings no sound of it', async (t) => {
-  const { ann, ben, id, settle, clock } = await rackOnDrives(t)
+  const { ann, ben, id, settle } = await rackOnDrives(t)
   ben.drive!.setPlugged(false)
   await ben.do.addInner({ id, at: '0.0', device: GLASS })
   await ann.do.addChain({ id, chain: { name: 'B', devices: [] } })
@@ -822,9 +827,7 @@ test('whoever returns while their version of a rack is disputed brings no sound 
   const before = ann.session.client.confirmedDoc.get(id)!.props
   await ben.do.save({ path: join(ben.computer.homeDir, 'Song.als') })
   await settle()
-  await clock.finish(ben.leave())
-  await clock.finish(ben.restartLive({ plugins: PLUGINS }))
-  await clock.finish(ben.join())
+  await comeBackAsSaved(ben, { plugins: PLUGINS })
   await settle()
   deepEqual([statuses(ben), ann.session.client.confirmedDoc.get(id)!.props], [['open'], before])
   ben.session.sync.conflicts.keep('mine', 'all')
@@ -907,7 +910,7 @@ test("a return that is killed once the session has a rack's new contents leaves 
 })
 
 test("a rack follows a collaborator's change after a return from a file that Live had open before", async (t) => {
-  const { ann, ben, settle, clock, track } = await duo(t, {
+  const { ann, ben, settle, track } = await duo(t, {
     ben: { habits: { loadSettles: true } },
   })
   const id = await addRack(ann, track, REVERB)
@@ -917,9 +920,7 @@ test("a rack follows a collaborator's change after a return from a file that Liv
   await settle()
   await addReverb(ann, id)
   await settle()
-  await clock.finish(ben.leave())
-  await ben.restartLive()
-  await clock.finish(ben.join())
+  await comeBackAsSaved(ben)
   await settle()
   assertSameSets(ann, ben)
 })
@@ -942,9 +943,7 @@ test("a dispute about a rack that was decided doesn't come back with the Set as 
   conflictsOf(ben).keep('theirs', 'all')
   await settle()
   deepEqual(statuses(ben), ['theirs'])
-  await clock.finish(ben.leave())
-  await ben.restartLive()
-  await clock.finish(ben.join())
+  await comeBackAsSaved(ben)
   await settle()
   deepEqual(statuses(ben), ['theirs'])
   assertSameSets(ann, ben)
@@ -968,9 +967,7 @@ test('whoever decided a dispute about a rack just before a save gets what the ot
   await settle(70)
   await ann.do.eraseChain({ id, chain: '0' })
   await settle()
-  await clock.finish(ben.leave())
-  await ben.restartLive()
-  await clock.finish(ben.join())
+  await comeBackAsSaved(ben)
   await settle()
   assertSameSets(ann, ben)
 })
@@ -1004,16 +1001,14 @@ for (const settles of [false, true]) {
 }
 
 test('a chain that is added just after a save makes nothing in that save a question', async (t) => {
-  const { ann, ben, settle, clock, track } = await duo(t)
+  const { ann, ben, settle, track } = await duo(t)
   const id = await addRack(ann, track, GLASS)
   await ben.do.save({ path: join(ben.computer.homeDir, 'Song.als') })
   await settle(70)
   await ben.do.save({})
   await ben.do.addChain({ id, chain: { name: 'B', devices: [REVERB] } })
   await settle(70)
-  await clock.finish(ben.leave())
-  await ben.restartLive()
-  await clock.finish(ben.join())
+  await comeBackAsSaved(ben)
   await settle()
   deepEqual(statuses(ben), [])
   assertSameSets(ann, ben)
@@ -1040,9 +1035,7 @@ test('a chain that is added at the last moment before Live is saved and closed r
   await clock.until(() => inside(ben, id).length === 1)
   await ben.do.addChain({ id, chain: { name: 'B', devices: [GLASS] } })
   await ben.do.save({})
-  await clock.finish(ben.leave())
-  await ben.restartLive()
-  await clock.finish(ben.join())
+  await comeBackAsSaved(ben)
   await settle(70)
   deepEqual(
     inside(ann, id).map(({ name }) => name),

@@ -150,8 +150,8 @@ export interface PresetRecords {
   notePartial(id: string, sha: string, left: string[]): void
   /** The device was made from `sha` without the Max devices named in `left`. */
   partialOf(id: string): { sha: string; left: string[] } | null
-  /** The session's preset is of a format that this Live can't read. */
   noteNewer(id: string, newer: boolean): void
+  /** The session's preset is of a format that this Live can't read. */
   newerOf(id: string): boolean
   /**
    * The session's preset is a collaborator's that hasn't reached the device yet. It is due any moment,
