@@ -15,7 +15,8 @@ import {
 } from '@vantoro/core'
 import { errorText } from '../logger.ts'
 import { BatchWindow } from './batch-window.ts'
-import { type EditLeases, gestureOf, nobody } from './edit-leases.ts'
+import { type EditLeases, nobody } from './edit-leases.ts'
+import { Gesture } from './gesture.ts'
 import type { RoomContext } from './room-context.ts'
 import { type RoomPeer, encode } from './room-peer.ts'
 import type { RoomPeers } from './room-peers.ts'
@@ -163,10 +164,8 @@ export class Sequencer {
     const nodes = new Set<string>()
     const isMerge = kind.merge !== undefined
     const now = this.context.opts.clock.monotonic()
-    const gesture = gestureOf(ops, this.doc)
-    const gestureHolder = isMerge
-      ? nobody
-      : this.leases.gestureHolder(peer, ops, gesture, now, this.doc)
+    const gesture = new Gesture(ops, this.doc)
+    const gestureHolder = isMerge ? nobody : this.leases.gestureHolder(peer, gesture, now)
     const keepingKind = tracksKeepingKind(this.doc, ops)
     for (const [i, op] of this.inTime(ops.entries())) {
       const admitted = isMerge ? op : this.leases.admit(peer, op, i, now, dropped, gestureHolder)

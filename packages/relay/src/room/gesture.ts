@@ -1,0 +1,86 @@
+// What a batch does to clips, notes and automation in time is one gesture of its person: they cut a clip in
+// two, insert time, record a take.
+import type { CreateOp, Doc, DocOp, Props } from '@vantoro/core'
+
+/**
+ * Where something lies in time, and what it plays there, is one thing: half of a trim would play the clip at
+ * the wrong beat, and a loop set by two people could end before it starts.
+ */
+export const PLACE_KEYS: ReadonlySet<string> = new Set([
+  'start',
+  'length',
+  'time',
+  'startMarker',
+  'endMarker',
+  'loopStart',
+  'loopEnd',
+  'warps',
+])
+
+export const isNewClip = (op: DocOp): op is CreateOp => op.op === 'create' && op.type === 'clip'
+
+/** Everything else that is moved has a place in an order. */
+export const movesClip = (op: DocOp): boolean => op.op === 'move' && op.order == null
+
+export const sets = (op: DocOp, key: string): boolean =>
+  op.op === 'set' && Object.hasOwn(op.props, key)
+
+const arranges = (op: DocOp): boolean =>
+  isNewClip(op) ||
+  movesClip(op) ||
+  (op.op === 'set' && Object.keys(op.props).some((key) => PLACE_KEYS.has(key)))
+
+/** Where the clips and lanes lie, and where they go: none for what is gone. */
+export const tracksOf = (ops: readonly DocOp[], doc: Doc): Set<string> =>
+  new Set(
+    ops.flatMap((op) => [doc.get(op.id)?.parent ?? [], 'parent' in op ? op.parent : []].flat()),
+  )
+
+/** Without its beat, which a consolidated clip changes. */
+export const noteText = ({ props: { pitch, duration, velocity } }: { props: Props }): string =>
+  JSON.stringify([pitch, duration, velocity])
+
+/** Read before the batch is applied. */
+export class Gesture {
+  readonly ops: readonly DocOp[]
+  readonly doc: Doc
+  /** Whether what it deletes gives way to something, as when time is deleted or clips are consolidated. */
+  readonly arranges: boolean
+  /** The notes that it changes or deletes, as they were. */
+  readonly formerNotes: ReadonlyMap<string, string>
+  private readonly copies: boolean
+  private readonly cut: ReadonlySet<string>
+
+  constructor(ops: readonly DocOp[], doc: Doc) {
+    this.ops = ops
+    this.doc = doc
+    this.arranges = ops.some(arranges)
+    this.copies = ops.some(isNewClip)
+    const cut = ops.filter((op) => op.op === 'delete' || sets(op, 'length'))
+    this.cut = new Set(cut.map(({ id }) => id))
+    const notes = ops.flatMap(({ id }) => doc.get(id) ?? []).filter(({ type }) => type === 'note')
+    this.formerNotes = new Map(notes.map((note) => [note.id, noteText(note)]))
+  }
+
+  /** Whether the operation is a part of it. What is gone already may play on in another clip. */
+  includes(op: DocOp): boolean {
+    if (op.op === 'delete') return this.arranges || !this.doc.has(op.id)
+    return op.op === 'splice' || arranges(op)
+  }
+
+  /** Whether other clips are cut or deleted for this one. */
+  cutsFor(id: string): boolean {
+    return this.cut.size > Number(this.cut.has(id))
+  }
+
+  /** Whether notes that others write there meanwhile are lost: the copy of a clip that is cut in two lacks them. */
+  losesNotes(op: DocOp): boolean {
+    if (op.op === 'delete') return this.copies || this.doc.has(op.id)
+    return this.copies && sets(op, 'length')
+  }
+
+  /** Whether the clip that is dragged over others is gone, so that nothing would be left of either. */
+  cutsForNothing(op: DocOp): boolean {
+    return op.op !== 'delete' && !this.doc.has(op.id) && this.cutsFor(op.id)
+  }
+}

@@ -1,0 +1,89 @@
+// What a gesture brings that exists nowhere else. That is kept, whoever edits the clips around it.
+import {
+  type CreateOp,
+  type Doc,
+  type DocNode,
+  type DocOp,
+  type Props,
+  isFileRef,
+} from '@vantoro/core'
+import { type Gesture, isNewClip, noteText, sets, tracksOf } from './gesture.ts'
+
+/** What a split, duplicated or inserted stretch of the song consists of. */
+const STRETCH: ReadonlySet<string> = new Set(['clip', 'note', 'envelope', 'lane', 'locator'])
+
+/** Whether it shifts or replaces clips, as no recording does: what it makes is a copy of what was there. */
+const onlyCopies = ({ ops }: Gesture): boolean =>
+  ops.some((op) => op.op === 'delete' || (sets(op, 'start') && !sets(op, 'length')))
+
+/** What a clip plays: its file, or its notes. */
+const contentsOf = ({ file }: Props, notes: readonly { props: Props }[]): string[] =>
+  isFileRef(file) ? [file.sha256] : notes.map(noteText)
+
+const contentsIn = (doc: Doc, { id, props }: DocNode): string[] =>
+  contentsOf(props, doc.children(id, 'note'))
+
+/**
+ * Whether it writes notes that the session hasn't got yet. A copied clip's are there already, or were until just
+ * now: `formerNotes` gives those of a clip.
+ */
+export function bringsNewNotes(
+  gesture: Gesture,
+  formerNotes: (clip: string) => Iterable<string>,
+): boolean {
+  const { ops, doc } = gesture
+  const created = ops.filter((op) => op.op === 'create')
+  const ids = new Set(created.map(({ id }) => id))
+  const isCopied = ({ type, parent }: CreateOp): boolean =>
+    STRETCH.has(type) && (type !== 'note' || ids.has(parent))
+  if (!created.every(isCopied)) return true
+  if (onlyCopies(gesture)) return false
+  const inside = Map.groupBy(created, ({ parent }) => parent)
+  // Somebody may have dragged them to another track.
+  const named = ops.flatMap(({ id }) => doc.get(id) ?? []).filter(({ type }) => type === 'clip')
+  return Map.groupBy(created.filter(isNewClip), ({ parent }) => parent)
+    .entries()
+    .some(([track, clips]) => {
+      const there = [...doc.children(track, 'clip'), ...named]
+      const known = new Set(
+        there.flatMap((clip) => [...contentsIn(doc, clip), ...formerNotes(clip.id)]),
+      )
+      return clips.some(
+        ({ id, props }) => !contentsOf(props, inside.get(id) ?? []).every((one) => known.has(one)),
+      )
+    })
+}
+
+/** The takes that are being recorded, from their start to their end, and sound whose file has no name yet. */
+export function newSounds(gesture: Gesture): Set<string> {
+  const { ops, doc } = gesture
+  const areCopies = onlyCopies(gesture)
+  const filled = new Set(ops.map((op) => op.op === 'create' && op.parent))
+  const isNew = (op: DocOp): boolean => {
+    // A consolidated clip also begins without a file.
+    if (isNewClip(op)) return !areCopies && !isFileRef(op.props.file) && !filled.has(op.id)
+    const props = op.op === 'set' ? doc.get(op.id)?.props : undefined
+    return props?.kind === 'audio' && !isFileRef(props.file)
+  }
+  return new Set(ops.filter(isNew).map(({ id }) => id))
+}
+
+/**
+ * The clip, with its notes, that somebody draws on another track while Live still reports an edit. A take that is
+ * dragged is also made anew on its track, but that is one gesture.
+ */
+export function clipDrawnApart({ ops, doc }: Gesture): ReadonlySet<DocOp> {
+  const clip = ops.find(isNewClip)
+  if (clip?.props.kind !== 'midi') return new Set()
+  const inside = ops.filter((op) => op.op === 'create' && op.parent === clip.id) as CreateOp[]
+  const notes = contentsOf(clip.props, inside)
+  const drawn = new Set<DocOp>([clip, ...inside])
+  const others = ops.filter((op) => !drawn.has(op))
+  const isPiece = others.some(({ id }) => {
+    const node = doc.get(id)
+    const there = node && contentsIn(doc, node)
+    // Several new clips are one gesture too.
+    return !there || notes.every((one) => there.includes(one))
+  })
+  return isPiece || tracksOf(others, doc).has(clip.parent) ? new Set() : drawn
+}
