@@ -332,6 +332,16 @@ test('launches and stops at the same time leave the song alike for everybody', a
   await clock.runAsync(40)
   await cleo.do.stop()
   deepEqual(await positions(), [0, 0, 0])
+
+  // Ben's stop of the clips arrives as she launches: her scene starts once more, behind her own stop.
+  await launch(ann)
+  await clock.runAsync('5 s')
+  await ben.do.launch({ what: 'stopAll' })
+  await clock.runAsync(380)
+  await launch(ann)
+  await clock.runAsync(5)
+  await ann.do.stop()
+  deepEqual(await positions(), [0, 0, 0])
 })
 
 test('undo takes back own steps only, and brings back a track of 6,000 notes', async (t) => {

@@ -69,8 +69,8 @@ export class TransportFollower {
   private launchLog: LoggedLaunch[] = []
   private readonly waits: TimerScope
   private readonly songMoves = new SongMoves()
-  /** When the song last followed a peer; Infinity until Live has answered. */
-  private followedAt = -Infinity
+  /** When Live answered the last commands that may have moved the song; Infinity until it has. */
+  private moved = { answeredAt: -Infinity }
   /** The person's own move that was put right after that: once is enough. */
   private putRight: SongMove | undefined
 
@@ -120,18 +120,16 @@ export class TransportFollower {
     for (const move of this.newSongMoves(focus, this.ownSeen, by)) this.songMoves.add(move)
     this.fireOwnAgain()
     // The person has put the playhead elsewhere since.
-    if ((focus.jump?.n ?? 0) !== this.ownSeen.jump) this.followedAt = -Infinity
+    if ((focus.jump?.n ?? 0) !== this.ownSeen.jump) this.moved = { answeredAt: -Infinity }
     this.ownSeen = seenIn(focus, this.ownSeen)
     const { last, place } = this.songMoves
     const own = [last, place].find((move) => move?.by === by)
     const age = this.ageOf(own)
-    const wasFollowed = age !== null && this.followedAt >= this.ctx.clock.now() - age
-    if (!wasFollowed || own === this.putRight || !this.can('play-from-position')) return
+    const wasMoved = age !== null && this.moved.answeredAt >= this.ctx.clock.now() - age
+    if (!wasMoved || own === this.putRight || !this.can('play-from-position')) return
     if (this.runsAsMoved()) return
-    this.putRight = own
-    // The person may have made another move by now, which Live hasn't reported.
-    this.followedAt = Infinity
     this.fire([], this.songSet(this.songAsMoved()))
+    this.putRight = own
   }
 
   /** Fires this Live's own launches again where an earlier one of a peer would come out on top. */
@@ -280,10 +278,6 @@ export class TransportFollower {
     const isMoved =
       moves.length > 0 &&
       (rested || !last?.on || isUnplaced || (place !== undefined && moves.includes(place)))
-    if (isMoved || launches.some(({ move }) => startsClips(move))) {
-      this.followedAt = Infinity
-      this.putRight = undefined
-    }
     if ((!isMoved && !rec) || !this.can('playback-sync')) return this.fire(launches)
     const props: Props = {
       // To start recording would start the song again.
@@ -357,10 +351,16 @@ export class TransportFollower {
       if (command) commands.push(command)
     }
     if (last) commands.push(last)
+    const moved = { answeredAt: Infinity }
     const noteFired = (results: CommandResult[] = []): void => {
+      moved.answeredAt = this.ctx.clock.now()
       for (const [launch, at] of unanswered) launch.firedAt = results[at]?.firedAt ?? 0
     }
     if (commands.length === 0) return noteFired()
+    if (last || launches.some(({ move }) => startsClips(move))) {
+      this.moved = moved
+      this.putRight = undefined
+    }
     this.apply(commands).then(noteFired, (error: unknown) => {
       noteFired()
       this.logged('could not fire a launch, or follow starting or stopping')(error)
@@ -368,10 +368,9 @@ export class TransportFollower {
   }
 
   private async apply(commands: LiveCommand[]): Promise<CommandResult[]> {
-    const { bridge, shadow, clock } = this.ctx
+    const { bridge, shadow } = this.ctx
     const { results, state } = await bridge.apply(commands)
     shadow.apply(shadow.withoutOvertaken(state))
-    if (this.followedAt === Infinity) this.followedAt = clock.now()
     return results
   }
 
