@@ -78,6 +78,8 @@ export class Reverser {
       parent: object.parent === null ? null : this.currentId(object.parent),
       props: renameProps(object.type, object.props, this.currentId),
     }
+    // A take ends as it is deleted.
+    if (returning.props._recording) returning.props._recording = false
     returning.id = this.restoreId(returning)
     const latest = this.currentId(object.id)
     if (returning.id !== latest) this.renamed.set(latest, returning.id)

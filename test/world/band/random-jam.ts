@@ -60,7 +60,7 @@ const JAMMING: Record<string, Action> = {
     const seconds = 1 + random.int(8)
     later(seconds * 1000, async () => {
       live.set.ui.record(false, true)
-      // An Undo may have given the take another id.
+      // That ends every take.
       const takes = [...live.set.tree.all()].filter(({ props }) => props._recording)
       for (const { id } of takes) await hand.finishTake({ clip: id, seconds })
     })
