@@ -647,14 +647,23 @@ test('a clip that is added while somebody inserts time stands where it was meant
   )
 })
 
-test('notes that are edited where somebody cuts their clip in two are heard in the new piece', async (t) => {
+test('notes that are edited where somebody cuts their clip in two, or consolidates its end, are heard in the new clip', async (t) => {
   const { ann, ben, clock, settle } = await band(t, { people: { ann: ONE_TRACK, ben: {} } })
-  for (const isSeen of [false, true]) {
+  for (const [way, isSeen] of [
+    ['split', false],
+    ['split', true],
+    ['consolidate', false],
+    ['consolidate', true],
+  ] as const) {
     const notes = [61, 62].map((pitch, place) => ({ pitch, start: 5 + place, duration: 1 }))
-    const props = { view: 'arrangement', length: 8 }
-    const clip = await ann.do.addClips({ track: firstTrack(ann), props, notes })
+    const track = firstTrack(ann)
+    const add = (start: number) =>
+      ann.do.addClips({ track, props: { view: 'arrangement', start, length: 8 }, notes })
+    const clip = await add(0)
+    await add(8)
     await settle()
-    await ann.do.split({ clip, at: 4 })
+    if (way === 'split') await ann.do.split({ clip, at: 4 })
+    else await ann.do.consolidate({ track, at: 4, length: 8 })
     const { client, sync } = ben.session
     // He has it then, but his Live is yet to show it.
     if (isSeen) await clock.until(() => client.doc.get(sync.ids.toDoc(clip))?.props.length === 4)
@@ -668,12 +677,14 @@ test('notes that are edited where somebody cuts their clip in two are heard in t
     })
     await settle()
     assertSameSets(ann, ben)
-    const piece = onFirstTrack(ann, 'clip').find((one) => one.props.start === 4)!
-    const pitches = ann.live.set.tree.children(piece.id, 'note').map((one) => one.props.pitch)
-    assert.deepEqual(
-      pitches.sort((a, b) => Number(a) - Number(b)),
-      [63, 64],
-    )
+    const { tree } = ann.live.set
+    const pitches = onFirstTrack(ann, 'clip')
+      .filter(({ props }) => Number(props.start) >= 4)
+      .sort((a, b) => Number(a.props.start) - Number(b.props.start))
+      .map(({ id }) => tree.children(id, 'note').map((one) => Number(one.props.pitch)))
+      .map((inClip) => inClip.sort((a, b) => a - b).join())
+    // The other loop stays as it was.
+    assert.deepEqual(pitches, ['63,64', '61,62'], way)
     for (const { id } of onFirstTrack(ann, 'clip')) await ann.do.erase({ id })
   }
 })

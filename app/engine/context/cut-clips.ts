@@ -10,6 +10,10 @@ export interface Cut {
   inside: DocChange[]
 }
 
+/** Where in the song the clip's own time begins. */
+export const zeroOf = ({ props }: DocNode): number =>
+  Number(props.start) - Number(props.startMarker)
+
 /** The clips that lost a part to a new one, or all but that; `doc` is the document afterwards. */
 export function cutClips(changes: readonly DocChange[], doc: Doc): Cut[] {
   const made = changes.filter((change) => change.kind === 'create')
@@ -29,13 +33,15 @@ export function cutClips(changes: readonly DocChange[], doc: Doc): Cut[] {
     return notes.map((note) => JSON.stringify([note.props.pitch, note.props.start])).sort()
   }
   return pieces.flatMap((piece): Cut[] => {
-    const clip = clips
-      .get(piece.parent)
-      ?.find(
+    // Of equal loops it is the one that lay there.
+    const shift = (one: DocNode): number => Math.abs(zeroOf(piece) - zeroOf(one))
+    const [clip] = (clips.get(piece.parent) ?? [])
+      .filter(
         (one) =>
           Number(piece.props.startMarker) > Number(one.props.startMarker) &&
           valuesEqual(contentsOf(one), contentsOf(piece)),
       )
+      .sort((a, b) => shift(a) - shift(b))
     return clip ? [{ clip, piece, inside: madeInside.get(piece.id) ?? [] }] : []
   })
 }

@@ -2,7 +2,7 @@
 // seen that, goes on to mean the same place in the song.
 import { SONG_ID, isArrangementClip } from '@vantoro/core'
 import type { Doc, DocChange, Json } from '@vantoro/core'
-import { cutClips } from './cut-clips.ts'
+import { cutClips, zeroOf } from './cut-clips.ts'
 
 export interface MovedTime {
   from: number
@@ -24,9 +24,8 @@ export function movedAsOne(changes: readonly DocChange[], doc: Doc): MovedClips 
     return { id: change.id, from, by: Number(change.value) - from }
   })
   const cuts = cutClips(changes, doc).map(({ clip, piece }) => {
-    const [cut, now] = [clip.props, piece.props]
-    const from = Number(cut.start) + Number(now.startMarker) - Number(cut.startMarker)
-    return { id: piece.id, from, by: Number(now.start) - from }
+    const from = zeroOf(clip) + Number(piece.props.startMarker)
+    return { id: piece.id, from, by: Number(piece.props.start) - from }
   })
   // Of duplicated time one piece stays, and the other is its copy.
   const stayed = cuts.filter(({ by }) => Math.abs(by) < SAME_BEAT).map(({ from }) => from)

@@ -1,12 +1,51 @@
-// Somebody edits a clip's notes while somebody else cuts the clip in two, and hasn't seen that yet. Both pieces have
-// the notes of all of it, so the edit is repeated in the new one: that may be where it is heard.
-import { deriveId, valuesEqual } from '@vantoro/core'
-import type { DocChange, DocNode, DocOp, SyncChange } from '@vantoro/core'
-import { cutClips } from '../../context/index.ts'
+// Somebody edits a clip's notes while somebody else cuts the clip in two, or consolidates its end with other clips, and
+// hasn't seen that yet. The new clip has copies of those notes, so the edit is repeated there: that may be where it is
+// heard.
+import { deriveId, isArrangementClip } from '@vantoro/core'
+import type { Doc, DocChange, DocNode, DocOp, Props, SyncChange } from '@vantoro/core'
+import { cutClips, sameValue, zeroOf } from '../../context/index.ts'
 import type { Cut, SyncContext } from '../../context/index.ts'
 import type { LiveSight } from './crossed-time.ts'
 
 const IDENTITY = ['pitch', 'start', 'duration'] as const
+
+interface Copied extends Pick<Cut, 'clip' | 'piece'> {
+  /** How many beats later the notes are in the new clip. */
+  by: number
+}
+
+const later = (props: Props, by: number): Props =>
+  'start' in props ? { ...props, start: Number(props.start) + by } : props
+
+function copyOf(note: DocNode, { piece, by }: Copied, doc: Doc): DocNode | undefined {
+  const props = later(note.props, by)
+  return doc
+    .children(piece.id, 'note')
+    .find((one) => IDENTITY.every((key) => sameValue(one.props[key], props[key], key)))
+}
+
+/** A consolidated clip has the notes where they were heard. Any other that covers the end of a clip has its own. */
+function consolidatedEnds(changes: readonly DocChange[], doc: Doc): Copied[] {
+  const made = changes.flatMap((change) => (change.kind === 'create' ? change.node.id : []))
+  const clips = made.flatMap((id) => doc.get(id) ?? []).filter(isArrangementClip)
+  return changes.flatMap((change): Copied[] => {
+    const clip = change.kind === 'set' && change.key === 'length' && doc.get(change.id)
+    if (!clip) return []
+    const end = Number(clip.props.start) + Number(clip.props.length)
+    const piece = clips.find(
+      ({ parent, props }) => parent === clip.parent && sameValue(props.start, end, 'start'),
+    )
+    if (!piece) return []
+    const copied = { clip, piece, by: zeroOf(clip) - zeroOf(piece) }
+    return doc.children(clip.id, 'note').some((note) => copyOf(note, copied, doc)) ? [copied] : []
+  })
+}
+
+function copiedNotes(changes: readonly DocChange[], doc: Doc): Copied[] {
+  const cuts = cutClips(changes, doc).map((cut) => ({ ...cut, by: 0 }))
+  const pieces = new Set(cuts.map(({ piece }) => piece.id))
+  return [...cuts, ...consolidatedEnds(changes, doc).filter(({ piece }) => !pieces.has(piece.id))]
+}
 
 const opOf = (change: DocChange): DocOp | [] => {
   if (change.kind === 'create') return { op: 'create', ...change.node } as DocOp
@@ -19,7 +58,7 @@ export class CutNotes {
   private readonly client: SyncContext['client']
   private readonly sight: LiveSight
   /** What this Live has yet to show. */
-  private unseen: Cut[] = []
+  private unseen: Copied[] = []
 
   constructor({ client }: Pick<SyncContext, 'client'>, sight: LiveSight) {
     this.client = client
@@ -29,7 +68,7 @@ export class CutNotes {
   onDocChange(event: SyncChange): void {
     const { client, sight } = this
     if (event.origin === 'remote') {
-      const cuts = cutClips(event.committed, client.confirmedDoc)
+      const cuts = copiedNotes(event.committed, client.confirmedDoc)
       if (cuts.length === 0) return
       this.unseen = [...this.unseen.filter(({ clip }) => sight.isBehind(clip.id)), ...cuts]
       this.repeat(client.unconfirmedEdits(), cuts)
@@ -39,20 +78,21 @@ export class CutNotes {
     }
   }
 
-  private repeat(edits: readonly DocOp[], cuts: readonly Cut[]): void {
+  private repeat(edits: readonly DocOp[], copied: readonly Copied[]): void {
     const { confirmedDoc } = this.client
-    const ops = cuts.flatMap(({ clip, piece }) =>
+    const ops = copied.flatMap((one) =>
       edits.flatMap((op): DocOp[] => {
+        const { clip, piece, by } = one
         if (op.op === 'create') {
           if (op.type !== 'note' || op.parent !== clip.id) return []
-          return [{ ...op, id: deriveId(op.id, piece.id), parent: piece.id }]
+          const props = later(op.props, by)
+          return [{ ...op, id: deriveId(op.id, piece.id), parent: piece.id, props }]
         }
         const note = confirmedDoc.get(op.id)
         if (note?.type !== 'note' || note.parent !== clip.id) return []
-        const same = (one: DocNode): boolean =>
-          IDENTITY.every((key) => valuesEqual(one.props[key], note.props[key]))
-        const there = confirmedDoc.children(piece.id, 'note').find(same)
-        return there ? [{ ...op, id: there.id }] : []
+        const there = copyOf(note, one, confirmedDoc)
+        if (!there) return []
+        return [{ ...op, id: there.id, ...(op.op === 'set' && { props: later(op.props, by) }) }]
       }),
     )
     if (ops.length > 0) this.sight.submitSoon(ops)
