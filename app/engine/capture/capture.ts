@@ -11,7 +11,6 @@ import type {
   PluginStateManager,
   PresetManager,
   ShareAbout,
-  ShareKind,
   SoundPlace,
   SyncContext,
 } from '../context/index.ts'
@@ -45,8 +44,7 @@ import type {
   FoundEntry,
   SharedSlot,
 } from './sharing/folder-hooks.ts'
-import { shareKeys, shareWord } from './sharing/share-keys.ts'
-import type { ShareKeys } from './sharing/share-keys.ts'
+import { shareWord } from './sharing/share-keys.ts'
 import { movedTargets } from './sharing/moved-targets.ts'
 import { Shares } from './sharing/shares.ts'
 
@@ -322,10 +320,6 @@ export class Capture {
     live: LiveNode | undefined,
   ): string | undefined {
     return shareWord(kind, slot, live)
-  }
-
-  folderKeys(kind: ShareKind, slot: string | undefined, live: LiveNode | undefined): ShareKeys {
-    return shareKeys(kind, slot, live)
   }
 
   folderFound(entry: FoundEntry): FolderFound {

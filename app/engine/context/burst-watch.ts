@@ -3,7 +3,7 @@ import { gistOf } from '@vantoro/core'
 import type { ChangeLine } from '@vantoro/core'
 
 export const ACTIVITY_QUIET_MS = 8000
-export const MADE_SETTLE_MS = 15_000
+const MADE_SETTLE_MS = 15_000
 const MOST_REMEMBERED = 1000
 const ALWAYS_TOLD = /^(?:renamed|removed|deleted) /
 

@@ -40,5 +40,3 @@ export type PresetPlan =
   | { kind: 'need'; refs: { ref: FileRef; cache: boolean }[] }
   | { kind: 'path'; path: string; beyond?: BeyondEdition }
   | { kind: 'error'; message: string; code?: 'max_unloadable' }
-
-export type ContentPlan = PluginPlan | BlobPlan | LoopPlan | GroovePlan | PresetPlan

@@ -3,7 +3,7 @@ import { MASTER_ID } from '@vantoro/core'
 import type { Doc, DocNode } from '@vantoro/core'
 
 /** By a lane's name after "mixer:", in lower case. */
-export const MIXER_LANE_KEYS: ReadonlyMap<string, string> = new Map([
+const MIXER_LANE_KEYS: ReadonlyMap<string, string> = new Map([
   ['volume', 'volume'],
   ['pan', 'pan'],
   ['panl', 'panL'],
@@ -14,7 +14,7 @@ export const MIXER_LANE_KEYS: ReadonlyMap<string, string> = new Map([
 ])
 
 /** By the whole target of a lane of the main track, in lower case. */
-export const SONG_LANE_KEYS: ReadonlyMap<string, readonly string[]> = new Map([
+const SONG_LANE_KEYS: ReadonlyMap<string, readonly string[]> = new Map([
   ['mixer:tempo', ['tempo']],
   ['song:tempo', ['tempo']],
   ['mixer:timesignature', ['sigNum', 'sigDen']],

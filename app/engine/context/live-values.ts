@@ -73,7 +73,7 @@ export const sameReturnName = (a: unknown, b: unknown): boolean =>
   typeof b === 'string' &&
   a.replace(RETURN_LETTER, '') === b.replace(RETURN_LETTER, '')
 
-export const ROUTE_KEY =
+const ROUTE_KEY =
   /(?:^|[:.])(?:(?:input_)?routing_(?:type|channel)|(?:(?:midi_)?side_chain|carrier_source)(?:_channel)?|audio_to)$/
 
 /** What Live gives a labelled source that is set to no input. */

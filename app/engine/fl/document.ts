@@ -7,7 +7,7 @@ import type { Value } from './values.ts'
 
 export const SESSION_ID = 'session'
 // prettier-ignore
-export const FL_NODE_TYPES = ['session', 'channel', 'mixer', 'pattern', 'track', 'notes', 'clips', 'markers', 'file'] as const
+const FL_NODE_TYPES = ['session', 'channel', 'mixer', 'pattern', 'track', 'notes', 'clips', 'markers', 'file'] as const
 export type FlNodeType = (typeof FL_NODE_TYPES)[number]
 
 export interface FlNode {
@@ -38,7 +38,7 @@ export function isFlOp(value: unknown): value is FlOp {
 }
 
 /** Why the operation may not be applied, or null. */
-export function checkOp(op: FlOp, doc: FlDoc): string | null {
+function checkOp(op: FlOp, doc: FlDoc): string | null {
   if (!isFlOp(op)) return 'not an operation'
   if (doc.has(op.id)) {
     if (op.op === 'create') return `${op.id} exists already`

@@ -3,8 +3,8 @@ import { isPlainObject } from '@vantoro/core'
 import type { LiveEdition as LiveProduct } from '@vantoro/core'
 
 export const PRODUCTS: readonly LiveProduct[] = ['lite', 'intro', 'standard', 'suite']
-export const EDITION_LIMITS = ['tracks', 'returns', 'scenes', 'inputs', 'outputs'] as const
-export const EDITION_HAS = [
+const EDITION_LIMITS = ['tracks', 'returns', 'scenes', 'inputs', 'outputs'] as const
+const EDITION_HAS = [
   'complexWarp',
   'video',
   'rex',

@@ -5,9 +5,9 @@ import type { Cancel, Clock, DocOp } from '@vantoro/core'
 import type { LiveInput } from '../live/index.ts'
 import { increment } from './lookups.ts'
 
-export const BUILD_QUIET_MS = 3000
-export const BUILD_PERSON_MS = 4000
-export const BUILD_MAX_MS = 30 * 60_000
+const BUILD_QUIET_MS = 3000
+const BUILD_PERSON_MS = 4000
+const BUILD_MAX_MS = 30 * 60_000
 const REWRITES = 3
 const LAST_PASSES = 3
 const LOOK_MS = 250

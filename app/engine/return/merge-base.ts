@@ -50,11 +50,7 @@ function candidates(spec: ValueSpec): readonly Json[] {
 }
 
 /** A value that the key may have and that no side holds. */
-export function neitherSide(
-  type: NodeType,
-  key: string,
-  sides: readonly unknown[],
-): Json | undefined {
+function neitherSide(type: NodeType, key: string, sides: readonly unknown[]): Json | undefined {
   const spec = specFor(type, key)
   const same = sameByHash(valuesEqual)
   return (

@@ -12,7 +12,7 @@ export class LiveProgramUnknownError extends Error {
   }
 }
 
-export function reopenCommand(
+function reopenCommand(
   path: string,
   platform: NodeJS.Platform,
   { program, app }: { program?: string | undefined; app?: string | undefined },

@@ -20,7 +20,7 @@ export const NAMES: Readonly<Record<Product, string>> = {
   suite: 'Suite',
 }
 
-export const DEVICE_NAMES: ReadonlyMap<string, string> = new Map(
+const DEVICE_NAMES: ReadonlyMap<string, string> = new Map(
   Object.entries({
     Amp: 'Amp',
     AutoPan: 'Auto Pan',
@@ -71,7 +71,7 @@ const INTRO_UP: readonly Product[] = ['intro', 'standard', 'suite']
 const STANDARD_UP: readonly Product[] = ['standard', 'suite']
 
 /** Max for Live devices that come with Live, and where they run without the add-on. */
-export const LIVE_MAX_DEVICES: ReadonlyMap<string, readonly Product[]> = new Map([
+const LIVE_MAX_DEVICES: ReadonlyMap<string, readonly Product[]> = new Map([
   ['Expression Control', EVERY],
   ['Expression Control Legacy', EVERY],
   ['MIDI Monitor', EVERY],

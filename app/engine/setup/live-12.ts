@@ -19,7 +19,7 @@ export interface LiveMinor {
 
 const added = (what: string, ...classes: string[]): Addition => ({ what, classes })
 
-export const LIVE_12: readonly LiveMinor[] = [
+const LIVE_12: readonly LiveMinor[] = [
   {
     minor: '12.0',
     released: '2024-03-05',
@@ -103,14 +103,13 @@ function additionOf(deviceClass: string): { minor: string; what: string } | null
 }
 
 /** The minor release that brought the device; null for one that no Live 12 lacks. */
-export const deviceSince = (deviceClass: string): string | null =>
-  additionOf(deviceClass)?.minor ?? null
+const deviceSince = (deviceClass: string): string | null => additionOf(deviceClass)?.minor ?? null
 
-export const addedDeviceName = (deviceClass: string): string =>
+const addedDeviceName = (deviceClass: string): string =>
   additionOf(deviceClass)?.what ?? deviceClass
 
 /** Null when the version isn't known. */
-export function deviceExistsIn(deviceClass: string, text: unknown): boolean | null {
+function deviceExistsIn(deviceClass: string, text: unknown): boolean | null {
   const since = parseLiveVersion(deviceSince(deviceClass))
   if (!since) return true
   const version = parseLiveVersion(text)

@@ -41,7 +41,7 @@ export function liveFormatOf(
   return format
 }
 
-export function schemaFormat(folder: string): LiveFormat | null {
+function schemaFormat(folder: string): LiveFormat | null {
   let newest: { file: string; numbers: number[] } | null = null
   for (const file of namesIn(folder)) {
     const numbers = SCHEMA_FILE.exec(file)?.slice(1).map(Number)

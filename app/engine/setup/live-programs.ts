@@ -45,7 +45,7 @@ export function liveOfName(name: string): Pick<LiveProgram, 'major' | 'product'>
   return { major: Number(major), product: product ?? null }
 }
 
-export function programName(path: string): string {
+function programName(path: string): string {
   const steps = path.split(/[\\/]/)
   return steps.findLast((step) => /\.(?:exe|app)$/i.test(step)) ?? steps.at(-1) ?? path
 }

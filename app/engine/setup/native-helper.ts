@@ -31,7 +31,7 @@ const STATUS: ReadonlyMap<string, HelperStatus> = new Map([
 ])
 
 /** Null when the version isn't known. */
-export const helperMadeFor = (version: unknown): boolean | null =>
+const helperMadeFor = (version: unknown): boolean | null =>
   parseLiveVersion(version) && HELPER_LIVES.some((known) => compareLive(known, version) === 0)
 
 export const helperStatus = (state: string | null | undefined): HelperStatus | null =>

@@ -4,7 +4,7 @@ import { liveMinorOf } from './live-12.ts'
 import { minorOf, parseLiveVersion } from './live-version.ts'
 
 /** By device class, the Set formats that changed the order or the set of its parameters. */
-export const PARAM_LAYOUT_CHANGES: ReadonlyMap<string, readonly number[]> = new Map(
+const PARAM_LAYOUT_CHANGES: ReadonlyMap<string, readonly number[]> = new Map(
   Object.entries({
     AutoShift: [12119],
     Chorus2: [12401],

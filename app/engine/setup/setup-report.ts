@@ -96,7 +96,7 @@ async function runningLines(computer: Places): Promise<string[]> {
   return [...(lives.length > 0 ? lives : ['none']), `tasklist: ${pids.join(', ') || 'none'}`]
 }
 
-export async function appLogLines(file: string): Promise<string[]> {
+async function appLogLines(file: string): Promise<string[]> {
   return ((await readTextIfThere(file)) ?? '')
     .split(/\r?\n/)
     .filter((line) => APP_LINE.test(line))

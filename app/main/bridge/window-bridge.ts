@@ -21,8 +21,6 @@ export interface WindowPushes {
   lend: LendViewEvent
 }
 
-export type WindowChannel = keyof WindowRequests | keyof WindowPushes
-
 /** The page's end of the channels. */
 export interface PageChannels {
   invoke<C extends keyof WindowRequests>(channel: C, ...args: unknown[]): Promise<WindowRequests[C]>

@@ -26,7 +26,7 @@ export function mayBeInvite(copied: string): boolean {
 }
 
 /** What is registered for the scheme: nothing, the app itself, or a command. */
-export function protocolClientArgs(
+function protocolClientArgs(
   { isFl, devUrl, packaged }: Run,
   { argv, execPath }: Pick<Application, 'argv' | 'execPath'>,
 ): { command?: { path: string; args: string[] } } | null {
@@ -40,7 +40,7 @@ export function protocolClientArgs(
 }
 
 /** Holds the latest link until the engine is ready. */
-export class LinkQueue {
+class LinkQueue {
   private readonly deliver: (link: string) => void
   private waiting: string | null = null
   private ready = false

@@ -99,7 +99,7 @@ function sessionChanges(before: SessionView | null, after: SessionView | null): 
 }
 
 /** A question is told once at most, and never when it was first seen in the focused window. */
-export function questionToTell(
+function questionToTell(
   { session }: AppState,
   seen: Set<string>,
   focused: boolean,

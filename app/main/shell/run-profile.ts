@@ -55,7 +55,7 @@ export function parseProfile(text: string, name: string): RunProfile {
   return { name, home, site, cloud, relay }
 }
 
-export const profileHome = ({ home }: Pick<RunProfile, 'home'>, homeDir: string): string =>
+const profileHome = ({ home }: Pick<RunProfile, 'home'>, homeDir: string): string =>
   home.replace(/^~(?=$|[/\\])/, () => homeDir.replace(/[/\\]+$/, ''))
 
 export function profileEnv(

@@ -5,8 +5,8 @@ import { readRecord, writeRecord } from '../shell/index.ts'
 import type { UpdatePolicy } from './signatures.ts'
 import { isNewer } from './versions.ts'
 
-export const QUIET_WITHIN_MS = 600_000
-export const FAILED_WITHIN_MS = 86_400_000
+const QUIET_WITHIN_MS = 600_000
+const FAILED_WITHIN_MS = 86_400_000
 export const AT_OPEN_WAIT_MS = 20_000
 
 const MARKER = 'update-restart.json'

@@ -118,7 +118,7 @@ function signatureOf(text: unknown): Signature | null {
   return match && { keyId: match[1]!, bytes: Buffer.from(match[2]!, 'base64url') }
 }
 
-export function secondOf(raw: Record<string, unknown>): SecondPart {
+function secondOf(raw: Record<string, unknown>): SecondPart {
   const { kestrinSignature2, kestrin = null } = raw
   const bad = (detail: string): SecondPart => ({ kind: 'malformed', detail })
   if (isBlank(kestrinSignature2)) return { kind: 'absent' }

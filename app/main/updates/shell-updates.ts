@@ -27,7 +27,7 @@ import type { UpdatePreferences } from './updater-options.ts'
 import { Updater } from './updater.ts'
 
 const DISK_FLOOR = 268_435_456
-export const IDLE_FOR_RESTART_S = 900
+const IDLE_FOR_RESTART_S = 900
 
 type Machine = Pick<Computer, 'clock' | 'random' | 'diskSpace'>
 

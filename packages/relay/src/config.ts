@@ -6,7 +6,7 @@ import manifest from '../../../package.json' with { type: 'json' }
 import { FORMATS, LEVEL_NAMES } from './logger.ts'
 import type { LogFormat, LogLevel } from './logger.ts'
 
-export const RELAY_VERSION = manifest.version
+const RELAY_VERSION = manifest.version
 export const DEFAULT_SITE_URL = 'https://vantoro.example'
 
 const MIB = 1024 * 1024

@@ -30,7 +30,7 @@ export function candidates(): Candidate[] {
 }
 
 /** This computer's address on its default route. Connecting a UDP socket sends nothing. */
-export async function primaryAddress(): Promise<string | null> {
+async function primaryAddress(): Promise<string | null> {
   const socket = createSocket('udp4')
   try {
     const connected = once(socket, 'connect')

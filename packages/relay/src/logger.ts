@@ -76,7 +76,7 @@ function prettyLine(level: LineLevel, message: string, fields: LogFields): strin
   return [grey(time), TAGS[level], message, ...words].join(' ')
 }
 
-export function fmtValue(value: unknown): string {
+function fmtValue(value: unknown): string {
   if (typeof value === 'string') return /\s/.test(value) ? JSON.stringify(value) : value
   if (value instanceof Error) return JSON.stringify(value.message)
   return JSON.stringify(value)

@@ -43,8 +43,8 @@ export const DEFAULT_CONNECTION_LIMITS: Readonly<ConnectionLimits> = {
   maxDirectBufferedBytes: 16 * MIB,
 }
 
-export const PICTURES_PER_MINUTE = 30
-export const PICTURE_BURST = 64
+const PICTURES_PER_MINUTE = 30
+const PICTURE_BURST = 64
 const MAX_PICTURE_BUCKETS = 10_000
 
 /** How many profile pictures each session may still take. */

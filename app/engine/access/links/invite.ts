@@ -25,7 +25,7 @@ export type ParsedInvite =
   | { kind: 'session'; link: LinkParts; name?: string; host?: string }
   | { kind: 'invite'; id: string; name?: string; host?: string }
 
-export function shareFragment(link: string, meta: LinkMeta = {}): string {
+function shareFragment(link: string, meta: LinkMeta = {}): string {
   const { name, host } = cleaned(meta.name, meta.host)
   const parameters = [`l=${Buffer.from(link.trim()).toString('base64url')}`]
   if (name) parameters.push(`n=${encodeURIComponent(name)}`)
@@ -54,7 +54,7 @@ export function parseInvite(text: unknown): ParsedInvite | null {
 }
 
 /** The parameters of a link to the site's join page or to the app. */
-export function joinFragment(text: string): string | null {
+function joinFragment(text: string): string | null {
   const url = URL.parse(text)
   if (!url || !leadsToJoin(url)) return null
   return url.hash.slice(1) || url.search.slice(1) || null

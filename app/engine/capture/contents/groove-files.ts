@@ -27,7 +27,7 @@ import {
 import type { LocalCopies, ManagerContext, SessionFiles } from './manager-parts.ts'
 import { ShareCopies } from './share-copies.ts'
 
-export const MAX_GROOVE_BYTES = 4 * 2 ** 20
+const MAX_GROOVE_BYTES = 4 * 2 ** 20
 const RETRY_MS = 400
 
 export class GrooveFiles implements GrooveManager {

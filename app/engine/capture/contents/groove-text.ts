@@ -28,7 +28,7 @@ export function grooveXml(bytes: Uint8Array): string | undefined {
   }
 }
 
-export const grooveTail = (xml: string): string => xml.slice(Math.max(0, xml.lastIndexOf(CLIP_END)))
+const grooveTail = (xml: string): string => xml.slice(Math.max(0, xml.lastIndexOf(CLIP_END)))
 
 function sourceSpan(xml: string): Span | null {
   const tail = grooveTail(xml)

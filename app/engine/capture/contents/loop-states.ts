@@ -26,7 +26,7 @@ import {
 import type { LocalCopies, ManagerContext, SessionFiles } from './manager-parts.ts'
 import { ShareCopies } from './share-copies.ts'
 
-export const MAX_LOOP_BYTES = 512 * 2 ** 20
+const MAX_LOOP_BYTES = 512 * 2 ** 20
 
 export class LoopStates extends AppliedFiles implements LoopManager {
   private readonly ctx: ManagerContext

@@ -3,11 +3,11 @@
 import type { LaunchEvent, TransportEvent } from '@vantoro/core'
 
 /** Two starts or launches at most this far apart are together. */
-export const SIMULTANEOUS_START_MS = 1500
+const SIMULTANEOUS_START_MS = 1500
 /** The age of an older move isn't made up for. */
-export const MAX_MOVE_AGE_MS = 2500
+const MAX_MOVE_AGE_MS = 2500
 /** How far in the future a heard move may lie. */
-export const MAX_OUTPUT_LATENCY_MS = 500
+const MAX_OUTPUT_LATENCY_MS = 500
 /** The most that is added to a followed playhead for the time Live took to start. */
 export const MAX_FALLBACK_WAIT_MS = 1500
 

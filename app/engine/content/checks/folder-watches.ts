@@ -21,7 +21,7 @@ export const defaultWatch: WatchFolder = (folder, changed) => {
 }
 
 /** For each path the nearest folder that exists, each once. */
-export function nearestFolders(paths: readonly string[], max = MAX_WATCHED): string[] {
+function nearestFolders(paths: readonly string[], max = MAX_WATCHED): string[] {
   const nearest = new Set<string>()
   const asked = new Set<string>()
   for (const path of paths) {

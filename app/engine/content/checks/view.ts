@@ -57,7 +57,7 @@ const BY_LETTER: Record<string, ContentStatus> = {
   u: 'unknown',
 }
 
-export const statusRank = (status: PersonStatus): number => RANKING.indexOf(status)
+const statusRank = (status: PersonStatus): number => RANKING.indexOf(status)
 
 function statusFor(
   unit: ContentStatus | undefined,

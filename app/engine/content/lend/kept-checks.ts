@@ -5,10 +5,10 @@ import type { Clock, Logger } from '@vantoro/core'
 import { IndexFile } from '../../live/index.ts'
 import type { Computer } from '../../live/index.ts'
 
-export const LEND_KEPT_VERSION = 2
-export const LEND_KEEP_MS = 7 * 24 * 3_600_000
-export const LEND_KEEP_BASES = 32
-export const LEND_KEEP_STATES = 64
+const LEND_KEPT_VERSION = 2
+const LEND_KEEP_MS = 7 * 24 * 3_600_000
+const LEND_KEEP_BASES = 32
+const LEND_KEEP_STATES = 64
 
 const KINDS = ['bases', 'states'] as const
 type Kind = (typeof KINDS)[number]

@@ -10,14 +10,14 @@ import type { FrameCodec, Rect } from './picture-coding.ts'
 export const MAX_HEAD = 16 * 1024
 export const MAX_EVENTS = 64
 export const MAX_SIDE = 8192
-export const N_MAX = Number.MAX_SAFE_INTEGER
+const N_MAX = Number.MAX_SAFE_INTEGER
 /** The longest texts of a lender's messages. */
 export const LONGEST = { name: 200, why: 500, by: 64, title: 300, text: 2000 }
 const MAX_CODECS = 8
 
-export const MOUSE_KINDS = ['move', 'down', 'up', 'dbl', 'wheel', 'hwheel'] as const
+const MOUSE_KINDS = ['move', 'down', 'up', 'dbl', 'wheel', 'hwheel'] as const
 export const BUTTONS = ['left', 'right', 'middle'] as const
-export const KEY_KINDS = ['down', 'up', 'char'] as const
+const KEY_KINDS = ['down', 'up', 'char'] as const
 export const REFUSED = ['off', 'declined', 'busy', 'limit', 'cant', 'viewer'] as const
 export const CLOSED = ['stopped', 'idle', 'gone', 'crashed', 'left'] as const
 const NOTE_CODES = ['files', 'program'] as const
@@ -145,8 +145,8 @@ function eventOf(forms: Map<unknown, Check[]>, raw: unknown): unknown[] | null {
   return fits && checks.every((check, i) => check(raw[i + 1]) !== null) ? [...raw] : null
 }
 
-export const inputEvent = (raw: unknown) => eventOf(INPUT_FORMS, raw) as LendInputEvent | null
-export const noteEvent = (raw: unknown) => eventOf(NOTE_FORMS, raw) as LendNoteEvent | null
+const inputEvent = (raw: unknown) => eventOf(INPUT_FORMS, raw) as LendInputEvent | null
+const noteEvent = (raw: unknown) => eventOf(NOTE_FORMS, raw) as LendNoteEvent | null
 
 /** One bad event rejects the list. */
 export function events<Event>(raw: unknown, check: (raw: unknown) => Event | null): Event[] | null {
@@ -209,9 +209,6 @@ const LENDER_FIELDS: Record<LenderMessage['k'], Fields> = {
   closed: { ...BORROW, code: oneOf(CLOSED), why: text(LONGEST.why) },
   pong: CLOCK,
 }
-
-export const BORROWER_KINDS: ReadonlySet<unknown> = new Set(Object.keys(BORROWER_FIELDS))
-export const LENDER_KINDS: ReadonlySet<unknown> = new Set(Object.keys(LENDER_FIELDS))
 
 function checked(head: Head, kinds: Record<string, Fields>): object | null {
   const { k } = head

@@ -10,7 +10,7 @@ import type { LendSandbox } from './lend-sandbox.ts'
 import type { LendUse } from './lender/lender.ts'
 import type { LenderDeps, LenderSettings } from './lender/types.ts'
 
-export const LEND_SWITCH = 'KESTRIN_LEND'
+const LEND_SWITCH = 'KESTRIN_LEND'
 
 export const lendSwitchOn = (env: Computer['env']): boolean => env[LEND_SWITCH] === '1'
 

@@ -3,7 +3,7 @@
 import zlib from 'node:zlib'
 
 /** With its header a piece then fits the body of a direct frame. */
-export const MAX_PIECE = 900 * 1024
+const MAX_PIECE = 900 * 1024
 
 export const FRAME_CODECS = ['xz', 'xd'] as const
 export type FrameCodec = (typeof FRAME_CODECS)[number]

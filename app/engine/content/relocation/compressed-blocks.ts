@@ -4,8 +4,8 @@ import { promisify } from 'node:util'
 import { constants, crc32, deflate, gzip, inflate, inflateRaw } from 'node:zlib'
 import { SLICE_BYTES } from './state-paths.ts'
 
-export const MAX_BLOCK_TRIES = 4096
-export const MAX_INFLATED = 256 * 2 ** 20
+const MAX_BLOCK_TRIES = 4096
+const MAX_INFLATED = 256 * 2 ** 20
 const SHORTEST_BLOCK = 8
 const GZIP_TRAILER = 8
 const GZIP_FLAG = { headerCrc: 2, extra: 4, name: 8, comment: 16, reserved: 0xe0 }

@@ -3,7 +3,7 @@ import { comparedTitle, lastPartOf, lowerSlashPath } from '../../render/index.ts
 import type { ContentResult, LibraryEntry, SoundSummary } from '../../render/index.ts'
 import { withinWin } from '../sandbox/index.ts'
 
-export const SOUND_MATCH_DB = 1.5
+const SOUND_MATCH_DB = 1.5
 const SILENCE_DB = -200
 /** Bands this far below the loudest, or this quiet, are noise. */
 const BAND_RANGE_DB = 50
@@ -19,7 +19,7 @@ export interface MovedFolder {
 export const belowBase = (base: string, path: string): string =>
   path.slice(base.length).replace(/^[\\/]+/, '')
 
-export function soundDistance(a: SoundSummary, b: SoundSummary): number {
+function soundDistance(a: SoundSummary, b: SoundSummary): number {
   if (a.silent || b.silent) return a.silent && b.silent ? 0 : -SILENCE_DB
   const bands = (a.bands ?? []).flatMap((level, at) => {
     const other = b.bands?.[at]
@@ -36,7 +36,7 @@ export function soundDistance(a: SoundSummary, b: SoundSummary): number {
   )
 }
 
-export function soundMatches(
+function soundMatches(
   a: SoundSummary | undefined,
   b: SoundSummary | undefined,
 ): { ok: boolean; db: number; allowed: number } {

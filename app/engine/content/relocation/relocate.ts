@@ -129,7 +129,7 @@ export async function relocate(
 }
 
 /** The deepest folder that holds all the files; null when that is no more than a drive. */
-export function commonFolder(files: readonly string[]): string | null {
+function commonFolder(files: readonly string[]): string | null {
   const same = (a: string, b: string | undefined): boolean => a.toLowerCase() === b?.toLowerCase()
   const [first, ...others] = files.map((file) => splitPath(win32.dirname(file)))
   if (!first) return null

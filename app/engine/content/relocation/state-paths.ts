@@ -12,7 +12,7 @@ const SEP: Record<Form, string> = { back: '\\', fwd: '/', json: '\\\\' }
 const UNIT_BYTES: Record<Encoding, number> = { utf8: 1, utf16le: 2 }
 
 /** The shortest first folder of a face. */
-export const MIN_TOKEN = 6
+const MIN_TOKEN = 6
 /** The bytes that are worked on in one turn of the event loop. */
 export const SLICE_BYTES = 2 ** 18
 

@@ -50,7 +50,7 @@ interface Parts extends BaseRunner {
 const hashOfCompared = (text: string): string =>
   createHash('sha1').update(text).digest('hex').slice(0, 16)
 
-export const baseStamp = (module: string): string => moduleStamp(module) || '?'
+const baseStamp = (module: string): string => moduleStamp(module) || '?'
 
 export const baseKey = ({ format, classId, module }: SandboxedPlugin): string =>
   [format, classId || '-', module.toLowerCase(), baseStamp(module)].join('|')

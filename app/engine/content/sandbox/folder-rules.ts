@@ -2,7 +2,7 @@
 import { hasControlCharacter, isWinPath, resolvedPath } from './path-forms.ts'
 import type { SandboxPlaces } from './places.ts'
 
-export const MAX_ALLOWED = 64
+const MAX_ALLOWED = 64
 
 export type FolderKind =
   | { kind: 'never'; why: string }

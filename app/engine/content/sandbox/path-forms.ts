@@ -65,10 +65,6 @@ export class PathForms {
     return this.canon(path).toLowerCase()
   }
 
-  lowPath(path: string): string {
-    return this.nativePath(path).toLowerCase()
-  }
-
   /** Both in the same form. */
   within(path: string, folder: string): boolean {
     const separator = this.isWin(folder) ? '\\' : '/'

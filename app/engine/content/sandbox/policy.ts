@@ -9,7 +9,7 @@ import type { SandboxPlaces } from './places.ts'
 import type { SandboxCheck } from './sandbox-check.ts'
 
 /** The ways of knowing a library that let it be opened whole. */
-export const MARKED: ReadonlySet<string> = new Set(['registry', 'nicnt', 'product', 'content'])
+const MARKED: ReadonlySet<string> = new Set(['registry', 'nicnt', 'product', 'content'])
 
 /** The bits of an access. */
 const OPENED = 1
@@ -92,7 +92,7 @@ export function stateLines(check: SandboxCheck, places: SandboxPlaces): string[]
 }
 
 /** Everything in the app's data folder but its cache. */
-export function denyLines({ dataDir, paths }: SandboxPlaces): string[] {
+function denyLines({ dataDir, paths }: SandboxPlaces): string[] {
   try {
     return readdirSync(dataDir)
       .filter((name) => name.toLowerCase() !== 'cache')

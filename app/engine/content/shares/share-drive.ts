@@ -28,9 +28,9 @@ const TEXTS: Record<LetterFailure['kind'], (letter: string, detail: string) => s
   refused: (letter, detail) => `Windows' subst refused ${letter}: (${detail})`,
 }
 
-export const sameFolder = (a: string, b: string): boolean => withinWin(a, b) && withinWin(b, a)
+const sameFolder = (a: string, b: string): boolean => withinWin(a, b) && withinWin(b, a)
 
-export const lettersText = (tried: readonly LetterFailure[]): string =>
+const lettersText = (tried: readonly LetterFailure[]): string =>
   tried.map(({ text }) => text).join('; ')
 
 export function noLetterText(tried: readonly LetterFailure[]): string {

@@ -8,7 +8,7 @@ import { PROGRAM_VARIABLES, foldersNamed, withinWin } from '../sandbox/index.ts'
 export const SHARE_LIMITS = { fileBytes: 64 * 2 ** 20, shareBytes: 2 * 2 ** 30, files: 4096 }
 export type ShareLimits = typeof SHARE_LIMITS
 
-export const PLAIN_FORMATS: ReadonlySet<string> = new Set(
+const PLAIN_FORMATS: ReadonlySet<string> = new Set(
   '.wav .wave .aif .aiff .aifc .flac .ogg .oga .mp3 .sfz .dspreset .nam'.split(' '),
 )
 const VENDOR_BY: ReadonlySet<string | undefined> = new Set(['registry', 'nicnt', 'product'])

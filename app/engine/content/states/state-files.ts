@@ -10,7 +10,7 @@ import { readWhenFree, replaceFile } from '../../live/index.ts'
 import type { Computer } from '../../live/index.ts'
 import { componentOf } from '../../return/index.ts'
 
-export const KEEP_STATES = 32
+const KEEP_STATES = 32
 const MAGIC = 'KTV3'
 const HEADER_BYTES = 16
 

@@ -38,7 +38,7 @@ const FL_KINDS = new Map<string, FlNodeType>([
   ['pm', 'markers'],
 ])
 
-export const FILE_PROPS = ['sample', 'state'] as const
+const FILE_PROPS = ['sample', 'state'] as const
 export const CHANNEL_KEY = /^ch\.([A-Za-z\d]+)\.([A-Za-z][A-Za-z\d]*)$/
 const NUMBERED_KEY = /^([a-z]+)\.(\d+)\.([A-Za-z][A-Za-z\d]*)$/
 const NOTE_KEY = /^(nt|lp|pe)\.(\d+)\.([A-Za-z\d]+)$/

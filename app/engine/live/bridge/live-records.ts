@@ -60,7 +60,7 @@ export interface ApplyAnswer {
   state: LiveChanges
 }
 
-export function isLiveNode(value: unknown): value is LiveUpsert {
+function isLiveNode(value: unknown): value is LiveUpsert {
   if (!isPlainObject(value) || !isPlainObject(value.props)) return false
   const { id, type, parent } = value
   return (

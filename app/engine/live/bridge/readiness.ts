@@ -92,7 +92,6 @@ export const livePlayerBusesReady = feature('player-buses')
 export const liveCaptureBusesReady = feature('capture-buses')
 export const livePlayerRacksReady = feature('player-racks')
 export const liveShadowReady = feature('plugin-shadow')
-export const liveDeviceHoldReady = feature('device-hold')
 
 export const liveEdition = (welcome: MaybeWelcome): LiveEdition | null => welcome?.edition ?? null
 

@@ -196,7 +196,7 @@ const errorText = (message: unknown, otherwise: string): string =>
   typeof message === 'string' ? message : otherwise
 
 /** "apply of 12 (8 set, 3 create, 1 delete)", or the request's type. */
-export function requestWords(request: Message): string {
+function requestWords(request: Message): string {
   if (request.t !== 'apply' || !Array.isArray(request.cmds)) return String(request.t)
   const counts = new Map<string, number>()
   for (const command of request.cmds as (Message | null)[]) {

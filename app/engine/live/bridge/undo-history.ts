@@ -5,7 +5,7 @@ const MOST_STEPS = 64
 const LONGEST_TEXT = 120
 const MOST = 2 ** 32 - 1
 
-export const STEP_KINDS = ['person', 'script', 'helper'] as const
+const STEP_KINDS = ['person', 'script', 'helper'] as const
 export type StepKind = (typeof STEP_KINDS)[number] | 'unknown'
 
 export interface UndoStep {

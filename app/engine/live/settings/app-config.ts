@@ -144,8 +144,6 @@ const knownLive = recordOf<KnownLive>(
   ['program'],
 )
 
-export const knownLiveOf = (value: unknown): KnownLive | null => knownLive(value) ?? null
-
 const knownLives: Rule<KnownLive[]> = (value) => {
   const programs = new Set<string>()
   const isFirst = ({ program }: KnownLive): boolean =>

@@ -42,7 +42,7 @@ export function cloudUrl(env: Environment): string | null {
   return withoutTrailingSlashes(address ?? '') || null
 }
 
-export function defaultHosting(env?: Environment): Hosting {
+function defaultHosting(env?: Environment): Hosting {
   const url = givenRelay(env)
   return url === null ? { ...LOCAL_HOSTING } : { mode: 'server', url }
 }

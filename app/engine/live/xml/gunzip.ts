@@ -3,7 +3,7 @@ import { gunzipSync } from 'node:zlib'
 import { errorCode } from '@vantoro/core'
 
 /** The longest text that fits one string. */
-export const MAX_UNZIPPED = 2 ** 29 - 24
+const MAX_UNZIPPED = 2 ** 29 - 24
 
 export class UnzipsTooLarge extends RangeError {
   override readonly name = 'UnzipsTooLarge'

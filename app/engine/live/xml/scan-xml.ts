@@ -20,7 +20,7 @@ const GREATER = 0x3e
 const QUESTION = 0x3f
 
 /** The position just after the first `token` at or after `from`. */
-export function skipTo(text: string, token: string, from: number): number {
+function skipTo(text: string, token: string, from: number): number {
   const at = text.indexOf(token, from)
   if (at < 0) throw new Error(`unterminated '${token}' section at ${from}`)
   return at + token.length

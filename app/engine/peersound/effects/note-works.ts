@@ -32,7 +32,7 @@ const CHOKE_WHY =
   "another pad of its choke group plays in the clip, and the render program here can't give it that choke"
 
 /** Whether the device at one inner path gets the notes before the plug-in at another. */
-export function beforeOnWay(path: string, at: string): boolean {
+function beforeOnWay(path: string, at: string): boolean {
   const [parts, others] = [path.split('.'), at.split('.')]
   const last = parts.length - 1
   const isBeside =

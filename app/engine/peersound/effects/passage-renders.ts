@@ -37,7 +37,7 @@ export interface PassageWork extends Work {
 const failureKey = (sig: string, k: number): string => `${sig}:${k}`
 
 /** The beats that a stretch of sound covers from a beat on. */
-export function beatsAfter(map: readonly CurvePoint[], from: number, seconds: number): number {
+function beatsAfter(map: readonly CurvePoint[], from: number, seconds: number): number {
   const end = secondsTo(map, from) + seconds
   let [low, high] = [0, Math.max(1, (seconds * FASTEST_TEMPO) / 60)]
   for (let i = 0; i < 80 && high - low > 1e-7; i++) {

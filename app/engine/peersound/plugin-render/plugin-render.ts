@@ -173,10 +173,6 @@ export class PluginRender {
 
   // ---- the person's settings ----
 
-  get canRenderHere(): boolean {
-    return this.scope.tool() !== undefined
-  }
-
   get hear(): boolean {
     return this.switches.hear
   }
@@ -187,10 +183,6 @@ export class PluginRender {
 
   get player(): boolean {
     return this.switches.player
-  }
-
-  get addsToLive(): boolean {
-    return this.switches.addToLive
   }
 
   setHear(on: boolean): void {

@@ -32,7 +32,7 @@ type Move = Omit<Exclude<KnobHit, { why: string }>, 'deviceId'>
 type Hit = Move | string
 type Range = readonly [number, number]
 
-export function rackPlace(
+function rackPlace(
   place: number,
   names: readonly string[] = [],
 ): { switch: true } | { selector: true } | { macro: number } | undefined {

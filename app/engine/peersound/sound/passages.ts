@@ -53,7 +53,7 @@ const isPassageRef = (value: unknown): value is PassageRef =>
   isFileRef(value) && ['at', 'len', 'tempo'].every((key) => isFiniteNumber(Reflect.get(value, key)))
 
 /** The stored passages of one unit that have the wanted signature, by number. */
-export function passageRefs({ props }: DocNode, node: string, sig: Sigs): Map<number, PassageRef> {
+function passageRefs({ props }: DocNode, node: string, sig: Sigs): Map<number, PassageRef> {
   const refs = new Map<number, PassageRef>()
   for (const [key, value] of Object.entries(props)) {
     const parsed =

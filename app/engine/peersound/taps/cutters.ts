@@ -40,12 +40,7 @@ type Why = (reason: string) => void
 
 export const beatText = (beat: number): string => String(Math.round(beat * 1000) / 1000)
 
-export function silentAfter(
-  frames: Float32Array,
-  from: number,
-  floor: number,
-  hold: number,
-): number {
+function silentAfter(frames: Float32Array, from: number, floor: number, hold: number): number {
   const count = frames.length / 2
   for (let i = Math.max(0, from), quiet = 0; i < count; i++) {
     quiet = Math.abs(frames[2 * i]!) < floor && Math.abs(frames[2 * i + 1]!) < floor ? quiet + 1 : 0
@@ -55,7 +50,7 @@ export function silentAfter(
 }
 
 /** Live reports a launch a little late. */
-export function onGrid(start: number, grid: number): number {
+function onGrid(start: number, grid: number): number {
   const nearest = grid > 0 ? Math.round(start / grid) * grid : start
   return Math.abs(start - nearest) <= Math.min(0.15, grid / 4) ? nearest : start
 }

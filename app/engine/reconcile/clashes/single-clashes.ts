@@ -7,8 +7,8 @@ import { liveOf } from '../lookups.ts'
 import { Placements } from './placements.ts'
 import type { ClashTiming } from './placements.ts'
 
-export const SINGLE_SETTLE_MS = 1500
-export const SINGLE_FALLBACK_MS = 15_000
+const SINGLE_SETTLE_MS = 1500
+const SINGLE_FALLBACK_MS = 15_000
 
 type Context = Pick<SyncContext, 'client' | 'clock' | 'log' | 'shadow' | 'ids'>
 

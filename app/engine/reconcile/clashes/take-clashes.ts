@@ -8,8 +8,8 @@ import { increment, liveOf, standsInLive } from '../lookups.ts'
 import { Placements } from './placements.ts'
 import type { ClashTiming } from './placements.ts'
 
-export const TAKE_CLASH_SETTLE_MS = 2500
-export const TAKE_FALLBACK_MS = 15_000
+const TAKE_CLASH_SETTLE_MS = 2500
+const TAKE_FALLBACK_MS = 15_000
 
 export interface TakeMove {
   /** The names of the track and of the new take lane. */

@@ -7,7 +7,7 @@ import type { SyncContext } from '../../context/index.ts'
 import type { DirtySet } from '../dirty-set.ts'
 import { liveOf, valuesOf } from '../lookups.ts'
 
-export const EDGE_RECHECK_MS = 4000
+const EDGE_RECHECK_MS = 4000
 const EDGE_TRIES = 5
 const KEPT_ASK_MS = 2000
 const KEPT_ASK_AGAIN_MS = 30_000

@@ -6,7 +6,7 @@ import type { PlannedCommand } from './plan-result.ts'
 import type { Planning } from './planning.ts'
 
 /** The indexes of the heaviest subsequence whose ranks rise; the earliest of equally heavy ones. */
-export function keepers(ranks: readonly number[], weights: readonly number[]): Set<number> {
+function keepers(ranks: readonly number[], weights: readonly number[]): Set<number> {
   const totals: number[] = []
   const previous: number[] = []
   let last = -1

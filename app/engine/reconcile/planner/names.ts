@@ -8,7 +8,7 @@ import type { NodeDiff } from './node-diff.ts'
 const RETURN_LETTERS = 'ABCDEFGHIJKL'
 
 /** The name that Live derives for a track or a return track of the document; null when not known. */
-export function expectedName(doc: Doc, dn: DocNode): string | null {
+function expectedName(doc: Doc, dn: DocNode): string | null {
   const own = textProp(dn, NAME_OWN)
   if (own === undefined) return null
   const place = doc.children(SONG_ID, dn.type).findIndex(({ id }) => id === dn.id)

@@ -2,8 +2,8 @@
 import type { Clock } from '@vantoro/core'
 import type { LiveInput } from '../../live/index.ts'
 
-export const PAUSE_SOFT_MS = 3000
-export const PAUSE_HARD_MS = 10_000
+const PAUSE_SOFT_MS = 3000
+const PAUSE_HARD_MS = 10_000
 
 export interface PauseOptions {
   /** The longest wait for a busy person. */

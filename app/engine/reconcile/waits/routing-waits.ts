@@ -8,7 +8,7 @@ import { WAKE_DELAY_MS } from '../dirty-set.ts'
 import type { DirtySet } from '../dirty-set.ts'
 import { devicesOf, liveOf } from '../lookups.ts'
 
-export const ROUTE_SAY_MS = 20_000
+const ROUTE_SAY_MS = 20_000
 const ROUTE_SAY_TRIES = 30
 const ROUTE_WAKES = 50
 const ROUTE_AGAIN_TRIES = 3

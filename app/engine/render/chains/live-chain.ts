@@ -76,7 +76,7 @@ export function innerSoundsOf(device: DocNode | undefined): InnerSound[] {
   return sounds.sort((a, b) => compareText(a.path, b.path))
 }
 
-export function innerUnitsOf(rack: DocNode): ChainUnit[] {
+function innerUnitsOf(rack: DocNode): ChainUnit[] {
   return innerSoundsOf(rack).flatMap((sound) => {
     const { path, kind, pluginId } = sound
     const [deviceId, arrivesId] = [innerPluginId(rack.id, path), innerArrivesId(rack.id, path)]

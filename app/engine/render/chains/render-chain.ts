@@ -8,7 +8,7 @@ import type { BusKind, ChainPlugin, PluginFormat, RenderChain } from './types.ts
 
 /** Live's class name of a VST or VST3 plug-in. */
 export const PLUGIN_CLASS = 'PluginDevice'
-export const MAX_CHAIN = 8
+const MAX_CHAIN = 8
 /** The longest that a peer holds back for a render that another has announced. */
 export const SOON_MAX_MS = 120_000
 

@@ -33,7 +33,7 @@ export function isAtOrAfter(path: string, at: string): boolean {
 export const pathOfNestedKey = (key: string): string => key.split(':')[2] ?? ''
 
 /** All that makes the sound of one of Live's own devices, less what lies at the paths to `skip`. */
-export function ownParts({ props }: DocNode, skip?: (path: string) => boolean): unknown[] {
+function ownParts({ props }: DocNode, skip?: (path: string) => boolean): unknown[] {
   const pairs: [string, Json][] = []
   for (const [key, value] of Object.entries(props)) {
     if (key.startsWith('n:')) {

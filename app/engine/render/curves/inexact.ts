@@ -27,7 +27,7 @@ const WATCHING_MAP = 3
 
 export const clipHasGroove = (clip: DocNode): boolean => Boolean(textProp(clip, 'groove'))
 
-export function liveOnlyWhy(pluginId: string, name: string): string | undefined {
+function liveOnlyWhy(pluginId: string, name: string): string | undefined {
   const why = LIVE_ONLY_PLUGINS.get(pluginId)
   return why && `${name} ${why}`
 }

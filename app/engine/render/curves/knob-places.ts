@@ -7,14 +7,14 @@ import type { ChainPlugin } from '../chains/types.ts'
 import type { InnerTargets, KnobPlace } from './types.ts'
 
 /** The plug-in's own ids of the parameters that Live lists for it, from index 1 on. */
-export function configureOf(device: DocNode | undefined): number[] | undefined {
+function configureOf(device: DocNode | undefined): number[] | undefined {
   const text = textProp(device, 'x:configure')?.trim()
   if (text === undefined) return undefined
   const ids = text === '' ? [] : text.split(' ').map(Number)
   return ids.every(Number.isInteger) ? ids : undefined
 }
 
-export function parameterOf(
+function parameterOf(
   doc: Doc,
   target: string,
   plugins: readonly ChainPlugin[],

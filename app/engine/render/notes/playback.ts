@@ -8,7 +8,7 @@ import { EPS, clampVelocity, countLeading, numberOr, round6 } from '../base/numb
 import { loops, passes, regionOf } from './passes.ts'
 import type { ClipPlayback, Pass, PlayedNote } from './types.ts'
 
-export const MAX_NOTES = 25_000
+const MAX_NOTES = 25_000
 
 export const byStartAndPitch = (a: PlayedNote, b: PlayedNote): number =>
   a.start - b.start || a.pitch - b.pitch
@@ -22,7 +22,7 @@ export const wholeVelocity = (velocity: number): number => clampVelocity(Math.ro
  * Decides a note's probability and velocity deviation for the pass at render beat `pass`. Without one,
  * the note is of a Session loop and comes out the same in every round.
  */
-export function rollNote({ props }: DocNode, pass?: number): { sounds: boolean; velocity: number } {
+function rollNote({ props }: DocNode, pass?: number): { sounds: boolean; velocity: number } {
   const chance = clamp(numberOr(props.probability, 1), 0, 1)
   const range = numberOr(props.velDev, 0)
   const velocity = numberOr(props.velocity, 100)

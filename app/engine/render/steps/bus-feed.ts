@@ -24,7 +24,7 @@ import { BUS_CLIP_NOT_SOUND, envelopeRows, noteRows, tuningDigest } from './live
 import { timingPart } from './render-steps.ts'
 import type { BusFeed } from './types.ts'
 
-export const BUS_PASSAGE_BEATS = 8
+const BUS_PASSAGE_BEATS = 8
 /** How long a clip may still be heard in a bus after it has ended. */
 export const BUS_LOOKBACK_BEATS = 16
 

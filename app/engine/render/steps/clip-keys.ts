@@ -5,10 +5,10 @@ import { textProp } from '../../context/index.ts'
 import { round6 } from '../base/numbers.ts'
 import type { CaptureRef, KeptCapture } from './types.ts'
 
-export const STEP_FILE = 'render@'
-export const STEP_SIG = 'renderSig@'
+const STEP_FILE = 'render@'
+const STEP_SIG = 'renderSig@'
 export const CAP_FILE = 'cap@'
-export const CAP_SIG = 'capSig@'
+const CAP_SIG = 'capSig@'
 
 export interface SoundKeys {
   file: string
@@ -25,7 +25,7 @@ export function stepKeys(plugins: readonly { deviceId: string }[], m: number): S
 }
 
 /** The device id of a render key: empty for the whole chain's, undefined for any other key. */
-export function stepOfKey(key: string): string | undefined {
+function stepOfKey(key: string): string | undefined {
   if (key === 'render' || key === 'renderSig') return ''
   const prefix = [STEP_FILE, STEP_SIG].find((start) => key.startsWith(start))
   return prefix && key.slice(prefix.length)

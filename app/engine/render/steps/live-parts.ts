@@ -173,7 +173,7 @@ export function liveAudioClipPart(
 }
 
 /** The points from `from` up to `to`, with the last one before and the first one at or after them. */
-export const pointsOver = (points: Point[], from: number, to: number): Point[] =>
+const pointsOver = (points: Point[], from: number, to: number): Point[] =>
   points.slice(Math.max(0, lowerBound(points, from) - 1), lowerBound(points, to) + 1)
 
 /** The device whose automation drives the unit. */

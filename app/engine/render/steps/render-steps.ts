@@ -27,7 +27,7 @@ export const timingPart = ({ tempo, sigNum, sigDen }: SongTiming): number[] => [
   sigDen,
 ]
 
-export const playbackDigest = (timing: SongTiming, { mode, length, notes }: ClipPlayback): string =>
+const playbackDigest = (timing: SongTiming, { mode, length, notes }: ClipPlayback): string =>
   fullDigest([
     ...timingPart(timing),
     mode,
@@ -35,7 +35,7 @@ export const playbackDigest = (timing: SongTiming, { mode, length, notes }: Clip
     notes.map(({ pitch, start, duration, velocity }) => [pitch, start, duration, velocity]),
   ])
 
-export const clipSignature = (
+const clipSignature = (
   plugins: readonly ChainPlugin[],
   timing: SongTiming,
   playback: ClipPlayback,

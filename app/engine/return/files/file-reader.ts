@@ -21,7 +21,7 @@ const KIND_WORDS: Record<FileKind, string> = {
 }
 
 /** Why a refusal will never pass; undefined when another try may help. */
-export function refusedForGood(kind: FileKind, error: unknown): string | undefined {
+function refusedForGood(kind: FileKind, error: unknown): string | undefined {
   const [what, message] = [KIND_WORDS[kind], messageOf(error)]
   switch (errorCode(error)) {
     case 'not_loaded':

@@ -44,7 +44,7 @@ const isRefusal = (cause: Cause): boolean => errorCode(cause) === 'EPLACEGONE'
 const placeUnusable = (error: unknown): boolean =>
   causesOf(error).find(isRefusal)?.unusable === true
 
-export function isFolderOutError(error: unknown, holds: (path: string) => boolean): boolean {
+function isFolderOutError(error: unknown, holds: (path: string) => boolean): boolean {
   return causesOf(error).some(
     (cause) =>
       isRefusal(cause) ||

@@ -14,7 +14,7 @@ const BYTEWISE_LOOK_AHEAD = 64
 const PROBE_VARIETY = 4
 
 /** The length of the equal run from a[i] and b[j], at most `limit`. */
-export function commonLength(a: Buffer, i: number, b: Buffer, j: number, limit: number): number {
+function commonLength(a: Buffer, i: number, b: Buffer, j: number, limit: number): number {
   let n = 0
   for (const step of [4096, 512, 64]) {
     while (n + step <= limit && a.compare(b, j + n, j + n + step, i + n, i + n + step) === 0)

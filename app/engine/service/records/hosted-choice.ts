@@ -34,7 +34,7 @@ export interface ChoiceOptions {
   reopenOnly: boolean
 }
 
-export class HostedGoneError extends Error {
+class HostedGoneError extends Error {
   override readonly name = 'HostedGoneError'
 
   constructor(session?: string) {

@@ -22,7 +22,7 @@ interface Resume {
   why: 'update' | 'crash'
 }
 
-export function resumeChoice(
+function resumeChoice(
   { resumeAfterRestart: update, sessionRunning: running }: AppConfig,
   now: number,
 ): Resume | undefined {

@@ -21,5 +21,3 @@ export type MessageFromEngine =
   | { t: 'stopped' }
   /** The start failed; the engine stays up and answers calls as far as it got. */
   | { t: 'fatal'; message: string }
-
-export type EngineMessage = MessageToEngine | MessageFromEngine

@@ -340,16 +340,8 @@ export class LiveSync extends Emitter<LiveSyncEvents> {
     return this.ctx.client.features.includes('presence-switches')
   }
 
-  get relayPlays(): boolean {
-    return this.ctx.client.features.includes('presence-playback')
-  }
-
   get relayLaunches(): boolean {
     return this.ctx.client.features.includes('presence-launch')
-  }
-
-  get relayMetronome(): boolean {
-    return this.ctx.client.features.includes('presence-metronome')
   }
 
   /** Live is about to have the Set at this path, and that is no other Set. */

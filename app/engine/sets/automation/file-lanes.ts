@@ -61,7 +61,7 @@ function sortEnvelopes(
 export const extractLanes = (set: ParsedSet, map: SetMapping): LaneRecord[] =>
   owners(set, map).flatMap(([track, owner]) => sortEnvelopes(track, owner, map).lanes)
 
-export function eventXml(kind: LaneKind, id: number, point: Point, indent: string): string {
+function eventXml(kind: LaneKind, id: number, point: Point, indent: string): string {
   const curve =
     kind === 'float' && point.length === 6
       ? CURVE_ATTRIBUTES.map((name, i) => ` ${name}="${fmtNumber(point[i + 2]!)}"`).join('')
@@ -70,7 +70,7 @@ export function eventXml(kind: LaneKind, id: number, point: Point, indent: strin
   return `${indent}<${TYPE_OF[kind]} Id="${id}" Time="${time}" Value="${value}"${curve} />`
 }
 
-export function envelopeXml(index: number, pointee: number, lane: Curve, base: string): string {
+function envelopeXml(index: number, pointee: number, lane: Curve, base: string): string {
   const tabs = (count: number): string => base + '\t'.repeat(count)
   return [
     `${tabs(1)}<AutomationEnvelope Id="${index}">`,

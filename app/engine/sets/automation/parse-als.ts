@@ -75,7 +75,7 @@ export function newTrack(kind: ParsedTrack['kind'], index: number): ParsedTrack 
   }
 }
 
-export function parseEvent(type: EventType, attrs: string): ParsedEvent {
+function parseEvent(type: EventType, attrs: string): ParsedEvent {
   const number = (name: string, fallback: number): number => attrNumber(attrs, name) ?? fallback
   const value = type === 'BoolEvent' ? Number(attr(attrs, 'Value') === 'true') : number('Value', 0)
   const event: ParsedEvent = { type, time: number('Time', 0), value }

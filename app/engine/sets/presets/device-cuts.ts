@@ -23,7 +23,7 @@ export const presetXml = (bytes: Uint8Array): string => stripOwnDevices(gunzipTe
 export const presetBytes = (xml: string, level?: number): Buffer => gzipSync(xml, { level })
 
 /** The Player and its Tap are this computer's machinery. A preset that is one of them stays whole. */
-export function stripOwnDevices(xml: string): string {
+function stripOwnDevices(xml: string): string {
   const text = xml.includes(OWN_VST3_MARK) ? cutWithLines(xml, ownVst3Presets(xml)) : xml
   const cut = cutDevices(text, positionsOf(text, OWN_PLUGIN_RE), () => '')
   return cut.whole ? text : cut.xml
@@ -51,7 +51,7 @@ export interface DeviceCut {
 }
 
 /** Cuts out the innermost `AbletonDevicePreset` around each position. */
-export function cutDevices(
+function cutDevices(
   xml: string,
   positions: readonly number[],
   nameOf: (element: string, position: number) => string,

@@ -8,7 +8,7 @@ import type { FileRefBlock, PackRef, PackSample } from './types.ts'
 export const PLACEHOLDER = 'kestrin-file:'
 export const PLACEHOLDER_RE = /kestrin-file:([0-9a-f]{64})/g
 
-export const AUDIO_EXTENSIONS: ReadonlySet<string> = new Set(
+const AUDIO_EXTENSIONS: ReadonlySet<string> = new Set(
   '.wav .aif .aiff .aifc .flac .ogg .opus .mp3 .m4a .aac .mp4 .wma'.split(' '),
 )
 

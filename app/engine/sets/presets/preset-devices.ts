@@ -56,7 +56,7 @@ export interface MaxPatch {
   user: string | null
 }
 
-export function maxPatchOf(xml: string, at: number): MaxPatch {
+function maxPatchOf(xml: string, at: number): MaxPatch {
   const device = xml.slice(at, matchFrom(MAX_DEVICE_END_RE, xml, at)?.index)
   const slot = device.indexOf('<PatchSlot>')
   const reference = slot < 0 ? '' : device.slice(slot)

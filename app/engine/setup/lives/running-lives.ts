@@ -31,7 +31,7 @@ export interface RunningWhere {
 }
 
 /** Of a Windows program's name: Live itself, and not its installer. */
-export const isLiveProgram = (name: string): boolean =>
+const isLiveProgram = (name: string): boolean =>
   /^Ableton Live\b.*\.exe$/i.test(name) && !/install|setup|uninst|updat/i.test(name)
 
 export function runningFromWelcome(welcome: Welcome | null | undefined): RunningLive | undefined {

@@ -8,7 +8,7 @@ import { appOfProgram, macAppName, macAppOf } from './mac-app.ts'
 const TASKKILL_TIMEOUT_MS = 15_000
 const NO_SUCH_PROCESS = 128
 const WINDOW_TIMEOUT_MS = 5000
-export const CLOSE_AGAIN = { afterBoxMs: 4000, times: 3 } as const
+const CLOSE_AGAIN = { afterBoxMs: 4000, times: 3 } as const
 
 export class LiveCloseError extends Error {
   override readonly name = 'LiveCloseError'

@@ -2,7 +2,7 @@
 import { existsSync, readFileSync, readdirSync, statSync } from 'node:fs'
 import { basename, extname, join } from 'node:path'
 
-export function macExecutable(bundle: string): string | undefined {
+function macExecutable(bundle: string): string | undefined {
   const list = join(bundle, 'Contents', 'Info.plist')
   try {
     const names = readdirSync(join(bundle, 'Contents', 'MacOS'))

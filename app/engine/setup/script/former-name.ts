@@ -27,9 +27,7 @@ const formerFolder = (userLibrary: string): string =>
   join(remoteScriptsOf(userLibrary), OLD_SCRIPT_FOLDER)
 
 /** Undefined when a Live's settings can't be read. */
-export async function oldNameInSettings(
-  installs: readonly LiveInstall[],
-): Promise<boolean | undefined> {
+async function oldNameInSettings(installs: readonly LiveInstall[]): Promise<boolean | undefined> {
   for (const { prefsDir } of installs) {
     if (!(await fileExists(join(prefsDir, PREFS_FILE)))) continue
     const said = await slotsSaidLast(prefsDir)

@@ -5,9 +5,9 @@ import { join } from 'node:path'
 import { isPlainObject } from '@vantoro/core'
 import { sha256Hex } from '../../live/index.ts'
 
-export const RELEASE_FILE = 'release.py'
-export const NATIVE_BINARY = 'KestrinNative.dll'
-export const NATIVE_BINARY_MAC = 'KestrinNative.dylib'
+const RELEASE_FILE = 'release.py'
+const NATIVE_BINARY = 'KestrinNative.dll'
+const NATIVE_BINARY_MAC = 'KestrinNative.dylib'
 const WINDOWS_MODULE = /^KestrinNative(?:-.*)?\.dll$/
 const MAC_MODULE = /^KestrinNative(?:-[0-9a-f]{8}(?:-[0-9a-f]{4}){3}-[0-9a-f]{12})?\.dylib$/
 

@@ -18,7 +18,7 @@ export interface LocalSetName {
   changes: NameChange[]
 }
 
-export const utf8Length = (text: string): number => Buffer.byteLength(text)
+const utf8Length = (text: string): number => Buffer.byteLength(text)
 
 /** The longest start of whole characters that fits, without dots or white space at its end. */
 export function cut(text: string, max: number, bytes: boolean): string {

@@ -54,16 +54,16 @@ export interface PlaceRequest {
   fs?: FileView
 }
 
-export const setPathMax = (platform: NodeJS.Platform): number =>
+const setPathMax = (platform: NodeJS.Platform): number =>
   platform === 'win32' ? SET_PATH_MAX_WIN : SET_PATH_MAX_MAC
 
-export function projectFolderName(stem: string, n: number): string {
+function projectFolderName(stem: string, n: number): string {
   const name = n === 0 ? stem : `${stem}-${n}`
   return name.endsWith(' Project') ? name : `${name} Project`
 }
 
 /** The nearest Live project folder from this one upwards. */
-export async function projectRootOf(folder: string, fs = REAL_FILES): Promise<string | null> {
+async function projectRootOf(folder: string, fs = REAL_FILES): Promise<string | null> {
   for (let [at, level] = [folder, 0]; level < MOST_LEVELS; at = dirname(at), level++) {
     if (await fs.isDir(join(at, PROJECT_INFO))) return at
     if (dirname(at) === at) break

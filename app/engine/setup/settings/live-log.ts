@@ -23,7 +23,7 @@ export type LogSizes = ReadonlyMap<string, number>
 const logOf = (prefsDir: string): string => join(prefsDir, 'Log.txt')
 const statLog = (prefsDir: string) => stat(logOf(prefsDir)).catch(() => undefined)
 
-export async function readLogFrom(prefsDir: string, offset: number): Promise<string | undefined> {
+async function readLogFrom(prefsDir: string, offset: number): Promise<string | undefined> {
   try {
     await using file = await open(logOf(prefsDir))
     const { size } = await file.stat()

@@ -4,7 +4,7 @@ import { isOurSurface } from './surfaces.ts'
 
 const MAX_ERRORS = 3
 const MAX_ERROR_LINES = 14
-export const SETUP_WAIT = { liveMs: 120_000, scriptMs: 30_000, connectMs: 30_000 } as const
+const SETUP_WAIT = { liveMs: 120_000, scriptMs: 30_000, connectMs: 30_000 } as const
 
 const STAMP = /^(\d{4}-\d\d-\d\dT\d\d:\d\d:\d\d)(?:\.(\d+))?(?=: )/
 const STARTED = /: info: Started: Live\b(?: (\d+(?:\.\d+)*(?:[ab]\d+)?))?/

@@ -46,7 +46,7 @@ export const slotBytes = (slots: readonly SurfaceSlot[]): Buffer =>
     slots.flatMap(({ script, input, output }) => [script, input, output].map(writeText)),
   )
 
-export function textEndsAt(bytes: Buffer, offset: number): boolean {
+function textEndsAt(bytes: Buffer, offset: number): boolean {
   for (let length = 1; length <= LONGEST_TEXT && offset - 4 - 2 * length >= 0; length++) {
     if (readText(bytes, offset - 4 - 2 * length)?.end === offset) return true
   }

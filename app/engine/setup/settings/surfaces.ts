@@ -11,12 +11,12 @@ import type { SaidSlots, SlotRun, SurfaceSlot } from './slot-bytes.ts'
 
 export const PREFS_FILE = 'Preferences.cfg'
 export const PREFS_BACKUP = 'Preferences.cfg.vantoro'
-export const SURFACE_NAME = 'Vantoro'
+const SURFACE_NAME = 'Vantoro'
 export const OLD_SURFACE_NAME = 'Kestrin'
 /** What Live writes for an empty slot, and for a port that isn't set. */
 export const NONE = 'None'
 /** The file keeps one more, which is never chosen. */
-export const SHOWN_SLOTS = 6
+const SHOWN_SLOTS = 6
 
 const ERROR_TEXTS = {
   unreadable: "Vantoro couldn't read Live's settings to set itself up there.",
@@ -78,16 +78,13 @@ export function tableOf(run: { slots: readonly SurfaceSlot[] }): SlotTable {
   return { slots, ours: indexOf(slots, isOurSurface), free }
 }
 
-export const slotsWith = (slots: readonly SurfaceSlot[], index: number): SurfaceSlot[] =>
+const slotsWith = (slots: readonly SurfaceSlot[], index: number): SurfaceSlot[] =>
   slots.with(index, { script: SURFACE_NAME, input: NONE, output: NONE })
 
 const withCurrentName = (slots: readonly SurfaceSlot[], index: number): SurfaceSlot[] =>
   slots.with(index, { ...slots[index]!, script: SURFACE_NAME })
 
-export async function slotsOfFile(
-  prefsDir: string,
-  said: SaidSlots,
-): Promise<SlotsOfFile | undefined> {
+async function slotsOfFile(prefsDir: string, said: SaidSlots): Promise<SlotsOfFile | undefined> {
   const bytes = await readFile(join(prefsDir, PREFS_FILE)).catch((error: unknown) => {
     if (errorCode(error) !== 'ENOENT') throw error
   })
@@ -124,7 +121,7 @@ export async function unsavedSurfaces(
 }
 
 /** Writes nothing unless the new bytes read back as wanted. */
-export async function putSlots(
+async function putSlots(
   prefsDir: string,
   { bytes, run, byLog }: SlotsOfFile,
   want: readonly SurfaceSlot[],

@@ -1,9 +1,6 @@
 // Sanitises file names from other people's computers.
-import { stat } from 'node:fs/promises'
 import { join, posix } from 'node:path'
-import type { FileRef } from '@vantoro/core'
 import { fileExists } from '../../live/index.ts'
-import { sha256File } from './sha256-file.ts'
 
 const MOST_CHARACTERS = 120
 /** Outside Windows a name holds 255 bytes, and a temporary suffix may be added. */
@@ -77,21 +74,4 @@ export async function freeName(
     path = join(dir, `${stem} (${n})${extension}`)
   }
   return path
-}
-
-/** The file's path when it is there already with the right content, else null. */
-export async function sameFileThere(
-  dir: string,
-  name: string,
-  ref: FileRef,
-): Promise<string | null> {
-  const path = join(dir, name)
-  try {
-    const found = await stat(path)
-    const same =
-      found.isFile() && found.size === ref.size && (await sha256File(path, ref.size)) === ref.sha256
-    return same ? path : null
-  } catch {
-    return null
-  }
 }

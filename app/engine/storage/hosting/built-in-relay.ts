@@ -103,7 +103,7 @@ export function roomKeyHashes(relay: Pick<RunningRelay, 'rooms'>, room: string):
 }
 
 /** An older version kept the relay's data under another name. */
-export async function adoptLegacyDir(legacy: string, current: string): Promise<void> {
+async function adoptLegacyDir(legacy: string, current: string): Promise<void> {
   if (!existsSync(current) && existsSync(legacy)) await rename(legacy, current).catch(() => {})
 }
 

@@ -70,7 +70,7 @@ function fitsLayout(entry: Dirent): boolean {
 }
 
 /** For a folder without a marker: it holds something of a storage folder, and nothing foreign. */
-export async function looksLikeFiles(dir: string, platform: NodeJS.Platform): Promise<boolean> {
+async function looksLikeFiles(dir: string, platform: NodeJS.Platform): Promise<boolean> {
   if (!(await isRealFolder(dir, platform))) return false
   const entries = await readdir(dir, { withFileTypes: true }).catch(() => [])
   if (!entries.every(fitsLayout)) return false

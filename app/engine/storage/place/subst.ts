@@ -3,7 +3,7 @@ import { access, realpath } from 'node:fs/promises'
 import { system32 } from '../../live/index.ts'
 import type { Computer } from '../../live/index.ts'
 
-export const NO_DRIVE_LETTERS = 'a Mac has no drive letters'
+const NO_DRIVE_LETTERS = 'a Mac has no drive letters'
 const SUBST_MS = 10_000
 
 export interface Subst {
@@ -17,7 +17,7 @@ export interface Subst {
   present(letter: string): Promise<boolean>
 }
 
-export function parseSubst(text: string): Map<string, string> {
+function parseSubst(text: string): Map<string, string> {
   const targets = new Map<string, string>()
   for (const line of text.split('\n')) {
     const [, letter, target] = /^([a-z]):\\?:?\s*=>\s*(.+)$/i.exec(line.trim()) ?? []

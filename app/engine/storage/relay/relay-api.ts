@@ -31,7 +31,7 @@ import { downloadPicture } from './picture-download.ts'
 const API_TIMEOUT_MS = 30_000
 const CAPABILITIES_MS = 10_000
 /** A file that moves no bytes for this long has failed. */
-export const STALL_MS = 60_000
+const STALL_MS = 60_000
 
 export interface JsonRequest extends RequestInit {
   /** Shown as "Bearer <key>". */

@@ -5,7 +5,7 @@ export const MiB = 1024 * KiB
 export const GiB = 1024 * MiB
 
 /** What stays free on every disk. */
-export const FLOOR = 256 * MiB
+const FLOOR = 256 * MiB
 /** What a full disk must regain above the floor, so that its level doesn't flicker. */
 const MARGIN = 256 * MiB
 

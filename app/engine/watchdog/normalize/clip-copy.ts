@@ -47,7 +47,7 @@ function spansOf(xml: string, root: string | null, tags: string[]): ClipSpans | 
   return found
 }
 
-export const clipText = (xml: string): ClipSpans | null => spansOf(xml, 'Ableton', CLIP_TAGS)
+const clipText = (xml: string): ClipSpans | null => spansOf(xml, 'Ableton', CLIP_TAGS)
 
 function unlessMalformed<T>(read: () => T): T | null {
   try {
@@ -68,7 +68,7 @@ function compareVersionParts(a: number[], b: number[]): number {
   return differences.find((difference) => difference !== 0) ?? 0
 }
 
-export function readableHere(theirs: ClipRoot, mine: ClipRoot): boolean {
+function readableHere(theirs: ClipRoot, mine: ClipRoot): boolean {
   const pairs = (['minor', 'creator'] as const).map(
     (name) => [versionParts(theirs[name]), versionParts(mine[name])] as const,
   )
@@ -77,7 +77,7 @@ export function readableHere(theirs: ClipRoot, mine: ClipRoot): boolean {
 }
 
 /** `part`: a clip's `Envelopes` element, whose child of the same name is the list. */
-export function withoutEnvelopes(part: string): string {
+function withoutEnvelopes(part: string): string {
   const wrapped = `<_>${part}</_>`
   const list = unlessMalformed(() => spansOf(wrapped, '_', ['Envelopes']))?.parts.get('Envelopes')
   if (!list) return '<Envelopes><Envelopes /></Envelopes>'
@@ -86,8 +86,7 @@ export function withoutEnvelopes(part: string): string {
   return replaceSpans(wrapped, [{ start, end, text: '<Envelopes />' }]).slice(3, -4)
 }
 
-export const envelopeCount = (text: string): number =>
-  text.match(/<ClipEnvelope[\s/>]/g)?.length ?? 0
+const envelopeCount = (text: string): number => text.match(/<ClipEnvelope[\s/>]/g)?.length ?? 0
 
 export function copyForHere(theirs: string, mine: string): ClipCopyResult {
   const [there, here] = [theirs, mine].map((xml) => unlessMalformed(() => clipText(xml)))

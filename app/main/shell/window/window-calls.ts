@@ -50,7 +50,7 @@ export function handleWindowRequests(options: WindowCallsOptions): void {
 }
 
 /** A password is typed into a sign-in page: it must be one of the account service itself. */
-export function openable(
+function openable(
   call: 'system.openUrl' | 'account.signIn',
   address: string,
   state: AppState | null,

@@ -2,8 +2,8 @@
 // its place without renumbering the rest. A key is an integer part, whose head letter tells its
 // length, followed by a fraction.
 
-export const DIGITS = '0123456789ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz'
-export const ZERO = '0'
+const DIGITS = '0123456789ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz'
+const ZERO = '0'
 export const SMALLEST_INTEGER = 'A' + ZERO.repeat(26)
 export const MAX_KEY_LENGTH = 256
 

@@ -150,13 +150,6 @@ export function diffPointRanges(a: Point[], b: Point[], eq: PointEquality = poin
   return ranges
 }
 
-export function rangesOverlap(
-  x: { from: number; to: number },
-  y: { from: number; to: number },
-): boolean {
-  return x.from <= y.to && y.from <= x.to
-}
-
 /** An error text, or null for a good list. */
 export function checkPointList(value: unknown, maxPoints = MAX_POINTS): string | null {
   if (!Array.isArray(value)) return 'points must be an array'

@@ -4,8 +4,7 @@
 export const MODULATION_SUFFIX = ':mod'
 export const NESTED_TARGET_MARK = ':n:'
 export const CHAIN_TARGET_MARK = ':c:'
-export const SPLIT_PAN_TARGETS: readonly string[] = ['mixer:panL', 'mixer:panR']
-export const MIDI_CTRL_COUNT = 131
+const MIDI_CTRL_COUNT = 131
 export const CLIP_ENVELOPE_NAMES: readonly string[] = [
   'gain',
   'pitch',

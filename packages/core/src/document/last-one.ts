@@ -13,7 +13,7 @@ const REASONS: Record<Kept, string> = {
   track: 'a Set keeps one audio or MIDI track',
 }
 
-export function keptOne(type: NodeType, kind: Json | undefined): Kept | null {
+function keptOne(type: NodeType, kind: Json | undefined): Kept | null {
   if (type === 'scene') return 'scene'
   return type === 'track' && kind !== 'group' ? 'track' : null
 }

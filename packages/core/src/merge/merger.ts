@@ -14,7 +14,7 @@ import { splitRefs } from './references.ts'
 import { createOpOf, inCreationOrder } from './recreate.ts'
 
 /** One merge: made for one run. The same documents give the same operations and records. */
-export class Merger {
+class Merger {
   private readonly state: MergeState
   private readonly options: MergeOptions
   /** Records that the person made offline. */

@@ -11,8 +11,8 @@ export interface PictureInfo {
 
 export const MAX_PICTURE_BYTES = 64 * 1024
 /** In pixels. */
-export const MAX_PICTURE_SIDE = 1024
-export const SHARED_PICTURE_TYPES: readonly PictureType[] = ['jpeg', 'png', 'webp']
+const MAX_PICTURE_SIDE = 1024
+const SHARED_PICTURE_TYPES: readonly PictureType[] = ['jpeg', 'png', 'webp']
 export const PICTURE_MIME: Readonly<Record<PictureType, string>> = {
   jpeg: 'image/jpeg',
   png: 'image/png',

@@ -16,7 +16,7 @@ export const PNG_END = 'IEND'
 export const JPEG_END = 217
 export const JPEG_SCAN = 218
 
-export const PNG_METADATA: ReadonlyMap<string, MetadataKind> = new Map([
+const PNG_METADATA: ReadonlyMap<string, MetadataKind> = new Map([
   ['eXIf', 'exif'],
   ['tEXt', 'text'],
   ['zTXt', 'text'],
@@ -24,7 +24,7 @@ export const PNG_METADATA: ReadonlyMap<string, MetadataKind> = new Map([
   ['iCCP', 'icc'],
   ['tIME', 'time'],
 ])
-export const WEBP_METADATA: ReadonlyMap<string, MetadataKind> = new Map([
+const WEBP_METADATA: ReadonlyMap<string, MetadataKind> = new Map([
   ['EXIF', 'exif'],
   ['XMP ', 'xmp'],
   ['ICCP', 'icc'],

@@ -23,7 +23,7 @@ import type {
 } from './types.ts'
 
 export const ROOM_ID_RE = /^[a-z0-9-]{3,64}$/
-export const PEER_WORD_RE = /^[A-Za-z0-9_-]{32,64}$/
+const PEER_WORD_RE = /^[A-Za-z0-9_-]{32,64}$/
 export const SESSION_KEY_RE = /^[^]{8,128}$/
 const MAX_APP_LABEL = 128
 

@@ -3,7 +3,7 @@
 import { isValidId } from '../base/index.ts'
 
 /** "KD" and the format's version. */
-export const DIRECT_HEAD: readonly number[] = [0x4b, 0x44, 1]
+const DIRECT_HEAD: readonly number[] = [0x4b, 0x44, 1]
 export const MAX_DIRECT_BODY = 1024 * 1024
 
 const BODY_AT = DIRECT_HEAD.length + 1

@@ -6,17 +6,17 @@ import { isCount, isIdList, isMatch, isOneOf, isStamp } from './value-checks.ts'
 import type { ContentStatus, ContentWords, LendWords, ResyncWords, WatchPresence } from './types.ts'
 
 export const MAX_WATCH_LOOKS = 32
-export const WATCH_SIG_RE = /^[0-9a-f]{8,16}$/
+const WATCH_SIG_RE = /^[0-9a-f]{8,16}$/
 /** Flags of a watchdog's look: the peer can't heal the object, is stuck with it, or keeps it apart. */
 export const WATCH_CANT_HEAL = 1
 export const WATCH_STUCK = 2
 export const WATCH_APART = 4
 
-export const MAX_RESYNC_GIVES = 8
-export const RESYNC_FAIL_RE = /^[a-z_]{1,32}$/
+const MAX_RESYNC_GIVES = 8
+const RESYNC_FAIL_RE = /^[a-z_]{1,32}$/
 
 export const MAX_CONTENT_ENTRIES = 256
-export const CONTENT_STATUSES: readonly ContentStatus[] = [
+const CONTENT_STATUSES: readonly ContentStatus[] = [
   'same',
   'missing',
   'different',
@@ -26,7 +26,7 @@ export const CONTENT_STATUSES: readonly ContentStatus[] = [
   'checking',
 ]
 /** One letter for each library that a plug-in state needs. */
-export const CONTENT_LIBS_RE = /^[smdu]{1,64}$/
+const CONTENT_LIBS_RE = /^[smdu]{1,64}$/
 
 export const MAX_LEND_DEVICES = 256
 export const MAX_LEND_USES = 16

@@ -26,8 +26,8 @@ export const SYNC_SWITCHES: readonly SyncSwitchName[] = [
   'launch',
   'metronome',
 ]
-export const LAUNCH_WHATS: readonly LaunchWhat[] = ['clip', 'scene', 'stop', 'stopAll']
-export const MAX_SWITCH_FLIPS = 1_000_000_000
+const LAUNCH_WHATS: readonly LaunchWhat[] = ['clip', 'scene', 'stop', 'stopAll']
+const MAX_SWITCH_FLIPS = 1_000_000_000
 export const MAX_RANGE_TRACKS = 64
 export const MAX_LAUNCHES = 16
 export const MAX_RENDER_DEVICES = 256
@@ -92,7 +92,7 @@ export function parseFocus(value: unknown): Focus | null | string {
   return focus as Focus
 }
 
-export function parseSwitch(value: unknown): SyncSwitch | null {
+function parseSwitch(value: unknown): SyncSwitch | null {
   if (!isPlainObject(value)) return null
   const { on, n, by } = value
   if (typeof on !== 'boolean' || !isCount(n, MAX_SWITCH_FLIPS)) return null

@@ -2,7 +2,7 @@
 import { isValidId } from '../base/index.ts'
 
 /** The farthest position in beats that presence may name. */
-export const MAX_BEAT = 10_000_000
+const MAX_BEAT = 10_000_000
 
 export function isOneOf<T>(values: readonly T[], value: unknown): value is T {
   return (values as readonly unknown[]).includes(value)

@@ -2,7 +2,7 @@
 import { checkPointList } from '../base/index.ts'
 import { BEATS_MAX } from './specs.ts'
 
-export const ENVELOPE_LOOP_FIELDS: readonly string[] = [
+const ENVELOPE_LOOP_FIELDS: readonly string[] = [
   'loopStart',
   'loopEnd',
   'startRelative',

@@ -3,7 +3,7 @@ import { checkEnvelopeLoop, checkPoints } from './automation-checks.ts'
 import { MAX_JSON_BYTES, immutable, json, nullable, oneOf, required, text } from './specs.ts'
 import type { KeyTable } from './types.ts'
 
-export const MAX_POINTS_BYTES = 12_582_912
+const MAX_POINTS_BYTES = 12_582_912
 
 export const ENVELOPE_KEYS: KeyTable = {
   target: immutable(required(text(256))),

@@ -2,11 +2,11 @@
 import { isPlainObject } from '../base/index.ts'
 import { BEATS_MAX } from './specs.ts'
 
-export const ONSETS_MAX = 16_384
-export const EXPR_EVENTS_MAX = 4096
-export const FADE_KEYS: readonly string[] = ['in', 'out', 'inCurve', 'outCurve', 'xfadeIn']
-export const FADE_SKEW_MAX = 1
-export const FADE_SLOPE_MAX = 0.9
+const ONSETS_MAX = 16_384
+const EXPR_EVENTS_MAX = 4096
+const FADE_KEYS: readonly string[] = ['in', 'out', 'inCurve', 'outCurve', 'xfadeIn']
+const FADE_SKEW_MAX = 1
+const FADE_SLOPE_MAX = 0.9
 
 const MAX_WARP_ENTRIES = 50_000
 const LONGEST_SAMPLE_SECONDS = 86_400

@@ -40,7 +40,7 @@ export const FOLLOW_ACTION: KeyTable = {
   'fa.jumpB': int(-1, 8_388_608),
 }
 
-export const MIDI_CLIP_PROGRAM: KeyTable = {
+const MIDI_CLIP_PROGRAM: KeyTable = {
   bank: int(-1, 128),
   subBank: int(-1, 127),
   program: int(-1, 127),

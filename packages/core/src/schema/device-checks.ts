@@ -1,7 +1,7 @@
 // The structured values of devices: their parameters, their Configure list and single settings.
 import { isPlainObject } from '../base/index.ts'
 
-export const CONFIGURE_MAX = 200
+const CONFIGURE_MAX = 200
 
 const MAX_PARAMS = 16_384
 const LONGEST_PARAM_NAME = 256

@@ -24,10 +24,10 @@ import { checkContentSummary } from './plugin-content.ts'
 import { FILE_REF, INFO, SIGNATURE, json, nullable, number, oneOf, text } from './specs.ts'
 import type { KeyFamily, ValueSpec } from './types.ts'
 
-export const SETTING_MAX_BYTES = 200
-export const LONG_SETTING_MAX_BYTES = 2048
+const SETTING_MAX_BYTES = 200
+const LONG_SETTING_MAX_BYTES = 2048
 export const PLUGIN_KNOB_PREFIX = 'vp:'
-export const NESTED_MAX_MAP_PREFIX = 'nm:'
+const NESTED_MAX_MAP_PREFIX = 'nm:'
 
 const KNOB = number(-1e9, 1e9)
 const SETTING = json(SETTING_MAX_BYTES, checkSetting)

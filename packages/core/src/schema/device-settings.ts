@@ -3,11 +3,11 @@
 import { TO_99 } from './device-grammar.ts'
 import { isChainInfoKey } from './device-families.ts'
 
-export const SIMPLER_REGION_KEY = 'x:region.0'
-export const SIMPLER_WARP_TEMPO_KEY = 'x:sample.warp_tempo'
-export const SIMPLER_SLICES_KEY = 'x:sample.slices'
-export const SIMPLER_SLICE_RANKS_KEY = 'x:sample.slice_ranks'
-export const SIMPLER_SLICE_ENERGY_KEY = 'x:sample.slice_energy'
+const SIMPLER_REGION_KEY = 'x:region.0'
+const SIMPLER_WARP_TEMPO_KEY = 'x:sample.warp_tempo'
+const SIMPLER_SLICES_KEY = 'x:sample.slices'
+const SIMPLER_SLICE_RANKS_KEY = 'x:sample.slice_ranks'
+const SIMPLER_SLICE_ENERGY_KEY = 'x:sample.slice_energy'
 export const SIMPLER_SAMPLE_KEYS: ReadonlySet<string> = new Set([
   SIMPLER_REGION_KEY,
   SIMPLER_WARP_TEMPO_KEY,
@@ -18,7 +18,7 @@ export const SIMPLER_SAMPLE_KEYS: ReadonlySet<string> = new Set([
 
 /** How many macro variations a rack has. */
 export const MACRO_VARIATIONS = 'x:variations'
-export const MAX_PARAM_PLACES = 1024
+const MAX_PARAM_PLACES = 1024
 export const ZONE_FIELDS: readonly string[] = [
   'key_min',
   'key_max',

@@ -5,7 +5,7 @@ import { BOOLEAN } from './specs.ts'
 import type { KeyFamily, NodeType } from './types.ts'
 
 export const OVERRIDE_PREFIX = 'ov:'
-export const OVERRIDE_MIXER: readonly string[] = ['volume', 'pan', 'panL', 'panR']
+const OVERRIDE_MIXER: readonly string[] = ['volume', 'pan', 'panL', 'panR']
 export const SEND_PREFIX = 'send:'
 
 const PARAMETER = new RegExp(`^p:${INDEX}$`)
@@ -15,7 +15,7 @@ const AUTOMATED_CHAIN_FIELD = new RegExp(`:(?:mute|volume|pan|send${TO_99})$`)
 export const isOverrideKey = (key: string): boolean => key.startsWith(OVERRIDE_PREFIX)
 
 /** Whether nodes of the type may have an override of the key. */
-export function isOverridable(type: NodeType, key: string): boolean {
+function isOverridable(type: NodeType, key: string): boolean {
   switch (type) {
     case 'song':
       return key === 'tempo'

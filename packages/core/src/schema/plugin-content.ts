@@ -7,7 +7,7 @@ export const MAX_CONTENT_LIBS = 64
 export const MAX_CONTENT_NAMES = 32
 export const MAX_SHARE_LIBS = 64
 /** The fingerprint of a library. */
-export const CONTENT_FP_RE = /^[0-9A-Za-z_-]{1,128}$/
+const CONTENT_FP_RE = /^[0-9A-Za-z_-]{1,128}$/
 
 type Test = (value: unknown) => boolean
 

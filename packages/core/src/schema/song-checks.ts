@@ -1,10 +1,10 @@
 // The structured values of the song: its name, its tuning system and the chords of a note tool.
 import { isPlainObject } from '../base/index.ts'
 
-export const TUNING_NOTES_MAX = 1024
-export const TUNING_FILE_MAX = 65_536
+const TUNING_NOTES_MAX = 1024
+const TUNING_FILE_MAX = 65_536
 /** The lowest and highest value of each member of a chord. */
-export const CHORD_RANGES: readonly (readonly [low: number, high: number])[] = [
+const CHORD_RANGES: readonly (readonly [low: number, high: number])[] = [
   [0, 11],
   [-2, 8],
   [0, 127],

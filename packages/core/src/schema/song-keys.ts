@@ -26,7 +26,7 @@ export const SET_NAME_KEY = 'setName'
 export const SET_NAME_TITLE_KEY = 'setNameTitle'
 export const SET_NAME_MAX = 200
 
-export const SONG_QUANTIZE: KeyTable = {
+const SONG_QUANTIZE: KeyTable = {
   quantizeTo: int(0, 8),
   quantizeTriplets: BOOLEAN,
   quantizeAmount: number(0, 100),
@@ -34,7 +34,7 @@ export const SONG_QUANTIZE: KeyTable = {
   quantizeEnds: BOOLEAN,
 }
 
-export const SONG_SET_EXTRA: KeyTable = {
+const SONG_SET_EXTRA: KeyTable = {
   crossfadeCurve: int(0, 6),
   latencyCompensation: int(0, 2),
   resetMidi: BOOLEAN,
@@ -91,7 +91,7 @@ export const LOCATOR_KEYS: KeyTable = {
   info: INFO,
 }
 
-export const GROOVE_SETTINGS: KeyTable = {
+const GROOVE_SETTINGS: KeyTable = {
   base: int(0, 5),
   quantization: number(0, 100),
   timing: number(0, 100),

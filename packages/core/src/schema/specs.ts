@@ -3,7 +3,7 @@ import { checkFileRef } from './file-refs.ts'
 import type { ValueCheck, ValueSpec } from './types.ts'
 
 export const BEATS_MAX = 1_576_800
-export const INFO_TEXT_MAX = 4096
+const INFO_TEXT_MAX = 4096
 /** The limit of a JSON value whose key names no other. */
 export const MAX_JSON_BYTES = 262_144
 

@@ -2,7 +2,7 @@
 // slots without a Stop button.
 import { isValidId } from '../base/index.ts'
 
-export const MAX_SCENES = 4096
+const MAX_SCENES = 4096
 
 const ROUTING = /^(?:t:[A-Za-z0-9_-]{1,64}|group|main|resampling|none|none:[1-9][0-9]?|ext)$/
 const TRACK_MARK = 't:'

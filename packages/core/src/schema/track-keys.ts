@@ -22,21 +22,21 @@ import type { KeyFamily, KeyTable } from './types.ts'
 
 /** The name as typed, from which Live derives the name that it shows. */
 export const NAME_OWN = 'nameOwn'
-export const LINK_NAME_MAX = 64
+const LINK_NAME_MAX = 64
 export const SEND_SWITCH_PREFIX = 'sendOn:'
 
-export const TRACK_DELAY: KeyTable = {
+const TRACK_DELAY: KeyTable = {
   delay: number(-1_000_000, 1_000_000),
   delaySamples: BOOLEAN,
 }
 
-export const PAN_PROPS: KeyTable = {
+const PAN_PROPS: KeyTable = {
   panMode: int(0, 1),
   panL: number(-1, 1),
   panR: number(-1, 1),
 }
 
-export const ROUTING_PROPS: KeyTable = {
+const ROUTING_PROPS: KeyTable = {
   inType: json(80, checkRouting),
   inCh: text(128),
   outType: json(80, checkRouting),

@@ -57,7 +57,7 @@ const DELETED: Readonly<Partial<Record<NodeType, NodeLine>>> = {
 }
 
 /** What someone decided about a conflict, by the record's status. */
-export const RESOLUTIONS: Readonly<Record<string, string>> = {
+const RESOLUTIONS: Readonly<Record<string, string>> = {
   mine: 'kept the offline version of',
   theirs: "kept the session's version of",
   both: 'kept both versions of',

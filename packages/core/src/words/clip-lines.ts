@@ -70,7 +70,7 @@ const FADE_SIDES = [
   { length: 'out', curve: 'outCurve', name: 'fade-out' },
 ] as const
 
-export function fadesLine(node: DocNode, value: Json | undefined, prev: Json | undefined): string {
+function fadesLine(node: DocNode, value: Json | undefined, prev: Json | undefined): string {
   const clip = kindAndName(node)
   const now = isPlainObject(value) ? value : {}
   const before = isPlainObject(prev) ? prev : {}

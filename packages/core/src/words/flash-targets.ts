@@ -2,8 +2,8 @@
 import type { Doc, DocChange, DocNode } from '../document/index.ts'
 import { isNestedChainKey } from '../schema/index.ts'
 
-export const MIXER_KEYS = ['volume', 'pan', 'mute', 'solo', 'arm'] as const
-export const MAX_PARAMS_PER_DEVICE = 4
+const MIXER_KEYS = ['volume', 'pan', 'mute', 'solo', 'arm'] as const
+const MAX_PARAMS_PER_DEVICE = 4
 
 export type FlashKind =
   | 'tempo'

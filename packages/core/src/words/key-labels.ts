@@ -15,7 +15,7 @@ import { chainLabel, maxMapLabel, nestedKnobLabel, nestedMaxMapLabel } from './r
 import { settingLabel } from './setting-label.ts'
 
 /** Keys that aren't listed are words already: "volume", "name". */
-export const KEY_NAMES: Readonly<Record<string, string>> = {
+const KEY_NAMES: Readonly<Record<string, string>> = {
   [MOVE_KEY]: 'position',
   info: 'info text',
   nameOwn: 'name',

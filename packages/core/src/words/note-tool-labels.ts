@@ -2,7 +2,7 @@
 import { NOTE_TOOL_PREFIX } from '../schema/index.ts'
 import { NOTE_NAMES, entry, ordinal, spaced } from './phrases.ts'
 
-export const NOTE_TOOL_NAMES: Readonly<Record<string, string>> = {
+const NOTE_TOOL_NAMES: Readonly<Record<string, string>> = {
   arp: 'Arpeggiate',
   span: 'Span',
   connect: 'Connect',

@@ -20,7 +20,7 @@ export interface PropertyChange {
 }
 type PropertyLine = (doc: Doc, node: DocNode, change: PropertyChange) => string | null
 
-export const GROOVE_SETTING_LABELS: Readonly<Record<string, string>> = {
+const GROOVE_SETTING_LABELS: Readonly<Record<string, string>> = {
   base: 'the Base',
   quantization: 'the Quantize amount',
   timing: 'the Timing amount',
@@ -95,7 +95,7 @@ const OVERRIDDEN: Readonly<Record<string, string>> = {
 }
 
 /** Live's "automation overridden" light of one control, switched on or off. */
-export function overrideLine(doc: Doc, node: DocNode, key: string, on: unknown): string {
+function overrideLine(doc: Doc, node: DocNode, key: string, on: unknown): string {
   const verb = on === true ? 'overrode' : 're-enabled'
   if (node.type === 'song') return `${verb} the automation of the tempo`
   const thing = entry(OVERRIDDEN, key) ?? keyLabel(doc, node, key)

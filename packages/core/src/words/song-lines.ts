@@ -11,7 +11,7 @@ import {
 import { noteToolLabel } from './note-tool-labels.ts'
 import { NOTE_NAMES, choice, entry, fmt } from './phrases.ts'
 
-export const LAUNCH_QUANTIZATIONS: readonly string[] = [
+const LAUNCH_QUANTIZATIONS: readonly string[] = [
   'None',
   '8 Bars',
   '4 Bars',

@@ -13,7 +13,7 @@ import { entry, inQuotes, letter, ordinal, phrase, spaced } from './phrases.ts'
 import { INNER_DEVICES, chainPlace, outerChain } from './rack-labels.ts'
 
 /** The names behind "mixer:" and "song:", in lower case. */
-export const MIXER_TARGETS: Readonly<Record<string, string>> = {
+const MIXER_TARGETS: Readonly<Record<string, string>> = {
   volume: 'Volume',
   pan: 'Pan',
   speaker: 'Speaker',
@@ -28,7 +28,7 @@ export const MIXER_TARGETS: Readonly<Record<string, string>> = {
 }
 
 /** The names behind "clip:". */
-export const CLIP_TARGETS: Readonly<Record<string, string>> = {
+const CLIP_TARGETS: Readonly<Record<string, string>> = {
   gain: 'Gain',
   pitch: 'Transposition',
   benv: 'Transient Envelope',
@@ -53,7 +53,7 @@ const CHAIN_MIXER: Readonly<Record<string, string>> = {
 }
 
 /** "a/b/FilterFreq#2" is "Filter Freq". */
-export const pathName = (path: string): string =>
+const pathName = (path: string): string =>
   spaced(path.slice(path.lastIndexOf('/') + 1).replace(/#\d+$/, ''))
 
 function midiTargetLabel(number: string): string {
@@ -67,7 +67,7 @@ function rackPrefix(doc: Doc, rackId: string): string {
 }
 
 /** A knob of a device inside a rack: "“Drums” › Simpler (chain 2) parameter 5". */
-export function nestedTargetLabel(doc: Doc, rackId: string, key: string): string {
+function nestedTargetLabel(doc: Doc, rackId: string, key: string): string {
   const [, , path = '', className = '', index = ''] = key.split(':')
   const device = entry(INNER_DEVICES, className) ?? spaced(className.replace(/\d+$/, ''))
   const steps = path.split('.')
@@ -79,7 +79,7 @@ export function nestedTargetLabel(doc: Doc, rackId: string, key: string): string
 }
 
 /** A mixer control of a rack's chain: "“Drums” › “Kick” Volume". */
-export function chainTargetLabel(doc: Doc, rackId: string, key: string): string {
+function chainTargetLabel(doc: Doc, rackId: string, key: string): string {
   const [, , path = '', field = ''] = key.split(':')
   const outer = outerChain(path)
   const name = doc.get(rackId)?.props[`c:${outer}:name`]

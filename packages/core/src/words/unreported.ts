@@ -38,7 +38,7 @@ const isFirstSend = ({ key, value }: PropertyChange): boolean =>
   key.startsWith('send:') || (key.startsWith('sendOn:') && value === true)
 
 /** Keys whose first value Live reports by itself, some time after the Set was opened. */
-export function isReportedLate(type: NodeType, key: string): boolean {
+function isReportedLate(type: NodeType, key: string): boolean {
   if (type === 'song') {
     return isNoteToolKey(key) || isStacksChordsKey(key) || SONG_DOC_KEYS.has(key)
   }

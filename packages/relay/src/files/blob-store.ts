@@ -13,7 +13,7 @@ import { RunningUploads } from './running-uploads.ts'
 import { KeyedMutex } from './keyed-mutex.ts'
 import { READ_CHUNK, Upload } from './upload.ts'
 
-export class BlobError extends StatusError {}
+class BlobError extends StatusError {}
 
 export interface BlobStoreOptions {
   /** Bytes that uploads leave free on the volume; 0 keeps none. */

@@ -26,7 +26,7 @@ export function lacksFile({ blobs, store }: Exchange, id: string, sha256: string
   return store.roomHasBlob(id, sha256) === null || blobs.isLost(sha256)
 }
 
-export function parseHashList(body: Record<string, unknown>): string[] | null {
+function parseHashList(body: Record<string, unknown>): string[] | null {
   const { sha256: hashes } = body
   if (!Array.isArray(hashes) || hashes.length > MAX_HASHES) return null
   return hashes.every((hash) => typeof hash === 'string' && SHA256_RE.test(hash)) ? hashes : null

@@ -32,7 +32,7 @@ interface NewVersion {
   name: string
 }
 
-export function parseNewVersion(body: Record<string, unknown>): NewVersion | string {
+function parseNewVersion(body: Record<string, unknown>): NewVersion | string {
   const { author, seq, sha256, name } = body
   if (typeof sha256 !== 'string' || !SHA256_RE.test(sha256)) return 'sha256 required'
   return {

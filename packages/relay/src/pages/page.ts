@@ -46,7 +46,7 @@ ${script === undefined ? '' : `<script>${script}</script>\n`}</body>
   }
 }
 
-export function previewMeta({ title, description, siteUrl }: Preview): string {
+function previewMeta({ title, description, siteUrl }: Preview): string {
   const image = `${siteUrl.replace(/\/+$/, '')}/img/og.png`
   const properties = [
     ['name', 'description', description],
@@ -68,4 +68,4 @@ export function previewMeta({ title, description, siteUrl }: Preview): string {
     .join('')
 }
 
-export const scriptHash = (script: string): string => hash('sha256', script, 'base64')
+const scriptHash = (script: string): string => hash('sha256', script, 'base64')

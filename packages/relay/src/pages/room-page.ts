@@ -1,13 +1,13 @@
 // What an invite link shows in a browser: it hands the link over to the app. The session's key stays
 // behind the "#", which browsers send to nobody.
-import { type Page, htmlText, pageHtml, scriptHash } from './page.ts'
+import { type Page, htmlText, pageHtml } from './page.ts'
 
 const TITLE = 'Join a session in Vantoro'
 const DESCRIPTION =
   'An invite to a Vantoro session: open it in Vantoro to make music together in Ableton Live, or get Vantoro first.'
 
 /** A link whose key came as a query parameter works too. */
-export const ROOM_PAGE_SCRIPT = String.raw`
+const ROOM_PAGE_SCRIPT = String.raw`
 const [, key] =
   /[#&?]k=([^&#]+)/.exec(location.hash) ?? /[?&]k=([^&#]+)/.exec(location.search) ?? []
 if (key === undefined) {
@@ -22,9 +22,6 @@ if (key === undefined) {
   location.href = open.href
 }
 `
-
-/** By which the page's policy lets this script run, and no other. */
-export const ROOM_PAGE_SCRIPT_HASH = scriptHash(ROOM_PAGE_SCRIPT)
 
 export function roomPage(siteUrl: string): Page {
   return pageHtml(

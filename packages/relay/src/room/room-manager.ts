@@ -245,10 +245,10 @@ export class RoomManager {
 }
 
 /** The form in which the relay keeps a key: SHA-256 in 64 lowercase hex digits. */
-export const hashKey = (key: string): string => createHash('sha256').update(key).digest('hex')
+const hashKey = (key: string): string => createHash('sha256').update(key).digest('hex')
 
 /** A constant-time comparison. */
-export function safeEqualHex(a: string, b: string): boolean {
+function safeEqualHex(a: string, b: string): boolean {
   const left = Buffer.from(a, 'hex')
   const right = Buffer.from(b, 'hex')
   return left.length === right.length && timingSafeEqual(left, right)

@@ -45,7 +45,7 @@ export function unlockDataDir(lock: string): void {
 }
 
 /** Whether a process with that id exists, whoever it belongs to. */
-export function processAlive(pid: number): boolean {
+function processAlive(pid: number): boolean {
   try {
     process.kill(pid, 0)
     return true

@@ -17,7 +17,7 @@ export const REC = {
   PING: 66,
 } as const
 
-export const MAX_RECORD_BYTES = 64 * 1024
+const MAX_RECORD_BYTES = 64 * 1024
 /** One more, for the flags of a message's piece. */
 const MAX_PAYLOAD_BYTES = MAX_RECORD_BYTES + 1
 const MAX_FRAME_BYTES = MAX_RECORD_BYTES + 64

@@ -14,7 +14,7 @@ import {
 } from './records.ts'
 import type { StreamRecord } from './records.ts'
 
-export const STREAM_WINDOW_BYTES = 2 * 1024 * 1024
+const STREAM_WINDOW_BYTES = 2 * 1024 * 1024
 /** A close is heard even when the window is used up. */
 const CLOSE_ALLOWANCE = RECORD_OVERHEAD + 2 + MAX_REASON_BYTES
 const CLOSE_WAIT_MS = 5000

@@ -39,7 +39,7 @@ import { BlobSets } from './blob-sets.ts'
 import type { GivenBlob } from './blob-sets.ts'
 import { blobValuesApart, givenBytes, sameBlob, wordOfBytes } from './blob-values.ts'
 
-export const MAX_BLOB_BYTES = 256 * 1024
+const MAX_BLOB_BYTES = 256 * 1024
 
 export class BlobStates extends AppliedFiles implements BlobManager {
   private readonly ctx: ManagerContext

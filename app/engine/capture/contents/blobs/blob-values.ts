@@ -6,12 +6,10 @@ import { textProp } from '../../../context/index.ts'
 import type { LiveNode } from '../../../live/index.ts'
 
 /** Undefined unless the bytes are the text of a JSON object. */
-export function blobValues(bytes: Buffer): unknown {
+function blobValues(bytes: Buffer): unknown {
   const text = bytes.toString('utf8', 0, bytes.findLastIndex((byte) => byte !== 0) + 1).trim()
   return text.startsWith('{') ? parseJson(text) : undefined
 }
-
-export const sameValues = (a: unknown, b: unknown): boolean => leavesApart(a, b) === 0
 
 export const sameBlob = (a: Buffer, b: Buffer): boolean =>
   a.equals(b) || blobValuesApart(a, b) === 0
@@ -28,7 +26,7 @@ export function blobValuesApart(a: Buffer, b: Buffer): number | null {
   }
 }
 
-export function leavesOf(value: unknown): number {
+function leavesOf(value: unknown): number {
   if (typeof value !== 'object' || value === null) return 1
   return Math.max(
     1,
@@ -36,7 +34,7 @@ export function leavesOf(value: unknown): number {
   )
 }
 
-export function leavesApart(a: unknown, b: unknown): number {
+function leavesApart(a: unknown, b: unknown): number {
   if ((Array.isArray(a) && Array.isArray(b)) || (isPlainObject(a) && isPlainObject(b))) {
     const others = new Map<string, unknown>(Object.entries(b))
     let apart = 0

@@ -32,7 +32,7 @@ interface WrittenKnobs {
   knobs: Map<string, { written: Json; before: (Json | undefined)[] }>
 }
 
-export function gotBefore({ seq, at }: Omit<HeldKnob, 'value'>, since: KnobsSince): boolean {
+function gotBefore({ seq, at }: Omit<HeldKnob, 'value'>, since: KnobsSince): boolean {
   if (since.after !== undefined && seq <= since.after) return false
   return seq < (since.seq ?? NEVER) || at < (since.at ?? NEVER)
 }

@@ -83,9 +83,7 @@ function packsListedIn(libraryFile: string | null): Map<string, string> {
   return roots
 }
 
-export function readPackProperties(
-  root: string,
-): { id: string; name: string; vendor: string } | null {
+function readPackProperties(root: string): { id: string; name: string; vendor: string } | null {
   const text = textOf(join(root, 'Ableton Folder Info', 'Properties.cfg'), 'latin1')
   const field = (name: string): string =>
     new RegExp(`String\\s+${name}\\s*=\\s*"([^"]*)"`).exec(text)?.[1] ?? ''

@@ -10,7 +10,7 @@ const wordsFor = (count: number) =>
     : { sample: 'samples', they: "they're", it: 'them', copy: 'copies', is: 'are' }
 
 /** `partly`: this Live has the pack, but not these files in it. */
-export function packCopiesMessage(
+function packCopiesMessage(
   device: string,
   count: number,
   bytes: number,
@@ -25,7 +25,7 @@ export function packCopiesMessage(
   return `The ${device}'s ${count} ${sample} (${decimalSizeText(bytes)}) came from ${author}: ${why}. Live plays the ${copy} Vantoro put in your project; once you install the pack, it may play either.`
 }
 
-export function packMissingMessage(device: string, count: number, pack: string): string {
+function packMissingMessage(device: string, count: number, pack: string): string {
   const { sample, is, it } = wordsFor(count)
   return `The ${device}'s ${count} ${sample} ${is} from the pack “${pack}”, which this Live doesn't have, and the computer the ${device} came from didn't have ${it} either: install “${pack}” in Live to hear ${it}.`
 }

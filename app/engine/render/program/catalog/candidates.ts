@@ -19,7 +19,7 @@ function stemOf(file: string): string {
   return stem
 }
 
-export function nameScore(file: string, name: string): number {
+function nameScore(file: string, name: string): number {
   const [stem, wanted] = [stemOf(file), normName(name)]
   if (!stem || !wanted) return 0
   if (stem === wanted) return 3
@@ -37,7 +37,7 @@ function holdsAsWords(name: string, text: string): boolean {
 }
 
 /** Lower is better. */
-export function nameRank(file: string, name: string): number {
+function nameRank(file: string, name: string): number {
   const [stem, wanted] = [stemOf(file), normName(name)]
   const whole = holdsAsWords(parse(file).name, wanted) || holdsAsWords(name, stem)
   return (whole ? 0 : NOT_WHOLE_WORDS) + Math.abs(stem.length - wanted.length)

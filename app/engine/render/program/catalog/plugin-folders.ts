@@ -8,7 +8,7 @@ import type { PluginFormat } from '../../chains/types.ts'
 export type PluginDirs = Record<PluginFormat, string[]>
 export type FoldersComputer = Registry & Pick<Computer, 'homeDir'>
 
-export const CATALOG_MAX_FILES = 4000
+const CATALOG_MAX_FILES = 4000
 const MAX_DEPTH = 3
 /** Folders that are one thing to the person, and hold no other plug-in. */
 const MAC_BUNDLES = new Set([

@@ -166,7 +166,7 @@ const cleaned = (text: string): string =>
     .replace(/\s+/g, ' ')
     .trim()
 
-export function windowText({ title, texts }: Pick<ManifestWindow, 'title' | 'texts'>): string {
+function windowText({ title, texts }: Pick<ManifestWindow, 'title' | 'texts'>): string {
   const words = [...new Set(texts.map(cleaned))].filter((text) => text && !BUTTONS.test(text))
   return cutTo(words.join(' ') || cleaned(title) || UNTITLED_WINDOW, LONGEST_WINDOW_TEXT)
 }

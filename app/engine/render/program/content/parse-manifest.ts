@@ -15,16 +15,16 @@ import type {
 import { lastPartOf } from './paths.ts'
 
 export const MAX_MANIFEST_FILES = 200_000
-export const MAX_ABSENT = 50_000
+const MAX_ABSENT = 50_000
 /** The program itself lists no more, so a list this long is incomplete. */
-export const REFUSED_MAX = 4096
-export const MAX_LIBS = 256
-export const MAX_WINDOWS = 16
-export const MAX_TEXTS = 32
-export const MAX_PATH = 4096
-export const MAX_WINDOW_TEXT = 1000
+const REFUSED_MAX = 4096
+const MAX_LIBS = 256
+const MAX_WINDOWS = 16
+const MAX_TEXTS = 32
+const MAX_PATH = 4096
+const MAX_WINDOW_TEXT = 1000
 /** Debuggers' helpers, which system libraries look for. */
-export const NEVER_NEEDED_DLLS: ReadonlySet<string> = new Set(['symsrv.dll', 'srcsrv.dll'])
+const NEVER_NEEDED_DLLS: ReadonlySet<string> = new Set(['symsrv.dll', 'srcsrv.dll'])
 const MAX_DLLS = 64
 const MAX_BANDS = 32
 

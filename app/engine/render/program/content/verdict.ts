@@ -54,7 +54,7 @@ type Comparison = (
   user: string,
 ) => ContentVerdict
 
-export const compareChecked: Comparison = (mine, why, ref, refFiles, pending, user) => {
+const compareChecked: Comparison = (mine, why, ref, refFiles, pending, user) => {
   const verdict = (found: Partial<ContentVerdict>): ContentVerdict => ({
     status: 'unknown',
     libs: [],

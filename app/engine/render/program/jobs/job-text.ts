@@ -16,9 +16,9 @@ import type {
 
 export const RENDER_RATE = RATE
 export const PLAIN_BLOCK = 512
-export const AUTO_STEP = 200
-export const CTL_STEP = 200
-export const AUTO_MIN_CHANGE = 0.001
+const AUTO_STEP = 200
+const CTL_STEP = 200
+const AUTO_MIN_CHANGE = 0.001
 const SILENCE_DB = -90
 const WATCHDOG_S = 60
 
@@ -40,7 +40,7 @@ export function pluginFields(plugin: JobPlugin, role: PluginRole): Field[] {
 export const jobText = (job: RenderJob): string =>
   job.exact ? exactJobText(job) : textOf(job, plainHead(job), false)
 
-export const exactJobText = (job: RenderJob): string =>
+const exactJobText = (job: RenderJob): string =>
   textOf(job, [...exactHead(job), ...songLines(job.exact ?? {})], true)
 
 function textOf(job: RenderJob, head: Lines, exact: boolean): string {
