@@ -847,6 +847,28 @@ for (const isKnown of [false, true]) {
   })
 }
 
+test('what a person made in a track that was gone, and dragged out before they heard of that, is shared where it is', async (t) => {
+  const { ann, ben, clock, settle } = await band(t, { people: { ann: {}, ben: {} } })
+  const [track, other] = tracksOf(ben) as [string, string]
+  ben.computer.network.freeze()
+  const props = { view: 'arrangement', start: 4, length: 4 }
+  const made = [
+    await ben.do.load({ track, device: 'Operator' }),
+    await ben.do.addClips({ track, props, notes: [{ pitch: 60 }] }),
+  ]
+  await clock.runAsync('2 s')
+  for (const id of made) await ben.do.move({ id, track: other })
+  await ann.do.erase({ id: firstTrack(ann) })
+  await clock.runAsync('2 s')
+  ben.computer.network.restore()
+  await settle()
+  assertSameSets(ann, ben)
+  assert.equal(onFirstTrack(ann, 'device').length, 1)
+  const [clip] = onFirstTrack(ann, 'clip')
+  assert.equal(ann.live.set.tree.children(clip!.id, 'note').length, 1)
+  assert.deepEqual(codes(ben), [])
+})
+
 test("a device's move that is undone brings its envelope back for everyone", async (t) => {
   const { ann, ben, settle } = await band(t, { people: { ann: { live: { tracks: 2 } }, ben: {} } })
   const track = firstTrack(ann)

@@ -125,6 +125,10 @@ export class DocChanges {
   noteDraggedOut(docId: string): void {
     const entry = this.sessionDeletes.get(docId)
     if (entry && !entry.byItself) entry.place = ''
+    const { ids, shadow, localOnly } = this.ctx
+    const live = shadow.get(ids.toLive(docId))
+    // It was made in there, too late for the session.
+    if (live && localOnly.has(live.id)) this.shareAnew(live)
   }
 
   /**

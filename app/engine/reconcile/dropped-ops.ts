@@ -208,8 +208,9 @@ export class DroppedOps {
 
   private parentRefused({ id, type, parent }: CreateOp, reason: string): void {
     this.clock.after(PARENT_LOOK_MS, () => {
-      // A conflict keeps the parent here, or it came back: what is in it is shared with it.
-      if (this.ctx.client.doc.has(parent)) return
+      const { doc } = this.ctx.client
+      // A conflict keeps the parent here, or it came back: what is in it is shared with it. Or it was dragged out.
+      if (doc.has(parent) || doc.has(id)) return
       const isGone = this.goneLately(parent)
       this.tellUnshared(id, isGone ? 'parent_gone' : 'parent_missing', reason)
       if (isGone && type === 'note') this.ctx.problem(notesLost(parent))
