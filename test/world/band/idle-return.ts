@@ -3,6 +3,7 @@
 import { deepEqual } from 'node:assert/strict'
 import { statSync } from 'node:fs'
 import { join } from 'node:path'
+import { isDeepStrictEqual } from 'node:util'
 import { isClipCopyKey, isObjectSettingKey, isRenderKey, parseNestedSoundKey } from '@vantoro/core'
 import type { DocNode } from '@vantoro/core'
 import type { Band } from './band.ts'
@@ -17,8 +18,18 @@ const isAboutContent = (key: string): boolean =>
 
 const short = (value: unknown): string => JSON.stringify(value)?.slice(0, 1500) ?? 'nothing'
 
-const nodesOf = ({ session }: Musician): Map<string, DocNode> =>
-  new Map(session.client.confirmedDoc.all().map((node) => [node.id, node]))
+interface Shared extends DocNode {
+  /** What their Live has inside it. */
+  inside: unknown
+}
+
+const nodesOf = ({ session, live }: Musician): Map<string, Shared> =>
+  new Map(
+    session.client.confirmedDoc.all().map((node) => {
+      const inside = live.set.tree.get(session.sync.ids.toLive(node.id))?.inside
+      return [node.id, { ...node, inside }]
+    }),
+  )
 
 /** What Live derives or tells late, and what apps write beside it, is nobody's work. */
 function workIn({ type, parent, props }: DocNode): Map<string, unknown> {
@@ -38,10 +49,13 @@ function workIn({ type, parent, props }: DocNode): Map<string, unknown> {
 }
 
 /**
- * The watchdog signs what a device's file holds, and may write that file anew. Its signature names first
- * the file and the synced keys as they were then, which are compared by themselves.
+ * The watchdog signs what a device's file holds, and may write that file anew, or for the first time when a Set
+ * from before a heal comes back. Its signature names first the file and the synced keys as they were then, which
+ * are compared by themselves.
  */
-function isOtherPreset({ props: a }: DocNode, { props: b }: DocNode): boolean {
+function isOtherPreset(was: Shared, is: Shared): boolean {
+  const [{ props: a }, { props: b }] = [was, is]
+  if (!a.preset && b.presetSig && isDeepStrictEqual(was.inside, is.inside)) return false
   const [one, other] = [a, b].map(({ presetSig: text }) =>
     typeof text === 'string' ? text.split(':').slice(2).join() : '',
   )
@@ -49,7 +63,7 @@ function isOtherPreset({ props: a }: DocNode, { props: b }: DocNode): boolean {
   return !isSigned && JSON.stringify(a.preset) !== JSON.stringify(b.preset)
 }
 
-function changesBetween(before: Map<string, DocNode>, after: Map<string, DocNode>): string[] {
+function changesBetween(before: Map<string, Shared>, after: Map<string, Shared>): string[] {
   const ids = [...new Set([...before.keys(), ...after.keys()])]
   return ids.flatMap((id) => {
     const [was, is] = [before.get(id), after.get(id)]
