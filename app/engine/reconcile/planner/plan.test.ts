@@ -41,6 +41,19 @@ test('deletes come first, then placements, parents before children, updates, and
   ])
 })
 
+test('Arrangement clips that change places cut each other nowhere', () => {
+  const sketch = twoTracks()
+    .both('clip', 'verse', 'bass', take(0))
+    .both('clip', 'chorus', 'bass', take(8))
+    .both('clip', 'outro', 'bass', take(20))
+  sketch.set('verse', { start: 9, length: 1 }).set('chorus', { start: 0 })
+  assert.deepEqual(sketch.commands(), [
+    { c: 'set', id: 'verse', props: { start: 25 } },
+    { c: 'set', id: 'chorus', props: { start: 0 } },
+    { c: 'set', id: 'verse', props: { start: 9, length: 1 } },
+  ])
+})
+
 test('a failed node stays out until it changes; what is local or inside a deleted track is left', () => {
   const sketch = twoTracks().set('bass', { volume: 0.1 })
   const failed = new Map([['bass', signature(sketch.doc.get('bass')!)]])
