@@ -3,7 +3,7 @@
 import { messageOf } from '@vantoro/core'
 import type { DocNode } from '@vantoro/core'
 import { mayPass } from '../capture/index.ts'
-import { fileHash, heldPreset } from '../context/index.ts'
+import { fileHash, heldPreset, textProp } from '../context/index.ts'
 import { compareLive } from '../setup/index.ts'
 import { noteOwnCopy, shareCopy } from './copies.ts'
 import type { Heals } from './heals.ts'
@@ -161,6 +161,8 @@ export class Claims {
     }
     const sharedFile = (): string | null => fileHash(scope.node(id)?.props[claimKeys(node)[0]])
     const before = sharedFile()
+    const sharedSample = (): string | null => fileHash(scope.node(id)?.props.file)
+    const played = scope.samples.lastContent(textProp(live, '_path') ?? '')
     this.claiming.add(id)
     const copy = await shareCopy(scope, node, live).catch((error: unknown) => {
       // While a disk is full, the hour's copies must not be used up.
@@ -177,10 +179,14 @@ export class Claims {
 
     this.cap.count(id, scope.now)
     noteOwnCopy(scope, id, copy)
+    // Somebody edited the session's sample where it lies: the others would load the former one over the copy.
+    const { sample } = copy
+    const isEdited = sample && played === sharedSample() && played !== sample.sha256
+    const props = isEdited ? { ...copy.props, file: sample } : copy.props
     this.submitting = id
     try {
       // No echo of Live's: a build that still waits for some file must not hold it back.
-      scope.ctx.submit({ op: 'set', id, props: copy.props }, 'sync', [], true)
+      scope.ctx.submit({ op: 'set', id, props }, 'sync', [], true)
     } finally {
       this.submitting = undefined
     }

@@ -17,7 +17,7 @@ import { isStuck } from './watched.ts'
 import type { ClaimState, Settled, Watched } from './watched.ts'
 
 type Entry = WatchPresence['d'][number]
-export type SampleCache = Pick<Samples, 'cachedPath' | 'waiters'>
+export type SampleCache = Pick<Samples, 'cachedPath' | 'waiters' | 'lastContent'>
 
 const NOT_WATCHED = new Set(['PluginDevice', 'AuPluginDevice'])
 const HAND_SLACK_MS = 1500
