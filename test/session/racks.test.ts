@@ -836,6 +836,27 @@ test('whoever returns while their version of a rack is disputed brings no sound 
   match(Buffer.from(inside(ann, id)[0]!.sound!).toString('latin1'), /gongs/)
 })
 
+test("what an older Live's person put into a rack that it can't load is asked about, whichever Lives they get", async (t) => {
+  const { ann, ben, settle, track } = await duo(t, { ben: { liveVersion: '12.0.5' } })
+  const id = await addRack(ann, track, { ...GLASS, name: 'Smoke' })
+  await settle()
+  const docId = ann.session.sync.ids.toDoc(id)
+  const theirs = ben.session.sync.ids.toLive(docId)
+  await ben.do.addChain({ id: theirs, chain: { name: 'B', devices: [GLASS] } })
+  await settle()
+  await ben.do.save({ path: join(ben.computer.homeDir, 'Song.als') })
+  for (const plugins of [[], PLUGINS]) {
+    await comeBackAsSaved(ben, { liveVersion: '12.4.1', plugins })
+    await settle()
+    deepEqual([statuses(ben), inside(ann, id)[0]!.name], [['open'], 'Smoke'])
+    await ben.do.save({})
+  }
+  conflictsOf(ben).keep('mine', 'all')
+  await settle(70)
+  equal(inside(ann, id)[0]!.name, 'Glass')
+  assertSameSets(ann, ben)
+})
+
 for (const work of [
   ['sound', 'reverb'],
   ['reverb', 'sound'],

@@ -248,9 +248,10 @@ export class ReturnRead {
     const { entry, said, file, word, docId } = seen
     const { kind, inner, keys } = file
     if (word === undefined) return true
-    // A sound picked in one's own version of a rack is shared once that is decided.
-    const isOfRack = inner !== undefined && !this.parts.previewed.has(slotKey(docId, keys[0]))
-    if (isOfRack && word === said) return true
+    // A sound picked in one's own version of a rack is shared once that is decided. Of a plug-in that Live lacked
+    // at the point, the sound comes with that version.
+    const isOfRack = inner !== undefined && !this.parts.previewed.get(slotKey(docId, keys[0]))
+    if (isOfRack && (said === undefined || word === said)) return true
     const then = entry?.preview ?? said
     // Without its helper Live had no word at the point. Those of Loopers and racks move on with each run.
     const saysNothing =

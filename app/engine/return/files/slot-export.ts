@@ -147,19 +147,14 @@ export class SlotExport {
     const { presets } = this.modules
     const { file, live, docId, against, atPoint, lacks, later } = read
     if (!presets.canReload || !presets.wants(live)) return {}
-    // This Live only has the device's shell, which would empty the device for everyone.
-    if (isFileRef(atPoint?.preset) && presets.isTooNew(atPoint.preset)) {
-      const note = (): void => {
-        this.noteKept(read)
-        presets.records.noteNewer(docId, true)
-      }
-      return { note }
-    }
-    // Or it has only a part of what is inside.
-    if (lacks !== undefined) {
+    // This Live only has the device's shell, or a part of what is inside: its copy would take the rest away from
+    // everyone.
+    const isTooNew = isFileRef(atPoint?.preset) && presets.isTooNew(atPoint.preset)
+    if (isTooNew || lacks !== undefined) {
       const note = (): void => {
         this.noteKept(read)
         noteLoadedPreset(this.ctx, presets.records, docId, hashOf(against.preset), lacks)
+        if (isTooNew) presets.records.noteNewer(docId, true)
       }
       return { note }
     }

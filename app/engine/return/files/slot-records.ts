@@ -150,6 +150,9 @@ export class SlotRecords {
     const { sha, known } = this.applied(file, docId)
     if (file.kind === 'sound' && this.modules.soundInDoubt(managerSlot(docId, file))) return false
     if (this.isMoved(file, docId)) return false
+    // What the person changes in contents that only a newer Live can load is known, and stays on this computer.
+    const staysHere = file.kind === 'preset' && this.modules.presets.records.newerOf(docId)
+    if (staysHere && was && ![was.word, was.notMine].includes(word)) return false
     if (file.kind !== 'loop') return known === word
     if (known !== undefined && known !== word) return false
     if (this.modules.loops.theirsOf(docId) === word) return true
