@@ -301,10 +301,10 @@ test('what was played before it was shared, or before its player joined, is foll
   deepEqual([ann.live.set.ui.playing, launches.mock.callCount()], [true, 0])
 })
 
-test('launches and stops at the same time leave the song alike for everybody', async (t) => {
+test('launches, jumps and stops at the same time leave the song alike for everybody', async (t) => {
   const group = await band(t, { people: { ann: { live: { tracks: 1 } }, ben: {}, cleo: {} } })
   const { ann, ben, cleo, clock, settle, musicians } = group
-  for (const name of ['play', 'launch'] as const) ann.session.setSwitch(name, true)
+  for (const name of ['play', 'launch', 'transport'] as const) ann.session.setSwitch(name, true)
   await settle()
   for (const [at, ms] of [200, 100, 10].entries())
     musicians[at]!.computer.network.latency = [ms, ms]
@@ -322,8 +322,18 @@ test('launches and stops at the same time leave the song alike for everybody', a
   await clock.runAsync(20)
   // The others never hear that his song rested.
   await launch(ben)
-  const beats = await positions()
-  ok(Math.max(...beats) - Math.min(...beats) < 0.2, beats.join())
+  const playTogether = async (): Promise<void> => {
+    const beats = await positions()
+    ok(Math.max(...beats) - Math.min(...beats) < 0.2, beats.join())
+  }
+  await playTogether()
+
+  await ann.do.jump({ at: 32 })
+  await clock.runAsync(20)
+  await ben.do.jump({ at: 64 })
+  await clock.runAsync(20)
+  await cleo.do.play({ at: 8 })
+  await playTogether()
 
   // Ben hears of it only after Cleo's stop, and her clip starts once more behind it.
   await ann.do.launch({ what: 'stopAll' })

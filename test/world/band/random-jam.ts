@@ -21,6 +21,7 @@ const audio = ({ kind }: Record<string, unknown>): boolean => kind === 'audio'
 const PLAYING: Record<string, Action> = {
   play: ({ hand, random }) => hand.play({ at: BAR * random.int(20) }),
   stop: ({ hand }) => hand.stop(),
+  jump: ({ hand, random }) => hand.jump({ at: BAR * random.int(20) }),
   clip: ({ hand, any }) => hand.launch({ what: 'clip', id: any('clip', slots) }),
   scene: ({ hand, any }) => hand.launch({ what: 'scene', id: any('scene') }),
   stopTrack: ({ hand, any }) => hand.launch({ what: 'stop', id: any('track') }),
@@ -103,7 +104,8 @@ export async function runRandomJam(seed: number, steps = 60): Promise<void> {
   }
   try {
     await ann.do.addTracks({ kind: 'audio' })
-    for (const name of ['play', 'launch', 'record'] as const) ann.session.setSwitch(name, true)
+    for (const name of ['play', 'launch', 'record', 'transport'] as const)
+      ann.session.setSwitch(name, true)
     await settle()
     liveFarApart(group)
     for (let step = 0; step < steps; step++) await clock.finish(act(JAMMING))

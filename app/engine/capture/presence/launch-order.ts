@@ -1,6 +1,6 @@
 // Who follows whom when peers start playback or launch clips at about the same time. Every peer orders
 // the same moves alike, by their relay times, so that all end up hearing the same.
-import type { LaunchEvent, TransportEvent } from '@vantoro/core'
+import type { JumpEvent, LaunchEvent } from '@vantoro/core'
 
 /** Two starts or launches at most this far apart are together. */
 const SIMULTANEOUS_START_MS = 1500
@@ -27,8 +27,10 @@ export type TrackOfClip = (clipId: string) => string | null | undefined
 const areTogether = (a: number | undefined, b: number | undefined): boolean =>
   a !== undefined && b !== undefined && Math.abs(a - b) <= SIMULTANEOUS_START_MS
 
-/** What starts or stops the song, or keeps it running: a launched clip or scene. */
-export interface SongMove extends TransportEvent {
+/** What starts, stops or moves the song, or keeps it running: a launched clip or scene. */
+export interface SongMove extends JumpEvent {
+  /** Absent for a jump of the playhead. */
+  on?: boolean
   /** The client id of the peer who made it. */
   by: string
   /** The song runs from the move's beat. False for a launch: one that starts the song comes with a start of its own. */
@@ -55,13 +57,15 @@ export class SongMoves {
 
   /** By it the song runs or rests. */
   get last(): SongMove | undefined {
-    return this.crossed.at(-1)
+    return this.crossed.findLast(({ on }) => on !== undefined)
   }
 
-  /** From its beat the song runs; absent when it ran before. A start before the last stop counts no more. */
+  /** From its beat the song runs; absent when it ran before. What came before the last stop counts no more. */
   get place(): SongMove | undefined {
-    const stop = this.crossed.findLastIndex(({ on }) => !on)
-    return this.crossed.slice(stop + 1).findLast(({ places }) => places)
+    const stop = this.crossed.findLastIndex(({ on }) => on === false)
+    const since = this.crossed.slice(stop + 1)
+    // Whoever launched a clip behind the stop hadn't heard of it.
+    return since.findLast(({ places }) => places) ?? (stop < 0 ? undefined : since[0])
   }
 }
 

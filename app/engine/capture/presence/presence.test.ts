@@ -69,6 +69,16 @@ test('the song runs by the last start, and rests after a stop, in whatever order
   assert.deepEqual(ends(late, early), ends(early, late))
   assert.deepEqual(ends(clip, late, early), [true, 64])
   assert.deepEqual(ends(stop, clip, late), [false, undefined])
+  const jump = { at: 80, n: 3, t: 5650, by, places: true }
+  assert.deepEqual(
+    [ends(jump), ends(jump, late)],
+    [
+      [undefined, 80],
+      [true, 80],
+    ],
+  )
+  // Whoever launched this hadn't heard of the stop.
+  assert.deepEqual(ends({ ...clip, t: 5900 }, stop, late), [true, 9])
   // Record and Play are pressed at once.
   assert.deepEqual(ends({ ...early, at: 32, n: 2 }, early), [true, 32])
   // The clock of whoever made the first is wrong.

@@ -92,7 +92,6 @@ export class TransportFollower {
   onPeers(peers: readonly PeerInfo[]): void {
     const before = this.seen
     this.seen = new Map()
-    let jumper: Focus | undefined
     const moves: SongMove[] = []
     let recording: TransportEvent | undefined
     const launches: LoggedLaunch[] = []
@@ -103,13 +102,11 @@ export class TransportFollower {
       const was = before.get(clientId)
       this.seen.set(clientId, seenIn(focus, was))
       if (!was || role === 'viewer') continue
-      if (focus.jump && focus.jump.n !== was.jump) jumper = focus
       for (const move of focus.launch ?? [])
         if (!was.launches.has(nameOf(move))) launches.push({ move, by: clientId, seenAt })
       if (focus.rec && focus.rec.n !== was.rec) recording = focus.rec
       moves.push(...this.newSongMoves(focus, was, clientId))
     }
-    if (jumper?.jump) this.followJump(jumper.jump, jumper.playing === true)
     this.followSong(this.orderLaunches(launches), moves, recording)
   }
 
@@ -119,8 +116,9 @@ export class TransportFollower {
     const focus = this.here.focusHere()
     for (const move of this.newSongMoves(focus, this.ownSeen, by)) this.songMoves.add(move)
     this.fireOwnAgain()
-    // The person has put the playhead elsewhere since.
-    if ((focus.jump?.n ?? 0) !== this.ownSeen.jump) this.moved = { answeredAt: -Infinity }
+    // The person has put their own playhead elsewhere since.
+    const isPut = (focus.jump?.n ?? 0) !== this.ownSeen.jump
+    if (isPut && !this.ctx.switches.on('transport')) this.moved = { answeredAt: -Infinity }
     this.ownSeen = seenIn(focus, this.ownSeen)
     const { last, place } = this.songMoves
     const own = [last, place].find((move) => move?.by === by)
@@ -167,19 +165,15 @@ export class TransportFollower {
     return this.ctx.status.ready && hasFeature(this.ctx.bridge.welcome, feature)
   }
 
-  private positionNow(move: JumpEvent): { position: number; positionAt: number } {
-    return { position: this.playheadNow(move), positionAt: this.ctx.clock.now() }
+  private positionNow(move: JumpEvent): Props {
+    const position = this.playheadNow(move)
+    return this.can('play-from-position')
+      ? { position, positionAt: this.ctx.clock.now() }
+      : { position }
   }
 
   private songSet(props: Props): LiveCommand {
     return { c: 'set', id: this.ctx.ids.toLive(SONG_ID), props }
-  }
-
-  private followJump(jump: JumpEvent, playing: boolean): void {
-    if (!this.ctx.switches.on('transport') || !this.can('transport')) return
-    const runs = playing && this.can('play-from-position')
-    const command = this.songSet(runs ? this.positionNow(jump) : { position: jump.at })
-    this.apply([command]).catch(this.logged('could not move the playhead'))
   }
 
   /** Null when it isn't known, or is long past. */
@@ -188,15 +182,17 @@ export class TransportFollower {
     return heardAge(t === undefined ? null : client.fromRelayTime(t), clock.now())
   }
 
-  /** What started or stopped the song since the focus in which `was` was seen. */
-  private newSongMoves({ go, rec, launch = [] }: Focus, was: Seen, by: string): SongMove[] {
+  /** What started, stopped or moved the song since the focus in which `was` was seen. */
+  private newSongMoves({ jump, go, rec, launch = [] }: Focus, was: Seen, by: string): SongMove[] {
     const { switches } = this.ctx
+    const isPut = jump !== undefined && jump.n !== was.jump
     const isPressed = go !== undefined && go.n !== was.go
     const isRecorded = rec !== undefined && rec.on && rec.n !== was.rec
     const launches = launch.filter(
       (move) => startsClips(move) && !was.launches.has(nameOf(move)) && !this.isLate(move),
     )
     return [
+      ...(isPut && switches.on('transport') ? [{ ...jump, by, places: true }] : []),
       ...(isPressed && switches.on('play') ? [{ ...go, by, places: true }] : []),
       ...(isRecorded && switches.on('record') ? [{ ...rec, by, places: true }] : []),
       ...(switches.on('play') ? launches : []).map((move) => ({
@@ -268,17 +264,18 @@ export class TransportFollower {
     moves: readonly SongMove[],
     recording?: TransportEvent,
   ): void {
-    const rested = this.songMoves.last?.on === false || !this.here.focusHere().playing
+    const rested = !this.runs || !this.here.focusHere().playing
     const from = this.songMoves.place
     for (const move of moves) this.songMoves.add(move)
     const { last, place } = this.songMoves
     // A stop that is heard late came between the start that this Live followed and a launch.
-    const isUnplaced = from !== place && moves.some(({ on }) => !on)
+    const isUnplaced = from !== place && moves.some(({ on }) => on === false)
     const rec = this.ctx.switches.on('record') ? recording : undefined
     const isMoved =
       moves.length > 0 &&
-      (rested || !last?.on || isUnplaced || (place !== undefined && moves.includes(place)))
-    if ((!isMoved && !rec) || !this.can('playback-sync')) return this.fire(launches)
+      (rested || !this.runs || isUnplaced || (place !== undefined && moves.includes(place)))
+    const needed = last || rec ? 'playback-sync' : 'transport'
+    if ((!isMoved && !rec) || !this.can(needed)) return this.fire(launches)
     const props: Props = {
       // To start recording would start the song again.
       ...(rec && { recording: rec.on && last?.on !== false }),
@@ -293,15 +290,23 @@ export class TransportFollower {
     )
   }
 
+  /** Whether the song is to run. A jump leaves it as it is here. */
+  private get runs(): boolean {
+    return this.songMoves.last?.on ?? this.here.focusHere().playing === true
+  }
+
   private songAsMoved(): Props {
-    const { last, place = last } = this.songMoves
-    return { playing: last!.on, ...(last!.on && this.positionNow(place!)) }
+    const { last, place } = this.songMoves
+    return {
+      ...(last && { playing: this.runs }),
+      ...(this.runs ? this.positionNow(place ?? last!) : place && { position: place.at }),
+    }
   }
 
   private runsAsMoved(): boolean {
-    const { last, place } = this.songMoves
+    const { place } = this.songMoves
     const { playing, playhead } = this.here.focusHere()
-    if (!playing || !last?.on) return playing === last?.on
+    if (!playing || !this.runs) return playing === this.runs
     if (playhead?.t === undefined || playhead.loop || this.ageOf(place) === null) return true
     const now = playheadAfter(playhead.at, this.ageOf(playhead) ?? 0, playhead.bpm)
     return Math.abs(now - this.playheadNow(place!)) * 60_000 <= ASTRAY_MS * playhead.bpm
