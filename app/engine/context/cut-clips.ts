@@ -14,12 +14,15 @@ export interface Cut {
 export const zeroOf = ({ props }: DocNode): number =>
   Number(props.start) - Number(props.startMarker)
 
-/** The clips that lost a part to a new one, or all but that; `doc` is the document afterwards. */
+/** The clips that lost a part to a new one, or all but that. `doc` is the document then, or later. */
 export function cutClips(changes: readonly DocChange[], doc: Doc): Cut[] {
   const made = changes.filter((change) => change.kind === 'create')
-  const pieces = made.flatMap(({ node: { id } }) => doc.get(id) ?? []).filter(isArrangementClip)
-  if (pieces.length === 0) return []
   const gone = changes.flatMap((change) => (change.kind === 'delete' ? change.node : []))
+  const goneIds = new Set(gone.map(({ id }) => id))
+  const pieces = made
+    .filter(({ node }) => isArrangementClip(node) && !goneIds.has(node.id))
+    .map(({ node }) => doc.get(node.id) ?? node)
+  if (pieces.length === 0) return []
   const cut = changes
     .flatMap((change) => (change.kind === 'set' && change.key === 'length' ? change.id : []))
     .flatMap((id) => doc.get(id) ?? [])
@@ -29,7 +32,9 @@ export function cutClips(changes: readonly DocChange[], doc: Doc): Cut[] {
   /** What a clip plays, under whatever ids. */
   const contentsOf = ({ id, props }: DocNode): Json => {
     if (isFileRef(props.file)) return props.file.sha256
-    const notes = doc.has(id) ? doc.children(id, 'note') : (goneFrom.get(id) ?? [])
+    const notes = doc.has(id)
+      ? doc.children(id, 'note')
+      : (goneFrom.get(id) ?? madeInside.get(id)?.map(({ node }) => node) ?? [])
     return notes.map((note) => JSON.stringify([note.props.pitch, note.props.start])).sort()
   }
   return pieces.flatMap((piece): Cut[] => {

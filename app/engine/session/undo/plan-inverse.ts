@@ -19,7 +19,7 @@ import {
   targetReferences,
 } from '@vantoro/core'
 import type { Doc, DocChange, DocNode, DocOp, Json, Point, Props } from '@vantoro/core'
-import { isInstrument } from '../../context/index.ts'
+import { cutClips, isInstrument } from '../../context/index.ts'
 import { scenesNow } from '../../return/index.ts'
 import { chainsBefore } from './chains-before.ts'
 
@@ -72,7 +72,27 @@ export const isFirstFile = (changes: readonly DocChange[]): boolean =>
   changes.some((change) => change.kind === 'set' && isFileRef(change.value))
 
 export const planInverse = (changes: readonly DocChange[], doc: Doc): InversePlan =>
-  new InversePlanner(followTakes(changes, doc), doc).plan()
+  new InversePlanner(leaveDeleted(followTakes(changes, doc), doc), doc).plan()
+
+/** Of a clip that the step cut in two, what somebody else has deleted since stays so. */
+function leaveDeleted(changes: readonly DocChange[], doc: Doc): readonly DocChange[] {
+  const left = new Map(
+    cutClips(changes, doc)
+      .filter(({ piece }) => !doc.has(piece.id))
+      .map(({ clip, piece }) => [
+        clip.id,
+        Number(piece.props.startMarker) - Number(clip.props.startMarker),
+      ]),
+  )
+  if (left.size === 0) return changes
+  return changes.map((change): DocChange => {
+    const length = left.get(idOfChange(change))
+    if (length === undefined) return change
+    if (change.kind === 'delete')
+      return { ...change, node: { ...change.node, props: { ...change.node.props, length } } }
+    return change.kind === 'set' && change.key === 'length' ? { ...change, prev: length } : change
+  })
+}
 
 /** A take that lay under a collaborator's has moved into a take lane, and has new ids there. */
 function followTakes(changes: readonly DocChange[], doc: Doc): readonly DocChange[] {

@@ -240,6 +240,18 @@ test('steps go back to where their clips lie now that somebody inserted time or 
   deepEqual(starts(), [0, 24, 36, 44, 16, 38])
 })
 
+test('of a clip that a step cut, only that comes back which nobody else has deleted since', () => {
+  const doc = Doc.empty()
+  const clip = (id: string, length: number, startMarker: number): DocOp => {
+    const props = { view: 'arrangement', kind: 'midi', start: 8, length, startMarker }
+    return { op: 'create', id, type: 'clip', parent: 't001', props }
+  }
+  changesOf(doc, [track('t001'), clip('whole', 8, 0)])
+  const changes = changesOf(doc, [clip('end', 6, 2), { op: 'delete', id: 'whole' }])
+  changesOf(doc, [{ op: 'delete', id: 'end' }])
+  deepEqual(planInverse(changes, doc).ops, [clip('whole', 2, 0)])
+})
+
 test('what went with new contents of a rack stays where others have changed those since', () => {
   const doc = Doc.empty()
   const said = { 'np:aaaaaa:0.0:s': file('1'), presetFiles: [file('2')], 'c:0:mute': false }
