@@ -2,6 +2,7 @@
 import { MOVE_KEY, NO_CHAIN, chainPlaceOf, hasPoints } from '../document/index.ts'
 import type { DocNode, DocOp, Props } from '../document/index.ts'
 import { LOOP_ENDS, NAME_OWN, fileCompanions, isNestedSoundKey, specFor } from '../schema/index.ts'
+import type { NodeType } from '../schema/index.ts'
 import { withChainsFollowed } from './chains-followed.ts'
 import { mergePoints } from './merge-points.ts'
 import type { MergeState } from './merge-state.ts'
@@ -75,53 +76,28 @@ function mergePlace(merge: MergeState, { before, mine, now }: Sides): void {
  * conflict, unless the session's value is the person's own.
  */
 function mergeProps(merge: MergeState, sides: Sides, leftOut: readonly string[] = []): void {
-  const { before, mine, now } = withChainsFollowed(merge, sides)
+  const followed = withChainsFollowed(merge, sides)
+  const { mine, now } = followed
   const { id, type, props } = mine
-  const changed: string[] = []
-  let clashing: string[] = []
-  // Live works out how long a Session clip is.
-  if (type === 'clip' && props.view === 'session') leftOut = [...leftOut, 'length']
-  for (const key in props) {
-    const value = props[key]!
-    if (merge.same(value, now.props[key], key)) continue
-    if (leftOut.includes(key) || merge.isHeld(id, key)) continue
-    if (key === 'points' && hasPoints(type)) {
-      mergePoints(merge, sides)
-      continue
-    }
-    const isMine = !before || !merge.same(value, before.props[key], key)
-    if (!isMine || specFor(type, key)?.immutable) continue
-    const isTheirs = !merge.same(now.props[key], before?.props[key], key) && !merge.own(id, key)
-    if (isTheirs && (isDerivedName(key, before, mine) || isDerivedName(key, now, mine))) continue
-    changed.push(key)
-    if (isTheirs && !isDerivedName(key, before, now)) clashing.push(key)
-  }
-  if (changed.length === 0) return
-  if (type === 'clip' && isCrossed({ ...now.props, ...setOpOf(mine, changed)?.props }))
-    for (const keys of [changed, clashing])
-      keys.push(...LOOP_ENDS.filter((key) => !keys.includes(key)))
-  // What describes a changed file is disputed only when the file is.
-  const following = type === 'device' ? changed.flatMap(fileCompanions) : []
-  clashing = clashing.filter((key) => !following.includes(key))
-  for (const keys of [changed, clashing]) keys.push(...companionsOf(mine, keys))
-  // Of a groove, name and id can't go to different sides.
-  const disputed = withWholeGroove(type, clashing)
-  // With the typed name in the session, the shown one would no longer count as somebody's work.
-  if (NAME_KEYS.some((key) => disputed.has(key))) for (const key of NAME_KEYS) disputed.add(key)
+  if ('points' in props && hasPoints(type) && !merge.isHeld(id, 'points')) mergePoints(merge, sides)
+  const { changed, clashing } = changesIn(merge, followed, leftOut)
+  const disputed = disputedWith(type, clashing)
+  const isPreset = disputed.has('preset')
+  const noChains = isPreset ? chainsOfNeither(mine, now) : {}
   // The sounds inside a rack are those of the plug-ins that its contents have.
-  if (disputed.has('preset')) for (const key of changed.filter(isNestedSoundKey)) disputed.add(key)
-  const noChains = disputed.has('preset') ? chainsOfNeither(mine, now) : {}
-  for (const key of changed) if (Object.hasOwn(noChains, key)) disputed.add(key)
+  const isDisputed = (key: string): boolean =>
+    disputed.has(key) || (isPreset && (isNestedSoundKey(key) || Object.hasOwn(noChains, key)))
   const set = setOpOf(
     mine,
-    changed.filter((key) => !disputed.has(key)),
+    changed.filter((key) => !isDisputed(key)),
   )
   if (set) merge.updates.push(set)
   if (clashing.length === 0) return
-  const keys = changed.filter((key) => disputed.has(key))
   // Also the sounds that only the session has.
-  if (disputed.has('preset'))
-    keys.push(...Object.keys(now.props).filter((key) => isNestedSoundKey(key) && !(key in props)))
+  const theirSounds = Object.keys(now.props).filter(
+    (key) => isPreset && isNestedSoundKey(key) && !(key in props),
+  )
+  const keys = [...changed.filter(isDisputed), ...theirSounds]
   const version = (node: DocNode): DocOp[] => {
     const whole = { ...node, props: { ...noChains, ...node.props } }
     return [setOpOf(whole, [...keys, ...Object.keys(noChains)]) ?? []].flat()
@@ -135,6 +111,47 @@ function mergeProps(merge: MergeState, sides: Sides, leftOut: readonly string[] 
     other: merge.writerName(id, clashing[0]!),
     where: merge.mine,
   })
+}
+
+/** What the person changed, and what of that somebody else changed in another way. */
+function changesIn(
+  merge: MergeState,
+  { before, mine, now }: Sides,
+  leftOut: readonly string[],
+): { changed: string[]; clashing: string[] } {
+  const { id, type, props } = mine
+  const changed: string[] = []
+  let clashing: string[] = []
+  // Live works out how long a Session clip is.
+  if (type === 'clip' && props.view === 'session') leftOut = [...leftOut, 'length']
+  for (const key in props) {
+    const value = props[key]!
+    if (merge.same(value, now.props[key], key) || (key === 'points' && hasPoints(type))) continue
+    if (leftOut.includes(key) || merge.isHeld(id, key)) continue
+    const isMine = !before || !merge.same(value, before.props[key], key)
+    if (!isMine || specFor(type, key)?.immutable) continue
+    const isTheirs = !merge.same(now.props[key], before?.props[key], key) && !merge.own(id, key)
+    if (isTheirs && (isDerivedName(key, before, mine) || isDerivedName(key, now, mine))) continue
+    changed.push(key)
+    if (isTheirs && !isDerivedName(key, before, now)) clashing.push(key)
+  }
+  const own = setOpOf(mine, changed)
+  if (own && type === 'clip' && isCrossed({ ...now.props, ...own.props }))
+    for (const keys of [changed, clashing])
+      keys.push(...LOOP_ENDS.filter((key) => !keys.includes(key)))
+  // What describes a changed file is disputed only when the file is.
+  const following = type === 'device' ? changed.flatMap(fileCompanions) : []
+  clashing = clashing.filter((key) => !following.includes(key))
+  for (const keys of [changed, clashing]) keys.push(...companionsOf(mine, keys))
+  return { changed, clashing }
+}
+
+/** The clashing keys, with those of which the two sides can't have one each. */
+function disputedWith(type: NodeType, clashing: readonly string[]): Set<string> {
+  const disputed = withWholeGroove(type, clashing)
+  // With the typed name in the session, the shown one would no longer count as somebody's work.
+  const isNamed = NAME_KEYS.some((key) => disputed.has(key))
+  return isNamed ? disputed.union(new Set(NAME_KEYS)) : disputed
 }
 
 /** One side's start and the other's end, between which nothing lies. */
