@@ -1,6 +1,8 @@
 import { deepEqual, equal, ok, rejects } from 'node:assert/strict'
+import { basename } from 'node:path'
 import { test } from 'node:test'
 import type { Point } from '@vantoro/core'
+import { failure, intercept } from '../../app/engine/storage/storage.testing.ts'
 import { assertSameSets, automationOf } from '../world/index.ts'
 import type { Musician } from '../world/index.ts'
 import { codes } from './contents.testing.ts'
@@ -86,6 +88,28 @@ test('the same saved file, opened a second time, brings its work no second time'
       .length,
     1,
   )
+})
+
+test('a saved file whose merge a full disk kept from being noted brings its work no second time', async (t) => {
+  const { ann, ben, away, clock, settle } = await song(t)
+  let isFull = true
+  await away(async () => {
+    await ben.do.addTracks({ name: 'Night' })
+    await ben.do.save({})
+    await clock.finish(ben.restartLive())
+    await change(ben, 'Lead', { mute: true })
+    intercept(
+      t,
+      ['rename'],
+      (path) => isFull && basename(path).startsWith('saved.') && failure('ENOSPC'),
+    )
+  })
+  isFull = false
+  await settle()
+  await ann.do.erase({ id: named(ann, 'Night') })
+  await settle()
+  await away(() => clock.finish(ben.restartLive()))
+  deepEqual([has(ann, 'Night'), statuses(ben)], [false, []])
 })
 
 test('audio that is only in the saved file, as its Set was made like the session since, stays erased', async (t) => {

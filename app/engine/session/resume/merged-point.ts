@@ -62,17 +62,17 @@ export function noteMerged(
         ...(look?.copy && { copy: look.copy }),
       },
     }
-    if (look?.file && !isExact) await persistence.saves.noteMerged(look.file, point)
-    if (!named || !rewrite) return
-    await persistence.rewriteNamed(named, point)
-    log.info("the resume point the Set's file names is that file as merged now", {
-      id: named,
-      via,
-      seq,
+    await persistence.write(async () => {
+      if (named && rewrite) {
+        await persistence.rewriteNamed(named, point)
+        const fields = { id: named, via, seq }
+        log.info("the resume point the Set's file names is that file as merged now", fields)
+      }
+      if (look?.file && !isExact) await persistence.saves.noteMerged(look.file, point)
     })
   }
   write().catch((error: unknown) => {
-    log.warn("could not write the resume point the Set's file names as merged", {
+    log.warn("could not write yet that the Set's file is merged", {
       error: messageOf(error),
     })
   })

@@ -67,6 +67,8 @@ export class Persistence {
   private lanes = { seen: undefined as unknown, changes: 0 }
   private watch = { seen: undefined as unknown, changes: 0, at: -Infinity }
   private keptApart: { file: SetFileStamp | undefined } | undefined
+  /** Writes that are still to succeed. */
+  private readonly owed = new Set<() => Promise<void>>()
   private saidSlow = false
   /** Since the last pairing, the document and the mirror were put into pieces. */
   private inPieces = false
@@ -118,11 +120,16 @@ export class Persistence {
     this.saves.liveLost(point)
   }
 
-  rewriteNamed(id: string, point: TakenPoint): Promise<void> {
-    return this.queue.run(async () => {
-      await this.keepApart()
-      await this.store.saveLeft(id, point)
-    })
+  /** A write that fails is repeated until it works. */
+  write(work: () => Promise<void>): Promise<void> {
+    this.owed.add(work)
+    return this.queue.run(() => this.writeOwed())
+  }
+
+  /** To be called in a `write`. */
+  async rewriteNamed(id: string, point: TakenPoint): Promise<void> {
+    await this.keepApart()
+    await this.store.saveLeft(id, point)
   }
 
   point(): TakenPoint & { id: string } {
@@ -190,6 +197,14 @@ export class Persistence {
     await this.writeLatest(forced)
     await this.saves.look()
     await this.saves.write({ closing: forced })
+    await this.writeOwed()
+  }
+
+  private async writeOwed(): Promise<void> {
+    for (const work of this.owed) {
+      await work()
+      this.owed.delete(work)
+    }
   }
 
   private async writeLatest(forced: boolean): Promise<void> {
