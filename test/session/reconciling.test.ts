@@ -689,6 +689,25 @@ test('notes that are edited where somebody cuts their clip in two, or consolidat
   }
 })
 
+test('a clip that somebody mutes while somebody else cuts it in two is silent as a whole', async (t) => {
+  const { ann, ben, settle } = await band(t, { people: { ann: ONE_TRACK, ben: {} } })
+  for (const [place, ways] of [
+    [20, 200],
+    [200, 20],
+  ].entries()) {
+    const props = { view: 'arrangement', start: 8 * place, length: 8 }
+    const clip = await ann.do.addClips({ track: firstTrack(ann), props, notes: [{ pitch: 60 }] })
+    await settle()
+    for (const [i, { computer }] of [ann, ben].entries())
+      computer.network.latency = [ways[i]!, ways[i]!]
+    await ann.do.split({ clip, at: 8 * place + 4 })
+    await ben.do.set({ id: onFirstTrack(ben, 'clip').at(-1)!.id, props: { muted: true } })
+    await settle()
+    assertSameSets(ann, ben)
+    assert.ok(onFirstTrack(ann, 'clip').every((one) => one.props.muted))
+  }
+})
+
 test('a clip that two people split at one beat is split once', async (t) => {
   const { ann, ben, clock, settle } = await band(t, { people: { ann: ONE_TRACK, ben: {} } })
   const props = { view: 'arrangement', length: 8 }

@@ -6,7 +6,7 @@ import { ActivityReporter } from './activity.ts'
 import { ChainEdits } from './corrections/chain-edits.ts'
 import { CrossedTime } from './corrections/crossed-time.ts'
 import type { LiveSight } from './corrections/crossed-time.ts'
-import { CutNotes } from './corrections/cut-notes.ts'
+import { CutEdits } from './corrections/cut-edits.ts'
 import { FormerKnobs } from './corrections/former-knobs.ts'
 import { NoteCorrections } from './corrections/note-corrections.ts'
 import { ValueCorrections } from './corrections/value-corrections.ts'
@@ -123,7 +123,7 @@ export function buildParts(
     loop,
     chainEdits: new ChainEdits(ctx, clock, submit),
     crossedTime: new CrossedTime(ctx, clock, sight),
-    cutNotes: new CutNotes(ctx, sight),
+    cutEdits: new CutEdits(ctx, sight),
     dropped: new DroppedOps(ctx, clock, dirty, rechecks, events, changes),
     activity: new ActivityReporter(ctx, (activity) => events.activity(activity)),
   }

@@ -25,6 +25,22 @@ const arranges = (change: DocChange): boolean =>
     ? isArrangementClip(change.node)
     : change.kind === 'set' && (change.key === 'start' || change.key === 'length')
 
+/** What the person has done to clips that the session is yet to confirm. */
+export function unconfirmedClips(client: Context['client']): DocChange[] {
+  const { doc, confirmedDoc } = client
+  return client.unconfirmedEdits().flatMap((op): DocChange[] => {
+    const node = doc.get(op.id)
+    if (!isArrangementClip(node)) return []
+    if (op.op === 'create') return [{ kind: 'create', node }]
+    const before = confirmedDoc.get(op.id)?.props
+    if (op.op !== 'set' || !before) return []
+    return Object.entries(op.props).map(([key, value]) => {
+      const prev = before[key]
+      return { kind: 'set', id: op.id, key, value, ...(prev !== undefined && { prev }) }
+    })
+  })
+}
+
 /** What the person sees in Live, where the session's changes come a moment later. */
 export interface LiveSight {
   /** Whether Live is yet to show the clip as the document has it. */
@@ -54,7 +70,7 @@ export class CrossedTime {
     if (event.origin !== 'remote') return
     const theirs = event.committed.filter(placesClip)
     if (theirs.length === 0) return
-    const own = this.unconfirmed()
+    const own = unconfirmedClips(client)
     const time = movedTime(event.committed, client.confirmedDoc)
     if (time) {
       this.unseen = [...this.unseen.filter((one) => this.isUnseen(one)), time]
@@ -103,22 +119,6 @@ export class CrossedTime {
     if (arriving.length === 0) return
     const time = movedTime([...own, ...arriving], this.ctx.client.doc)
     if (time) this.follow(arriving, [time])
-  }
-
-  /** What the person has done that the session is yet to confirm. */
-  private unconfirmed(): DocChange[] {
-    const { doc, confirmedDoc } = this.ctx.client
-    return this.ctx.client.unconfirmedEdits().flatMap((op): DocChange[] => {
-      const node = doc.get(op.id)
-      if (!isArrangementClip(node)) return []
-      if (op.op === 'create') return [{ kind: 'create', node }]
-      const before = confirmedDoc.get(op.id)?.props
-      if (op.op !== 'set' || !before) return []
-      return Object.entries(op.props).map(([key, value]) => {
-        const prev = before[key]
-        return { kind: 'set', id: op.id, key, value, ...(prev !== undefined && { prev }) }
-      })
-    })
   }
 
   private isUnseen({ ids }: MovedClips): boolean {

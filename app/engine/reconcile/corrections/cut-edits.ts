@@ -1,17 +1,34 @@
-// Somebody edits a clip's notes while somebody else cuts the clip in two, or consolidates its end with other clips, and
-// hasn't seen that yet. The new clip has copies of those notes, so the edit is repeated there: that may be where it is
-// heard.
+// Somebody edits a clip or its notes while somebody else cuts the clip in two, or consolidates its end with other clips,
+// and hasn't seen that yet. The new clip has copies of what is edited, so the edit is repeated there: that may be where
+// it is heard.
 import { deriveId, isArrangementClip } from '@vantoro/core'
-import type { Doc, DocChange, DocNode, DocOp, Props, SyncChange } from '@vantoro/core'
+import type { Doc, DocChange, DocNode, DocOp, Props, SetOp, SyncChange } from '@vantoro/core'
 import { cutClips, sameValue, zeroOf } from '../../context/index.ts'
 import type { Cut, SyncContext } from '../../context/index.ts'
+import { unconfirmedClips } from './crossed-time.ts'
 import type { LiveSight } from './crossed-time.ts'
 
 const IDENTITY = ['pitch', 'start', 'duration'] as const
 
 interface Copied extends Pick<Cut, 'clip' | 'piece'> {
-  /** How many beats later the notes are in the new clip. */
+  /** How many beats later the notes are in the new clip: 0 in what was cut off. */
   by: number
+}
+
+/** What holds for all of a clip. */
+const SETTINGS: ReadonlySet<string> = new Set([
+  'name',
+  'color',
+  'muted',
+  'gain',
+  'pitchCoarse',
+  'pitchFine',
+  'warpMode',
+])
+
+function settingsFor({ id }: DocNode, { props }: SetOp): DocOp[] {
+  const settings = Object.entries(props).filter(([key]) => SETTINGS.has(key))
+  return settings.length > 0 ? [{ op: 'set', id, props: Object.fromEntries(settings) }] : []
 }
 
 const later = (props: Props, by: number): Props =>
@@ -54,7 +71,7 @@ const opOf = (change: DocChange): DocOp | [] => {
   return { op: 'set', id: change.id, props: { [change.key]: change.value } }
 }
 
-export class CutNotes {
+export class CutEdits {
   private readonly client: SyncContext['client']
   private readonly sight: LiveSight
   /** What this Live has yet to show. */
@@ -68,6 +85,10 @@ export class CutNotes {
   onDocChange(event: SyncChange): void {
     const { client, sight } = this
     if (event.origin === 'remote') {
+      // Notes that somebody edits keep others from cutting their clip.
+      const settings = event.committed.filter((one) => one.kind === 'set' && SETTINGS.has(one.key))
+      if (settings.length > 0)
+        this.repeat(settings.flatMap(opOf), copiedNotes(unconfirmedClips(client), client.doc))
       const cuts = copiedNotes(event.committed, client.confirmedDoc)
       if (cuts.length === 0) return
       this.unseen = [...this.unseen.filter(({ clip }) => sight.isBehind(clip.id)), ...cuts]
@@ -88,6 +109,7 @@ export class CutNotes {
           const props = later(op.props, by)
           return [{ ...op, id: deriveId(op.id, piece.id), parent: piece.id, props }]
         }
+        if (op.op === 'set' && op.id === clip.id) return by === 0 ? settingsFor(piece, op) : []
         const note = confirmedDoc.get(op.id)
         if (note?.type !== 'note' || note.parent !== clip.id) return []
         const there = copyOf(note, one, confirmedDoc)
