@@ -36,11 +36,15 @@ interface Lacked {
 
 function lackedBy(guest: Musician, ann: Musician): Lacked[] {
   const { tree } = guest.live.set
-  const inGuests = (id: string): string =>
-    guest.session.sync.ids.toLive(ann.session.sync.ids.toDoc(id))
+  const { client, sync } = guest.session
+  // Of what is disputed they play their own version: whoever works on that decides for it.
+  const disputed = new Set(
+    client.holds().flatMap((hold) => client.heldOps(hold)!.map(({ id }) => id)),
+  )
   return [...ann.live.set.tree.all()].flatMap(({ id, type, parent, inside }): Lacked[] => {
-    if (type !== 'track' && type !== 'device') return []
-    const theirs = tree.get(inGuests(id))
+    const docId = ann.session.sync.ids.toDoc(id)
+    if ((type !== 'track' && type !== 'device') || disputed.has(docId)) return []
+    const theirs = tree.get(sync.ids.toLive(docId))
     if (!theirs) return [{ parent: parent ?? 'song', id }]
     // Of a plug-in that is missing on their computer a rack shows the name, and they may delete it.
     const shown = pluginsIn(theirs.inside?.chains)
