@@ -5,8 +5,6 @@ import type { Transform } from 'node:stream'
 import { createGzip } from 'node:zlib'
 
 const BUSY = /^(?:FSReq|CloseReq|Immediate)/
-/** Turns of the event loop after which a wait stops spinning and sleeps between its looks. */
-const SPINS = 500
 const GIVE_UP_MS = 60_000
 
 const compressing = new Set<Transform>()
@@ -18,21 +16,25 @@ let waiting: Promise<void> | null = null
 export function ioAtRest(): Promise<void> {
   // Shared: two waits would take each other's turns for work.
   return (waiting ??= new Promise((resolve, reject) => {
-    let looks = 0
-    let since: number | undefined
-    const look = (): void => {
-      const work = workUnderWay()
-      if (work === undefined) {
-        waiting = null
-        return resolve()
-      }
-      if (++looks < SPINS) return void setImmediate(look)
-      since ??= performance.now()
-      if (performance.now() - since < GIVE_UP_MS) return void setTimeout(setImmediate, 1, look)
+    let next: NodeJS.Immediate
+    let limit: NodeJS.Timeout | undefined
+    const giveUp = (): void => {
+      clearImmediate(next)
       waiting = null
-      reject(new Error(`real work never came to rest: ${work}`))
+      reject(new Error(`real work never came to rest: ${workUnderWay()}`))
     }
-    setImmediate(look)
+    const look = (): void => {
+      if (workUnderWay() !== undefined) {
+        // Unreferenced, so that the event loop sleeps until something ends, and looks then.
+        next = setImmediate(look).unref()
+        limit ??= setTimeout(giveUp, GIVE_UP_MS)
+        return
+      }
+      clearTimeout(limit)
+      waiting = null
+      resolve()
+    }
+    next = setImmediate(look)
   }))
 }
 
