@@ -3,7 +3,7 @@
 // edit waits. It starts with the first few hundred batches.
 import { Worker } from 'node:worker_threads'
 
-export const BATCHES_PER_CHECKPOINT = 250
+const BATCHES_PER_CHECKPOINT = 250
 const CLOSE_MS = 5000
 
 export class Checkpoints {
@@ -17,12 +17,16 @@ export class Checkpoints {
     this.file = file
   }
 
-  written(batches = 1): void {
-    this.batches += batches
-    if (this.batches < BATCHES_PER_CHECKPOINT) return
+  batchWritten(): void {
+    if (++this.batches < BATCHES_PER_CHECKPOINT) return
     this.batches = 0
     this.thread ??= this.start()
     this.thread.postMessage('checkpoint')
+  }
+
+  /** Copied with the next batch: the last snapshot of a relay that stops needs no thread, closing copies it. */
+  snapshotWritten(): void {
+    this.batches = BATCHES_PER_CHECKPOINT
   }
 
   /** Waits for the thread: afterwards the folder is released. */

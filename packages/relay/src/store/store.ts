@@ -5,7 +5,7 @@ import { join } from 'node:path'
 import type { DatabaseSync } from 'node:sqlite'
 import { type BatchRecord, type Clock, Doc, newId, systemClock } from '@vantoro/core'
 import { BatchLog } from './batch-log.ts'
-import { BATCHES_PER_CHECKPOINT, Checkpoints } from './checkpoints.ts'
+import { Checkpoints } from './checkpoints.ts'
 import { lockDataDir, unlockDataDir } from './data-folder-lock.ts'
 import { FilesTable } from './files-table.ts'
 import { People, peerWordsKey } from './people.ts'
@@ -180,7 +180,7 @@ export class Store {
 
   appendBatch(roomId: string, record: BatchRecord): void {
     this.batches.append(roomId, record)
-    this.checkpoints?.written()
+    this.checkpoints?.batchWritten()
   }
   batchesAfter(roomId: string, seq: number, limit = WHOLE_LOG): BatchRecord[] {
     return this.logAfter(roomId, seq, limit).map(({ batch }) => batch)
@@ -226,7 +226,7 @@ export class Store {
   saveSnapshot(id: string, data: Uint8Array, seq: number, keepAfterSeq: number): boolean {
     if (this.closed) return false
     const written = this.snapshots.save(id, data, seq, keepAfterSeq, this.clock.now())
-    this.checkpoints?.written(BATCHES_PER_CHECKPOINT)
+    this.checkpoints?.snapshotWritten()
     return written
   }
 
