@@ -30,6 +30,9 @@ const KINDS: Record<FileKind, { keys: FileSlot['keys']; word: string }> = {
 /** Begins the slot of a plug-in inside a rack. */
 export const INNER = 'np:'
 
+const FILE_KEYS = new Set(Object.values(KINDS).flatMap(({ keys }) => keys))
+const isFileKey = (key: string): boolean => FILE_KEYS.has(key) || key.startsWith(INNER)
+
 export const isSlotName = (name: string): boolean =>
   Object.hasOwn(KINDS, name) || name.startsWith(INNER)
 
@@ -112,12 +115,13 @@ export function shareFileOf(
 export const slotValues = ({ keys }: FileSlot, props: Props = {}): Props =>
   Object.fromEntries(keys.flatMap((key) => (props[key] === undefined ? [] : [[key, props[key]]])))
 
-/** By `slotKey` of node and key: what the operations set last. */
+/** By `slotKey` of node and key: the files that the operations set last. The rest may be thousands of notes. */
 export function valuesSetBy(ops: Iterable<DocOp>): Map<string, Json> {
   const values = new Map<string, Json>()
   for (const op of ops) {
     if (op.op !== 'set') continue
-    for (const [key, value] of Object.entries(op.props)) values.set(slotKey(op.id, key), value)
+    for (const [key, value] of Object.entries(op.props))
+      if (isFileKey(key)) values.set(slotKey(op.id, key), value)
   }
   return values
 }
