@@ -66,6 +66,26 @@ test('a clip is not given what was heard at its new place before it was moved th
   assert.equal(scoreOn(ben, track)[0]?.state, 'current', eventsOf(ann))
 })
 
+for (const [what, maker] of [
+  ['a recording', player('Nova')],
+  ['the notes that came in', owner('Nova')],
+] as const) {
+  test(`a clip that was gone while the song played has no silence from ${what}`, async (t) => {
+    const { ann, ben, track, clip, clock, play } = await behindEffect(t, maker)
+    const playBoth = async (): Promise<void> => {
+      for (const person of [ann, ben]) await play(person, 3000)
+    }
+    await ann.do.erase({ id: clip })
+    await clock.runAsync('2 s')
+    await playBoth()
+    await clock.finish(ann.session.undo.undoStep())
+    await clock.runAsync('5 s')
+    assert.notEqual(scoreOn(ben, track)[0]?.state, 'current', eventsOf(ann))
+    await playBoth()
+    assert.equal(scoreOn(ben, track)[0]?.state, 'current', eventsOf(ann))
+  })
+}
+
 for (const [what, hinder] of [
   ['downloaded', slowDownloads],
   ['checked', uncheckedStates],

@@ -54,13 +54,8 @@ test('a clip that the owner plays reaches the other to the frame, and the tap go
   const { taps, live, histories } = ann.session.sync.devices.explain()
   const reported = { trackId: track, deviceId: device, link: tap.link, armed: true }
   assert.deepEqual([taps, live], [[reported], [device]])
-  assert.deepEqual(
-    histories.map(({ where, sigs, captured }) => [where, sigs.at(-1)?.sig === captured]),
-    [
-      ['“Lead” › a clip', false],
-      ['“Lead” › a clip', true],
-    ],
-  )
+  const current = histories.filter(({ sigs, captured }) => sigs.at(-1)?.sig === captured)
+  assert.deepEqual([histories.length, ...current.map(({ where }) => where)], [2, '“Lead” › a clip'])
   const notes = [{ pitch: 72, start: 1, duration: 1, velocity: 100 }]
   const expected = novaSound(notes, (1 + TAP_RING_S) * TAP_RATE)
   const { frames } = (await readSound(line!.file!))!

@@ -63,8 +63,8 @@ function whatChanged({ units }: OkLiveChain, old: Parts, now: Parts): string {
 }
 
 export class Fingerprints {
-  /** By clip and unit, and for a bus's song by passage too. */
-  readonly histories = new Map<string, History>()
+  /** By clip and unit, and for a bus's song by passage too: of what the last look found. */
+  histories = new Map<string, History>()
   private readonly scope: CaptureScope
   private readonly parts = new Map<string, Parts>()
   private readonly soundEdits: SoundEdits
@@ -100,11 +100,14 @@ export class Fingerprints {
 
   /** Notes what holds now at the recorded units. */
   look(places: readonly { chain: OkLiveChain; deviceId: string }[]): void {
-    for (const { chain, deviceId } of places) this.watch(chain, deviceId)
+    const before = this.histories
+    // A clip that was deleted or emptied begins anew once it is back: what played meanwhile isn't its sound.
+    this.histories = new Map()
+    for (const { chain, deviceId } of places) this.watch(chain, deviceId, before)
     this.soundEdits.looked()
   }
 
-  private watch(chain: OkLiveChain, unitId: string): void {
+  private watch(chain: OkLiveChain, unitId: string, before: Fingerprints['histories']): void {
     const { ctx, model, journal, where, timings, loop } = this.scope
     const { trackId } = chain
     const latest = (edits: Map<string, number>): number =>
@@ -125,7 +128,7 @@ export class Fingerprints {
       const key = keyOf(at, passage?.k)
       const place = JSON.stringify(placeOf(ctx, at.one.clip) ?? null)
       // An entry's age counts from its end: what held for an hour may have been played a moment ago.
-      const history = (this.histories.get(key) ?? []).filter(
+      const history = (before.get(key) ?? []).filter(
         (entry) => entry.place === place && now - (entry.until ?? now) < 2 * timings.chunkKeepMs,
       )
       this.histories.set(key, history)
@@ -153,7 +156,7 @@ export class Fingerprints {
       return last?.sig === sig ? undefined : last
     }
 
-    if (this.histories.size > MOST_KEYS) for (const map of [this.histories, this.parts]) map.clear()
+    if (this.parts.size > MOST_KEYS) this.parts.clear()
     for (const at of stepsAt(this.scope, trackId, unitId)) {
       const { one, step } = at
       if (one.along) {

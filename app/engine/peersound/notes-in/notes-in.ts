@@ -62,8 +62,8 @@ export class NotesIn {
   private readonly deps: NotesInDeps
   private readonly options: NotesInOptions
   private readonly loop: PassLoop
-  /** By clip. */
-  private readonly arrivals = new Map<string, Arrival>()
+  /** By clip: of those that the last look found playing. */
+  private arrivals = new Map<string, Arrival>()
   /** By track. */
   private readonly cleanSince = new Map<string, number>()
   private readonly logs = new Map<number, { stamp: string; runs: NotesRun[] }>()
@@ -113,10 +113,13 @@ export class NotesIn {
     const { ctx, deps, loop } = this
     const tracks = deps.players().map(({ trackId }) => trackId)
     if (!(await deps.model.prepare('liveRendersOf', ctx.client, tracks)) || !loop.started) return
-    for (const player of deps.players()) this.look(player)
+    const before = this.arrivals
+    // A clip that was deleted or muted begins anew: the silence meanwhile isn't its notes.
+    this.arrivals = new Map()
+    for (const player of deps.players()) this.look(player, before)
   }
 
-  private look({ trackId, instrumentId, link }: NotePlayer): void {
+  private look({ trackId, instrumentId, link }: NotePlayer, before: NotesIn['arrivals']): void {
     const { doc } = this.ctx.client
     const { heldMs = HELD_MS } = this.options
     const now = this.ctx.clock.now()
@@ -137,9 +140,9 @@ export class NotesIn {
         continue
       if (!this.ctx.shadow.has(this.ctx.ids.toLive(clip.id))) continue
       const { key, sig } = arrivalOf(chain, one, clips)
-      if (this.arrivals.get(clip.id)?.sig !== sig)
-        this.arrivals.set(clip.id, { sig, since: now, shared: false })
-      const arrival = this.arrivals.get(clip.id)!
+      const known = before.get(clip.id)
+      const arrival = known?.sig === sig ? known : { sig, since: now, shared: false }
+      this.arrivals.set(clip.id, arrival)
       const isDone = stepOf(one, instrumentId)?.current || keptCapture(clip, key)?.sig === sig
       if (isDone || arrival.shared || cleanSince === undefined) continue
       const since = Math.max(arrival.since, cleanSince) + heldMs
