@@ -71,7 +71,7 @@ export class SampleDownloads {
   }
 
   busyBeyondFolder(): boolean {
-    return this.running.keys().some((sha256) => !this.files.waitsForFolder(sha256))
+    return this.needed().some(([sha256]) => !this.files.waitsForFolder(sha256))
   }
 
   busyBeyondSlow(): boolean {
@@ -79,15 +79,8 @@ export class SampleDownloads {
     return this.running.values().some(({ since }) => now - since < SLOW_MS)
   }
 
-  /** A file that the relay never got is asked for minutes on, also once the session has replaced it. */
   waiters(): string[] {
-    const names = (docId: string, sha256: string): boolean =>
-      Object.values(this.ctx.client.doc.get(docId)?.props ?? {})
-        .flat()
-        .some((value) => isFileRef(value) && value.sha256 === sha256)
-    return [...this.running].flatMap(([sha256, { waiters }]) =>
-      [...waiters].filter((docId) => names(docId, sha256)),
-    )
+    return this.needed().flatMap(([, docIds]) => docIds)
   }
 
   stop(): void {
@@ -95,6 +88,21 @@ export class SampleDownloads {
     this.timers.clear()
     this.retries.clear()
     this.pauses.end()
+  }
+
+  /**
+   * The running downloads, each with the nodes that still name its file. One that the relay never got is asked for
+   * minutes on, also once the session has replaced it.
+   */
+  private needed(): [sha256: string, docIds: string[]][] {
+    const names = (docId: string, sha256: string): boolean =>
+      Object.values(this.ctx.client.doc.get(docId)?.props ?? {})
+        .flat()
+        .some((value) => isFileRef(value) && value.sha256 === sha256)
+    return [...this.running].flatMap(([sha256, { waiters }]) => {
+      const docIds = [...waiters].filter((docId) => names(docId, sha256))
+      return docIds.length > 0 ? [[sha256, docIds]] : []
+    })
   }
 
   private async download(ref: FileRef, intoProject: boolean, waiters: Set<string>): Promise<void> {

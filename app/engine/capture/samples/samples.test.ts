@@ -56,14 +56,18 @@ test('a file that the relay lacks is told once, asked for ever more rarely, and 
   )
 })
 
-test('a clip waits for no file that the session has replaced', (t) => {
-  const { samples, ctx } = begin(t, { fetch: () => new Promise(() => {}), localPath: () => null })
+test('nothing waits for a file that the session has replaced', (t) => {
+  const { samples, ctx } = begin(t, {
+    fetch: () => new Promise(() => {}),
+    localPath: () => null,
+    waitsForFolder: () => false,
+  })
   const { doc } = ctx.client
   for (const file of [FILE, fileRef(2)]) {
     doc.apply({ op: 'set', id: 'clip1', props: { file } })
-    assert.deepEqual(samples.waiters(), [])
+    assert.deepEqual([samples.waiters(), samples.busyBeyondFolder()], [[], false])
     samples.fetch('clip1', file)
-    assert.deepEqual(samples.waiters(), ['clip1'])
+    assert.deepEqual([samples.waiters(), samples.busyBeyondFolder()], [['clip1'], true])
   }
 })
 
