@@ -45,8 +45,9 @@ const CHAINS: Loaded[][] = [
 /** Each track has every fifth stretch of the song to itself, so that the main track plays one note at a time. */
 const STRETCH_BEATS = 8
 const STRETCHES = 3 * CHAINS.length
-/** Of the two notes in a clip, so far apart that none rings into the other. */
-const SECOND_NOTE = 2
+/** Of the notes in a clip, in beats: so far apart that none rings into the next. */
+const NOTE_DISTANCE = 1.25
+const NOTE_LENGTH = 0.25
 /** A plug-in's echo comes later. */
 const LISTEN_S = 0.09
 const SECONDS_A_BEAT = 0.5
@@ -82,7 +83,7 @@ class Song {
 
   /** One thing that somebody does to the song. */
   async work(musician: Musician): Promise<void> {
-    const { random } = this.group
+    const { random, musicians } = this.group
     const { live, do: hand } = musician
     const { tree } = live.set
     const place = random.int(this.tracks.length)
@@ -95,8 +96,11 @@ class Song {
       tune: () =>
         notes.length > 0 &&
         hand.set({ id: random.pick(notes).id, props: { pitch: this.anyPitch() } }),
-      addNote: () =>
-        notes.length === 1 && hand.notes({ clip, add: [{ props: this.note(SECOND_NOTE) }] }),
+      addNote: () => {
+        // Each has a place of their own: of two notes that sound at once, neither can be measured.
+        const start = NOTE_DISTANCE * (1 + musicians.indexOf(musician))
+        return notes.length === 1 && hand.notes({ clip, add: [{ props: this.note(start) }] })
+      },
       addClip: () => this.addClip(musician, place, random.int(3)),
       move: () => this.moveClip(musician, place, random.int(3), clip),
       mute: () => hand.set({ id: clip, props: { muted: random.chance(0.3) } }),
@@ -221,7 +225,7 @@ class Song {
   }
 
   private note(start: number) {
-    return { pitch: this.anyPitch(), start, duration: 0.5, velocity: 100 }
+    return { pitch: this.anyPitch(), start, duration: NOTE_LENGTH, velocity: 100 }
   }
 
   private anyPitch(): number {
