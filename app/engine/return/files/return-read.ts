@@ -175,56 +175,67 @@ export class ReturnRead {
 
   private async lookAt(docId: string, live: LiveNode, file: FileSlot, abort: Abort): Promise<void> {
     const { point } = this
-    const { kind, word, keys } = file
     const isUnconfirmed = point.isUnconfirmed(docId, file)
     if (!isUnconfirmed && this.isSkipped(docId, file)) return
     const seen: Seen = { ...point.slot(docId, live, file), gave: [] }
-    const { entry, against, atPoint } = seen
-    const isReadable = word !== undefined || kind === 'blob' || kind === 'loop'
-    let isOnTheWay = false
-
     const isInRack = file.inner !== undefined && this.plays(docId, 'preset')
     const version = versionFor(this.parts.previewed, docId, file, isInRack)
-    if (version !== undefined) {
-      if (await this.stillPlays(seen, version, abort)) {
-        if (!this.parts.ctx.client.confirmedDoc.has(docId)) this.takeVersion(seen)
-        return
-      }
-      // A rack that was rearranged lacks the places for which the version has sounds.
-      const shown = this.parts.ctx.client.doc.get(docId)?.props ?? {}
-      const former = kind === 'preset' ? formerSounds(shown, live) : []
-      for (const key of [...keys, ...former]) this.editedOver.add(slotKey(docId, key))
-      Object.assign(seen, { against: slotValues(file, atPoint), key: undefined })
-    } else if (!isUnconfirmed) {
-      const decided = point.versionOf(seen)
-      if (decided !== undefined && (await this.stillPlays(seen, decided, abort))) {
-        this.seen.push(seen)
-        // Which file that was isn't known: the session's is loaded again.
-        if (entry?.preview === undefined && seen.word === seen.said) this.noteHeld(seen, undefined)
-        return this.takeUnchanged(seen)
-      }
-      if (!entry && !point.isVouchedFor(seen)) {
-        if (this.isInTheirRack(seen)) return this.takeUnchanged(seen)
-        return isReadable ? this.readWithoutBase(seen, abort) : undefined
-      }
-      if (point.isStillEmpty(seen)) {
-        this.noteHeld(seen, undefined)
-        return this.takeUnchanged(seen)
-      }
-      if (point.isUnchanged(seen)) {
-        this.seen.push(seen)
-        if (seen.word === entry?.word) this.noteHeld(seen, against[keys[0]], entry?.key)
-        // A file of the session's, but nobody knows which: the one that it has now is loaded again.
-        else if (seen.word === entry?.notMine) this.noteHeld(seen, undefined)
-        return this.takeUnchanged(seen)
-      }
-      isOnTheWay = point.wasOnTheWay(seen)
-    }
-    if (!isReadable) return
+    if (version !== undefined && (await this.playsVersion(seen, version, abort))) return
+    const isAgreed = version === undefined && !isUnconfirmed
+    if (isAgreed && (await this.isAsAtPoint(seen, abort))) return this.takeUnchanged(seen)
+
+    const { kind, word, keys } = file
+    if (word === undefined && kind !== 'blob' && kind !== 'loop') return
+    if (isAgreed && this.isUnknownAtPoint(seen)) return this.readWithoutBase(seen, abort)
+    const wasOnTheWay = isAgreed && point.wasOnTheWay(seen)
     this.seen.push(seen)
     if (!(await this.read(seen, abort))) return this.takeUnchanged(seen)
-    const agreed = isOnTheWay ? valuesFor(keys, NOT_KNOWN) : slotValues(file, seen.against)
+    const agreed = wasOnTheWay ? valuesFor(keys, NOT_KNOWN) : slotValues(file, seen.against)
     Object.assign(propsIn(this.base, docId), agreed)
+  }
+
+  /** Whether Live still plays the version of an open conflict that is to play there. */
+  private async playsVersion(seen: Seen, version: Json, abort: Abort): Promise<boolean> {
+    const { docId, live, file, atPoint } = seen
+    const { client } = this.parts.ctx
+    if (await this.stillPlays(seen, version, abort)) {
+      if (!client.confirmedDoc.has(docId)) this.takeVersion(seen)
+      return true
+    }
+    // A rack that was rearranged lacks the places for which the version has sounds.
+    const shown = client.doc.get(docId)?.props ?? {}
+    const former = file.kind === 'preset' ? formerSounds(shown, live) : []
+    for (const key of [...file.keys, ...former]) this.editedOver.add(slotKey(docId, key))
+    Object.assign(seen, { against: slotValues(file, atPoint), key: undefined })
+    return false
+  }
+
+  /** Whether the person has changed nothing there since the point, as can be told without a look into Live. */
+  private async isAsAtPoint(seen: Seen, abort: Abort): Promise<boolean> {
+    const { point } = this
+    const { entry, against, file, word, said } = seen
+    const decided = point.versionOf(seen)
+    if (decided !== undefined && (await this.stillPlays(seen, decided, abort))) {
+      this.seen.push(seen)
+      // Which file that was isn't known: the session's is loaded again.
+      if (entry?.preview === undefined && word === said) this.noteHeld(seen, undefined)
+      return true
+    }
+    if (this.isUnknownAtPoint(seen)) return this.isInTheirRack(seen)
+    if (point.isStillEmpty(seen)) {
+      this.noteHeld(seen, undefined)
+      return true
+    }
+    if (!point.isUnchanged(seen)) return false
+    this.seen.push(seen)
+    if (word === entry?.word) this.noteHeld(seen, against[file.keys[0]], entry?.key)
+    // A file of the session's, but nobody knows which: the one that it has now is loaded again.
+    else if (word === entry?.notMine) this.noteHeld(seen, undefined)
+    return true
+  }
+
+  private isUnknownAtPoint(seen: Seen): boolean {
+    return !seen.entry && !this.point.isVouchedFor(seen)
   }
 
   /** A plug-in as it was in a rack whose contents gave way to a collaborator's has no sound that counts. */
