@@ -128,48 +128,41 @@ export class ContentResults {
   noteContents(outcome: Outcome, device: DocNode): void {
     const { ctx } = this
     const { cmd, docId, result } = outcome
-    const { clock, managers, journal, events } = this.parts
+    const { clock, dirty, managers, journal, events } = this.parts
     const { presets, plugins, blobs, loops } = managers
     if (cmd.c !== 'create' && cmd.c !== 'set') return
     const isRefused = this.tookNothing(outcome)
     const loads = isRefused ? undefined : outcome.loads
-    const loaded = loads !== undefined
     if (isRefused) this.refused(outcome)
-    // With a change of the person's waiting, the digest is that change's: noted, it would never be shared.
-    if (cmd.c === 'set' && !loaded && (!('name' in cmd.props) || ctx.contentsUnshared?.(cmd.id)))
-      return
-    const reloaded = loaded && cmd.c === 'set'
-
     // The node may have had another object in this Live. Taken for changes of that one, the new
     // object's empty contents would be shared over the session's.
     if (cmd.c === 'create') for (const manager of [plugins, blobs, loops]) manager?.forget(docId)
-    if (reloaded) ctx.contentsLoadedOver?.(docId, cmd.id, loads)
-    if (loaded || cmd.c === 'create') {
-      presets.records.noteLoaded(docId, loads ?? null)
+    else if (loads !== undefined) ctx.contentsLoadedOver?.(docId, cmd.id, loads)
+    // With a change of the person's waiting, the digest is that change's: noted, it would never be shared.
+    else if (!('name' in cmd.props) || ctx.contentsUnshared?.(cmd.id)) return
+
+    const live = ctx.shadow.get(cmd.id)
+    const { records } = presets
+    if (cmd.c === 'create' || loads !== undefined) {
+      records.noteLoaded(docId, loads ?? null)
       ctx.ids.chains.loaded(docId)
-      presets.records.routesLoaded(docId)
+      records.routesLoaded(docId)
     }
-    const isWhole = warningOn(result, 'preset') === undefined
-    if (loaded) {
-      presets.records.noteLoadSettling(docId, clock.monotonic() + LOAD_SETTLE_MS)
-      if (!isWhole) presets.records.noteShort(docId, loads)
+    let key: string | undefined
+    if (loads !== undefined) {
+      records.noteLoadSettling(docId, clock.monotonic() + LOAD_SETTLE_MS)
+      if (warningOn(result, 'preset') !== undefined) records.noteShort(docId, loads)
+      else if (isFileRef(device.props.preset)) key = presets.keyOf(device.props.preset)
+      if (presets.noteInside(device, innerPlugins(live))) dirty.mark(docId)
+      if (cmd.c === 'set') {
+        this.dataReplaced(device, cmd.id)
+        journal.noteReloaded(docId)
+        events.reloaded?.(docId, loads)
+      }
     }
-    const inners = innerPlugins(ctx.shadow.get(cmd.id))
-    if (loaded && presets.noteInside(device, inners)) this.parts.dirty.mark(docId)
-    if (reloaded) {
-      this.dataReplaced(device, cmd.id)
-      journal.noteReloaded(docId)
-      events.reloaded?.(docId, loads)
-    }
-    const { preset } = device.props
-    const digest = textProp(ctx.shadow.get(cmd.id), CONTENTS)
-    const key = loaded && isWhole && isFileRef(preset) ? presets.keyOf(preset) : undefined
-    presets.records.noteKnown(docId, {
-      ...(digest !== undefined && { digest }),
-      ...(key && { key }),
-    })
+    records.noteKnown(docId, { digest: textProp(live, CONTENTS), key })
     // Only now is the rack known to be the session's: whose plug-ins have no sound there are shared with theirs.
-    if (loaded) plugins.inner.noteInnerLoaded(docId)
+    if (loads !== undefined) plugins.inner.noteInnerLoaded(docId)
     ctx.contentsNoted?.(docId, cmd.id)
   }
 

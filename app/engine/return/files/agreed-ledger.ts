@@ -85,6 +85,12 @@ export function wordsIn(
   return words
 }
 
+const sameFile = (
+  { keys: [first] }: FileSlot,
+  entry: AgreedEntry | undefined,
+  session: Props,
+): boolean => fileHash(entry?.props?.[first]) === fileHash(session[first])
+
 const wordOf = (entry: AgreedEntry | undefined): string | undefined => entry?.word ?? entry?.notMine
 
 const sameKeys = (a: Props, b: Props = {}): boolean => Object.keys(b).every((key) => key in a)
@@ -270,45 +276,59 @@ export class AgreedLedger {
     previewed: Json | undefined,
   ): AgreedEntry | undefined {
     const { records, kept } = this.sources
-    const { word, slot, keys } = file
+    const { word, slot, keys, kind, inner } = file
     const was = this.entry(docId, file)
     if (kept.isKept(docId, slot)) return was
-    if (word === undefined) {
-      if (was || file.inner) return was
-      if (file.kind === 'preset') return records.heldBefore(file, docId, session)
-      return file.kind === 'sound' ? { notMine: PICKED_UNTOLD } : undefined
-    }
-    const id = slotKey(docId, slot)
-    const isSessions = fileHash(was?.props?.[keys[0]]) === fileHash(session[keys[0]])
+    if (word === undefined) return was ?? this.untoldEntry(docId, file, session)
+    const isFileUnshared = this.ctx.folder.isUnshared(docId, kind, inner?.path)
     // Whether the disk still has each of a thousand samples is no question for every point.
     const stands =
-      file.kind === 'sample' &&
-      isSessions &&
-      was?.word === word &&
-      !this.ctx.folder.isUnshared(docId, file.kind)
-    const agree = stands || records.agrees(file, docId, session, word)
-    const { more } = records.applied(file, docId)
-    const held = (): AgreedEntry | undefined =>
-      this.merged.has(id) || isPending ? undefined : records.heldFile(file, docId, word)
-    const values: AgreedEntry | undefined = agree
-      ? { props: slotValues(file, session), word, ...more }
-      : ((isSessions ? was : records.heldBefore(file, docId, session, word)) ?? was ?? held())
-    const { preview: _preview, notMine: _notMine, ...entry } = values ?? {}
-    if (agree || this.merged.get(id) === fileHash(session[keys[0]])) this.merged.delete(id)
-    const isUnshared = !agree && this.ctx.folder.isUnshared(docId, file.kind, file.inner?.path)
+      kind === 'sample' && was?.word === word && sameFile(file, was, session) && !isFileUnshared
+    const agrees = stands || records.agrees(file, docId, session, word)
+    const isUnshared = !agrees && isFileUnshared
     const now = { docId, file, word, session, was, previewed, isUnshared }
+    const entry = agrees
+      ? { props: slotValues(file, session), word, ...records.applied(file, docId).more }
+      : this.lastAgreed(now, isPending)
+    const id = slotKey(docId, slot)
+    if (agrees || this.merged.get(id) === fileHash(session[keys[0]])) this.merged.delete(id)
     const preview = this.previewWord(now)
     if (preview !== undefined) return { ...entry, preview }
-    if (isUnshared) return this.unsharedEntry(now, entry)
+    return agrees ? entry : this.entryApart(now, isPending, entry)
+  }
+
+  /** Of contents of which Live says no word. */
+  private untoldEntry(docId: string, file: FileSlot, session: Props): AgreedEntry | undefined {
+    if (file.inner) return undefined
+    if (file.kind === 'preset') return this.sources.records.heldBefore(file, docId, session)
+    return file.kind === 'sound' ? { notMine: PICKED_UNTOLD } : undefined
+  }
+
+  /** What was agreed before Live or the session moved on. */
+  private lastAgreed(
+    { docId, file, word, session, was }: SlotNow,
+    isPending: boolean,
+  ): AgreedEntry {
+    const { records } = this.sources
+    const isOwn = isPending || this.merged.has(slotKey(docId, file.slot))
+    const last =
+      (sameFile(file, was, session) ? was : records.heldBefore(file, docId, session, word)) ??
+      was ??
+      (isOwn ? undefined : records.heldFile(file, docId, word))
+    const { preview: _preview, notMine: _notMine, ...entry } = last ?? {}
+    return entry
+  }
+
+  /** Live doesn't hold what the session has: by the person's work, or as the session's is yet to come. */
+  private entryApart(now: SlotNow, isPending: boolean, entry: AgreedEntry): AgreedEntry {
+    const { docId, file, word, session, was } = now
+    const { records } = this.sources
+    if (now.isUnshared) return this.unsharedEntry(now, entry)
     // Until the rack's new contents are shared, a collaborator may pick another sound for the plug-in.
-    if (!agree && records.isMoved(file, docId))
+    if (records.isMoved(file, docId))
       return was?.word === NOT_KNOWN ? was : (records.beforeMove(file, docId, session) ?? entry)
-    const isTheirs =
-      !agree &&
-      !this.merged.has(id) &&
-      !isPending &&
-      records.notMine(file, docId, word, session, was)
-    if (!isTheirs) return entry
+    const isOwn = isPending || this.merged.has(slotKey(docId, file.slot))
+    if (isOwn || !records.notMine(file, docId, word, session, was)) return entry
     // A rack's word moves on by itself after a load. A run that doesn't know which preset that was
     // never loads a collaborator's newer one.
     const loaded = file.kind === 'preset' && records.appliedFile(file, docId, word)
