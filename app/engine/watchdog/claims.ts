@@ -53,47 +53,55 @@ export class Claims {
     }
     if (!look || others.length === 0 || !care.mayCompare(id)) return
     const differing = others.filter(({ live }) => live !== look.live)
-    if (differing.length === 0) {
-      if (care.has(id)) care.settle(id, 'same', look)
-      else scope.agree(id, look)
-      delete watched.mismatch
-      if (watched.claim?.is !== 'settled' || watched.claim.as !== 'stuck') return
-      watched.claim.as = 'alike'
-      return scope.publish(id)
-    }
+    if (differing.length === 0) return this.isAlike(id, look)
     if (care.takesDifference(id, look, differing)) return
-
-    const me = this.candidate(watched)
     // The relay would drop a claim on an object that only an open record keeps here.
     if (!scope.ctx.client.confirmedDoc.has(id)) return
     // What a heal is about to replace must not be sent.
     const claim = scope.claimState(node)
     if (scope.hooks.recordOpen(id) || (claim && claim.is !== 'settled')) return
+    const me = this.candidate(watched)
     const authority = authorityOf([me, ...others])
     if ((authority === me || !scope.canHeal(node)) && this.takesSessionsPreset(node)) return
-    if (authority !== me) {
-      // A claim from before this computer came was never seen arriving, and is not made twice.
-      const theirClaim = claimOf(node)
-      if (theirClaim && differing.some((peer) => peer === authority && holds(theirClaim, peer)))
-        this.heals.claimArrived(id, !fromPeer)
-      return
-    }
+    if (authority === me) return this.claimOnceConfirmed(node, look, differing, fromPeer)
+    // A claim from before this computer came was never seen arriving, and is not made twice.
+    const theirClaim = claimOf(node)
+    if (theirClaim && differing.some((peer) => peer === authority && holds(theirClaim, peer)))
+      this.heals.claimArrived(id, !fromPeer)
+  }
+
+  /** Everybody has the same. */
+  private isAlike(id: string, look: WatchLook): void {
+    const { scope, care } = this
+    const watched = scope.of(id)
+    if (care.has(id)) care.settle(id, 'same', look)
+    else scope.agree(id, look)
+    delete watched.mismatch
+    if (watched.claim?.is !== 'settled' || watched.claim.as !== 'stuck') return
+    watched.claim.as = 'alike'
+    scope.publish(id)
+  }
+
+  private claimOnceConfirmed(
+    node: DocNode,
+    look: WatchLook,
+    differing: readonly PeerLook[],
+    fromPeer: boolean,
+  ): void {
+    const { scope, care } = this
+    const { id, type } = node
     if (care.has(id)) care.settle(id, 'sent', look)
     // Its preset is still on its way here, or this Live couldn't load all of it.
     if (heldPreset(scope.presets.records, node).behind) return
     const mine = scope.ctx.client.identity.live?.version
+    const isNoOlder = ({ liveInfo }: PeerLook): boolean =>
+      (compareLive(liveInfo?.version, mine) ?? 0) >= 0
     const healable = differing.filter(
-      (peer) =>
-        isHealable(peer) &&
-        (node.type !== 'clip' || (compareLive(peer.liveInfo?.version, mine) ?? 0) >= 0),
+      (peer) => isHealable(peer) && (type !== 'clip' || isNoOlder(peer)),
     )
-    if (healable.length > 0 && this.isConfirmed(id, look, fromPeer)) {
-      void this.claim(
-        node,
-        healable,
-        healable.some(({ untracked }) => untracked !== look.untracked),
-      )
-    }
+    if (healable.length === 0 || !this.isConfirmed(id, look, fromPeer)) return
+    const untracked = healable.some((peer) => peer.untracked !== look.untracked)
+    void this.claim(node, healable, untracked)
   }
 
   private candidate({ edited = 0 }: Watched): Candidate {

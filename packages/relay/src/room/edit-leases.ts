@@ -127,31 +127,12 @@ export class EditLeases {
   }
 
   /** `op` is the operation as it took effect, on `node`. */
-  takeLeases(
-    peer: Editor,
-    op: DocOp,
-    { id, type, parent }: DocNode,
-    now: number,
-    gesture: Gesture,
-  ): void {
+  takeLeases(peer: Editor, op: DocOp, node: DocNode, now: number, gesture: Gesture): void {
     if (this.leaseMs <= 0) return
+    const { id } = node
     const lease = { clientId: peer.clientId, name: peer.info.name, until: now + this.leaseMs }
-    if (type === 'note') {
-      const keys = this.keysOf(parent!)
-      const former = keys.get(CONTENTS)?.former ?? new Set()
-      const before = gesture.formerNotes.get(id)
-      if (before !== undefined) former.add(before)
-      keys.set(CONTENTS, { ...lease, crossedAt: now, former })
-    }
+    if (node.type === 'note') this.holdNotes(node, { ...lease, crossedAt: now }, gesture)
     if (op.op === 'delete' || op.op === 'create') this.leases.delete(id)
-    const changed = claimsOf(op, gesture)
-    const claimed = changed.filter((key) => !goesWithContents(op, key))
-    // Each number may be another chain's now, which nobody holds.
-    if (claimed.length < changed.length) {
-      const keys = this.leases.get(id)
-      for (const key of keys?.keys() ?? []) if (chainPlaceOf(key) !== undefined) keys?.delete(key)
-    }
-    if (claimed.length === 0) return
     const crossing = {
       ...lease,
       // Whoever says anything of a deleted clip hasn't seen that it is gone.
@@ -159,9 +140,25 @@ export class EditLeases {
       ...(op.op === 'splice' && { range: [op.from, op.to] as const }),
       covers: gesture.cutsFor(id),
     }
-    const keys = this.keysOf(id)
-    for (const key of claimed) keys.set(key, CROSSING_KEYS.has(key) ? crossing : lease)
+    const changed = claimsOf(op, gesture)
+    const claimed = changed.filter((key) => !goesWithContents(op, key))
+    // Each number may be another chain's now, which nobody holds.
+    if (claimed.length < changed.length) this.freeChains(id)
+    for (const key of claimed) this.keysOf(id).set(key, CROSSING_KEYS.has(key) ? crossing : lease)
     if (now - this.leasesSweptAt >= LEASE_SWEEP_MS) this.sweepLeases(now)
+  }
+
+  private holdNotes({ id, parent }: DocNode, lease: EditLease, { formerNotes }: Gesture): void {
+    const keys = this.keysOf(parent!)
+    const former = keys.get(CONTENTS)?.former ?? new Set()
+    const before = formerNotes.get(id)
+    if (before !== undefined) former.add(before)
+    keys.set(CONTENTS, { ...lease, former })
+  }
+
+  private freeChains(id: string): void {
+    const keys = this.leases.get(id)
+    for (const key of keys?.keys() ?? []) if (chainPlaceOf(key) !== undefined) keys?.delete(key)
   }
 
   private keysOf(id: string): Map<string, EditLease> {
