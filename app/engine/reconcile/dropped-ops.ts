@@ -1,6 +1,6 @@
 // The relay refused operations of this peer: Live gets the session's state back, or keeps an object
 // that the session won't have, and the person is told.
-import { SONG_ID, isFileRef, isNestedSoundKey, needsOf } from '@vantoro/core'
+import { AFTER_LEASE_MS, SONG_ID, isFileRef, isNestedSoundKey, needsOf } from '@vantoro/core'
 import type {
   Clock,
   CreateOp,
@@ -23,8 +23,6 @@ import type { ReconcilerEvents } from './options.ts'
 /** The delete of the parent may reach this peer after the refusal. */
 const PARENT_LOOK_MS = 1500
 const PARENT_GONE_MS = 60_000
-/** Longer than the lease that an edit takes on its keys at the relay. */
-const AFTER_LEASE_MS = 1500
 
 type Context = Pick<
   SyncContext,

@@ -194,8 +194,10 @@ export type {
   SpliceOp,
 } from './document/index.ts'
 export {
+  AFTER_LEASE_MS,
   BANNED_TEXT,
   DEFAULT_RELAY_PORT,
+  EDIT_LEASE_MS,
   FEATURES,
   HELPER_STATE_RE,
   HOST_LEFT_CLOSE,

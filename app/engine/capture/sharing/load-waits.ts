@@ -1,11 +1,10 @@
 // A collaborator's contents wait until the sounds that were changed inside the rack are shared: loaded
 // before, they would undo them.
+import { AFTER_LEASE_MS } from '@vantoro/core'
 import { KeyedTimers } from '../../context/index.ts'
 import type { CaptureScope } from '../scope.ts'
 import type { InnerSoundShares } from './inner-sound-shares.ts'
 
-/** Longer than the lease that an edit takes on its keys at the relay. */
-const AFTER_LEASE_MS = 1500
 const LOOK_MS = 250
 /** Whoever goes on changing a sound doesn't keep a collaborator's contents out for longer. */
 const LONGEST_WAIT_MS = 6000

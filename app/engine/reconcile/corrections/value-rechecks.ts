@@ -1,6 +1,12 @@
 // Values that are looked at again later: a clip's edges and the helper's settings, which Live may take
 // at a second try, and corrections, which the session may.
-import { SONG_DOC_KEYS, isNoteToolKey, isObjectSettingKey, nodePath } from '@vantoro/core'
+import {
+  AFTER_LEASE_MS,
+  SONG_DOC_KEYS,
+  isNoteToolKey,
+  isObjectSettingKey,
+  nodePath,
+} from '@vantoro/core'
 import type { Clock, DocNode, Json, NodeType, Props, SetOp } from '@vantoro/core'
 import { KeyedTimers, sameValue } from '../../context/index.ts'
 import type { SyncContext } from '../../context/index.ts'
@@ -11,9 +17,6 @@ const EDGE_RECHECK_MS = 4000
 const EDGE_TRIES = 5
 const KEPT_ASK_MS = 2000
 const KEPT_ASK_AGAIN_MS = 30_000
-
-/** Longer than the lease that an edit takes on its key at the relay. */
-const AFTER_LEASE_MS = 1500
 
 const helperSetting = (type: NodeType, key: string): boolean =>
   isObjectSettingKey(type, key) ||

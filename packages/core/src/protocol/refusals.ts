@@ -1,4 +1,9 @@
-// How a relay ends or refuses a connection, as codes and messages.
+// How a relay ends or refuses a connection, as codes and messages, and for how long it refuses edits.
+
+/** An edit keeps others off what it changed for so long. */
+export const EDIT_LEASE_MS = 1200
+/** What was refused, or would be, can be sent after this. */
+export const AFTER_LEASE_MS = EDIT_LEASE_MS + 300
 
 /** The same installation joined again. */
 export const REPLACED_CLOSE = 4001

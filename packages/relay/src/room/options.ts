@@ -1,5 +1,5 @@
 // A room's options: its limits, its clock and its source of ids.
-import { type Clock, newId } from '@vantoro/core'
+import { type Clock, EDIT_LEASE_MS, newId } from '@vantoro/core'
 import { backgroundClock } from '../background-clock.ts'
 
 export interface RoomOptions {
@@ -29,7 +29,7 @@ export const DEFAULT_ROOM_OPTIONS: RoomOptions = {
   memoryBytes: 64 * 1024 * 1024,
   maxCatchupOps: 200_000,
   maxPeers: 64,
-  editLeaseMs: 1200,
+  editLeaseMs: EDIT_LEASE_MS,
   maxRecentIds: 20_000,
   clock: backgroundClock,
   newId,
