@@ -28,6 +28,9 @@ const PATCH_OWN_VALUES = 4
 const BLOB_GIVE_AT = [0.3, 1]
 const EMPTIED_SETTLE_MS = 2500
 
+const SAYS_NOTHING_YET =
+  "a Max device's patch is loading (its slot says nothing for now): not shared"
+const WROTE_AFTER_ROUTING = "a Max device's patch wrote its blob after it routed itself: not shared"
 const WROTE_WHILE_LOADING = "a Max device's patch wrote its blob while it loaded: not shared"
 const WROTE_OWN_DATA =
   "a Max device's patch wrote data of its own over the session's blob while it loaded: not shared"
@@ -69,53 +72,60 @@ export class BlobShares implements FlowDescription<string, PreparedBlob> {
   }
 
   changed(live: LiveNode): void {
-    const { scope, blobs, deps } = this
+    const { scope, blobs } = this
     const [word, node] = [wordOf(live), scope.nodeOf(live)]
     if (word === undefined || !node || scope.viewer || !blobs.wants(live)) return
-    const { id, props } = node
-    const known = blobs.knownOf(id)
-    if (word === known) return
-    const file = fileHash(props.blob)
-    if (deps.person.mayChangeInBuild(id)) this.attended.set(id, word)
-
-    const own = blobs.takeOwnForm(id, word)
-    if (own !== undefined && props.blobSig !== word) {
-      blobs.noteApplied(id, own, word)
-      return this.giveBack(id, "a Max device's patch wrote the session's blob back in its own form")
-    }
-    const isSessions = sessionHasBlob(props)
-    if (known === undefined && (isSessions || scope.fromSession(id))) {
-      if (isSessions) this.firstSeenAt.set(id, scope.now())
-      const isDrawn = deps.person.hasTouched(id, (key) => key === '_blobsig')
-      blobs.noteKnown(id, isDrawn ? UNSURE : word)
-      if (!isDrawn) return isSessions ? scope.giveBack(id) : undefined
-    }
-    if (word === EMPTY_BLOB_SIG && file && this.loadsFor(id) > 0) {
-      if (deps.person.holds(id)) this.cleared.set(id, file)
-      const why = "a Max device's patch is loading (its slot says nothing for now): not shared"
-      if (!this.cleared.has(id)) return this.restore(id, word, why)
-    }
-    if (props.blobSig === word) {
-      blobs.noteKnown(id, word)
-      if (file) blobs.noteApplied(id, file, word)
-      else if (isEmptiedBlob(props)) blobs.noteEmptied(id)
-      return
-    }
-    if (this.patchLoading(id, word)) {
-      // With the session's blob in it, only the data can say what the patch did to that.
-      if (!file || !blobs.appliedOf(id)) {
-        this.skip(id, word, WROTE_WHILE_LOADING)
-        return scope.giveBack(id)
-      }
-    } else if (deps.patches.routedLately(id) && this.unattended(id, word)) {
-      const why = "a Max device's patch wrote its blob after it routed itself: not shared"
-      return this.skip(id, word, why)
-    }
+    if (word === blobs.knownOf(node.id)) return
+    if (this.deps.person.mayChangeInBuild(node.id)) this.attended.set(node.id, word)
+    if (this.isNobodysEdit(node, word)) return
     // A change during an export is picked up at its end.
     const target = this.flow.inFlight({ live }) ? undefined : this.flow.due({ live })
     if (!target) return
     if (word === EMPTY_BLOB_SIG) this.settleEmptied(target)
     else if (!this.flow.mergedInstead(target)) this.flow.start(target, word)
+  }
+
+  /** Whether the data is the session's, or its patch wrote it by itself. The word is then known. */
+  private isNobodysEdit({ id, props }: DocNode, word: string): boolean {
+    const { scope, blobs, deps } = this
+    const file = fileHash(props.blob)
+    const own = blobs.takeOwnForm(id, word)
+    if (own !== undefined && props.blobSig !== word) {
+      blobs.noteApplied(id, own, word)
+      this.giveBack(id, "a Max device's patch wrote the session's blob back in its own form")
+      return true
+    }
+    const isSessions = sessionHasBlob(props)
+    if (blobs.knownOf(id) === undefined && (isSessions || scope.fromSession(id))) {
+      if (isSessions) this.firstSeenAt.set(id, scope.now())
+      const isDrawn = deps.person.hasTouched(id, (key) => key === '_blobsig')
+      blobs.noteKnown(id, isDrawn ? UNSURE : word)
+      if (!isDrawn && isSessions) scope.giveBack(id)
+      if (!isDrawn) return true
+    }
+    if (word === EMPTY_BLOB_SIG && file && this.loadsFor(id) > 0) {
+      if (deps.person.holds(id)) this.cleared.set(id, file)
+      if (!this.cleared.has(id)) {
+        this.restore(id, word, SAYS_NOTHING_YET)
+        return true
+      }
+    }
+    if (props.blobSig === word) {
+      blobs.noteKnown(id, word)
+      if (file) blobs.noteApplied(id, file, word)
+      else if (isEmptiedBlob(props)) blobs.noteEmptied(id)
+      return true
+    }
+    if (this.patchLoading(id, word)) {
+      // With the session's blob in it, only the data can say what the patch did to that.
+      if (file && blobs.appliedOf(id)) return false
+      this.skip(id, word, WROTE_WHILE_LOADING)
+      scope.giveBack(id)
+      return true
+    }
+    const isRouting = deps.patches.routedLately(id) && this.unattended(id, word)
+    if (isRouting) this.skip(id, word, WROTE_AFTER_ROUTING)
+    return isRouting
   }
 
   /** Only the empty word settles: a patch may empty its slot just to fill it anew. */
