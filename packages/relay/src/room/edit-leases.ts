@@ -10,8 +10,6 @@ import {
   claimedKeys,
 } from '@vantoro/core'
 import { type Gesture, PLACE_KEYS, movesClip } from './gesture.ts'
-import { bringsNewNotes, clipDrawnApart, newSounds } from './new-music.ts'
-import { RefusedGestures } from './refused-gestures.ts'
 import type { RoomPeer } from './room-peer.ts'
 
 export interface EditLease {
@@ -28,19 +26,17 @@ export interface EditLease {
   former?: Set<string>
 }
 
-type Editor = Pick<RoomPeer, 'clientId' | 'info' | 'roundTripMs'>
+export type Editor = Pick<RoomPeer, 'clientId' | 'info' | 'roundTripMs'>
 
 /** Who keeps a peer from this operation of a batch, as a part of its gesture. */
 export type GestureHolder = (op: DocOp) => string | null
 
-export const nobody: GestureHolder = () => null
-
 const LEASE_SWEEP_MS = 1000
 /** Stands for all of `PLACE_KEYS`. */
-const PLACE = '@place'
-const POINTS = 'points'
+export const PLACE = '@place'
+export const POINTS = 'points'
 /** Of a clip: its notes, or that it is deleted. */
-const CONTENTS = '@contents'
+export const CONTENTS = '@contents'
 /**
  * Nobody holds a clip or drawn automation for long, as they do a knob. So it only clashes with an edit that
  * crossed it on the way; whoever edits it later has seen it.
@@ -67,7 +63,6 @@ function claimsOf(op: DocOp, { arranges }: Gesture): string[] {
 export class EditLeases {
   private readonly leaseMs: number
   private readonly leases = new Map<string, Map<string, EditLease>>()
-  private readonly refusedGestures = new RefusedGestures()
   private leasesSweptAt = 0
 
   constructor(leaseMs: number) {
@@ -81,29 +76,8 @@ export class EditLeases {
   }
 
   /**
-   * Who keeps the peer from what the batch does to clips and automation in time. That is one gesture, such as
-   * inserted time: all of it is refused, or nothing. Only music that exists nowhere else is taken in any case.
-   */
-  gestureHolder(peer: Editor, gesture: Gesture, now: number): GestureHolder {
-    const parts = gesture.ops.filter(
-      (op) => gesture.includes(op) || (op.op === 'delete' && this.hasCovered(peer, op, now)),
-    )
-    const earlier = this.refusedGestures.holderOf(peer.clientId, parts, gesture.doc, now)
-    const holder = earlier ?? this.crossedBy(peer, parts, gesture, now)
-    const formerNotes = (clip: string): Iterable<string> =>
-      this.leases.get(clip)?.get(CONTENTS)?.former ?? []
-    if (holder === null || bringsNewNotes(gesture, formerNotes)) return nobody
-    const sounds = newSounds(gesture)
-    if (earlier !== null) return ({ id }) => (sounds.has(id) ? null : holder)
-    const drawn = clipDrawnApart(gesture)
-    const refused = gesture.ops.filter((op) => !drawn.has(op))
-    this.refusedGestures.add(peer, holder, refused, gesture.doc, now)
-    return (op) => (sounds.has(op.id) || drawn.has(op) ? null : holder)
-  }
-
-  /**
    * What the others' leases leave of the batch's operation `i`; what they refuse goes to `dropped`.
-   * `gestureHolder` is the answer for the whole batch.
+   * `gestureHolder` says who keeps the peer from the batch's gesture.
    */
   admit(
     peer: Editor,
@@ -124,6 +98,24 @@ export class EditLeases {
     const reason = `${holder} is ${REFUSED[op.op]}`
     dropped.push({ i, code: 'busy', reason, ...(op.op === 'splice' && { keys: [POINTS] }), holder })
     return null
+  }
+
+  /** Who keeps the peer from this key of the operation's node. */
+  holderOf(peer: Editor, op: DocOp, key: string, now: number): string | null {
+    const lease = this.leaseOf(peer, op, key, now)
+    if (!lease) return null
+    const [from, to] = lease.range ?? [-Infinity, Infinity]
+    return op.op === 'splice' && (op.to < from || op.from > to) ? null : lease.name
+  }
+
+  /** Whether the clip has just taken the place of others, which would be lost with it. */
+  hasCovered(peer: Editor, op: DocOp, now: number): boolean {
+    return this.leaseOf(peer, op, PLACE, now)?.covers === true
+  }
+
+  /** The notes that somebody has just changed or deleted in the clip, as they were. */
+  formerNotes(clip: string): Iterable<string> {
+    return this.leases.get(clip)?.get(CONTENTS)?.former ?? []
   }
 
   /** `op` is the operation as it took effect, on `node`. */
@@ -167,36 +159,6 @@ export class EditLeases {
     return keys
   }
 
-  /** Whose edit crossed the gesture on one of its clips or lanes. */
-  private crossedBy(
-    peer: Editor,
-    parts: readonly DocOp[],
-    gesture: Gesture,
-    now: number,
-  ): string | null {
-    for (const op of parts) {
-      const holder =
-        this.holderOf(peer, op, op.op === 'splice' ? POINTS : PLACE, now) ??
-        (gesture.losesNotes(op) || gesture.cutsForNothing(op)
-          ? this.holderOf(peer, op, CONTENTS, now)
-          : null)
-      if (holder !== null) return holder
-    }
-    return null
-  }
-
-  private holderOf(peer: Editor, op: DocOp, key: string, now: number): string | null {
-    const lease = this.leaseOf(peer, op, key, now)
-    if (!lease) return null
-    const [from, to] = lease.range ?? [-Infinity, Infinity]
-    return op.op === 'splice' && (op.to < from || op.from > to) ? null : lease.name
-  }
-
-  /** Whether the clip has just taken the place of others, which would be lost with it. */
-  private hasCovered(peer: Editor, op: DocOp, now: number): boolean {
-    return this.leaseOf(peer, op, PLACE, now)?.covers === true
-  }
-
   private leaseOf(peer: Editor, op: DocOp, key: string, now: number): EditLease | null {
     const lease = this.leases.get(op.id)?.get(key)
     if (!lease || lease.clientId === peer.clientId || lease.until <= now) return null
@@ -207,7 +169,6 @@ export class EditLeases {
   sweepLeases(now: number): void {
     this.leasesSweptAt = now
     this.dropLeases((lease) => lease.until <= now)
-    this.refusedGestures.sweep(now)
   }
 
   dropLeases(test: (lease: EditLease) => boolean): void {

@@ -1,11 +1,17 @@
-// Until a Live shows that a gesture was refused, what its person does builds on it: automation that moves with
+// What somebody does to clips and automation in time is one gesture, such as inserted time: when somebody else's edit
+// crosses it, all of it is refused. Until their Live shows that, what they do builds on it: automation that moves with
 // the clips, a cut in one that is about to go. So what follows on the same tracks is refused too.
-import type { Doc, DocOp } from '@vantoro/core'
+import type { DocOp } from '@vantoro/core'
+import { CONTENTS, PLACE, POINTS } from './edit-leases.ts'
+import type { EditLeases, Editor, GestureHolder } from './edit-leases.ts'
 import { isNewClip, sets, tracksOf } from './gesture.ts'
-import type { RoomPeer } from './room-peer.ts'
+import type { Gesture } from './gesture.ts'
+import { bringsNewNotes, clipDrawnApart, newSounds } from './new-music.ts'
 
 /** Automation that moves with clips is sent a moment after them, and so is the rest of what is too much for one batch. */
 const FOLLOWS_MS = 250
+
+export const nobody: GestureHolder = () => null
 
 interface Refusal {
   /** Who kept them from it. */
@@ -17,11 +23,47 @@ interface Refusal {
 }
 
 export class RefusedGestures {
+  private readonly leases: EditLeases
   /** By client id: the latest. */
   private readonly refusals = new Map<string, Refusal>()
 
-  /** Who refused the gesture that these operations continue. */
-  holderOf(clientId: string, ops: readonly DocOp[], doc: Doc, now: number): string | null {
+  constructor(leases: EditLeases) {
+    this.leases = leases
+  }
+
+  /** Music that exists nowhere else is taken in any case. */
+  holderOf(peer: Editor, gesture: Gesture, now: number): GestureHolder {
+    const { leases, refusals } = this
+    const { ops, doc } = gesture
+    const parts = ops.filter(
+      (op) => gesture.includes(op) || (op.op === 'delete' && leases.hasCovered(peer, op, now)),
+    )
+    const earlier = this.continuedBy(peer, parts, gesture, now)
+    const holder = earlier ?? this.crossedBy(peer, parts, gesture, now)
+    if (holder === null || bringsNewNotes(gesture, (clip) => leases.formerNotes(clip)))
+      return nobody
+    const sounds = newSounds(gesture)
+    if (earlier !== null) return ({ id }) => (sounds.has(id) ? null : holder)
+
+    const drawn = clipDrawnApart(gesture)
+    const refused = ops.filter((op) => !drawn.has(op))
+    for (const [id, { until }] of refusals) if (until <= now) refusals.delete(id)
+    refusals.set(peer.clientId, {
+      holder,
+      until: now + Math.max(FOLLOWS_MS, peer.roundTripMs),
+      tracks: tracksOf(refused, doc),
+      movesTime: refused.filter((op) => sets(op, 'start')).length > 1,
+    })
+    return (op) => (sounds.has(op.id) || drawn.has(op) ? null : holder)
+  }
+
+  /** Who refused the gesture that this one continues. */
+  private continuedBy(
+    { clientId }: Editor,
+    parts: readonly DocOp[],
+    { doc }: Gesture,
+    now: number,
+  ): string | null {
     const refusal = this.refusals.get(clientId)
     if (!refusal || refusal.until <= now) return null
     const continues = (op: DocOp): boolean => {
@@ -30,25 +72,24 @@ export class RefusedGestures {
       const tracks = tracksOf([op], doc)
       return tracks.size === 0 || !tracks.isDisjointFrom(refusal.tracks)
     }
-    return ops.some(continues) ? refusal.holder : null
+    return parts.some(continues) ? refusal.holder : null
   }
 
-  add(
-    peer: Pick<RoomPeer, 'clientId' | 'roundTripMs'>,
-    holder: string,
-    ops: readonly DocOp[],
-    doc: Doc,
+  /** Whose edit crossed the gesture on one of its clips or lanes. */
+  private crossedBy(
+    peer: Editor,
+    parts: readonly DocOp[],
+    gesture: Gesture,
     now: number,
-  ): void {
-    this.refusals.set(peer.clientId, {
-      holder,
-      until: now + Math.max(FOLLOWS_MS, peer.roundTripMs),
-      tracks: tracksOf(ops, doc),
-      movesTime: ops.filter((op) => sets(op, 'start')).length > 1,
-    })
-  }
-
-  sweep(now: number): void {
-    for (const [id, { until }] of this.refusals) if (until <= now) this.refusals.delete(id)
+  ): string | null {
+    for (const op of parts) {
+      const keys = [op.op === 'splice' ? POINTS : PLACE]
+      if (gesture.losesNotes(op) || gesture.cutsForNothing(op)) keys.push(CONTENTS)
+      for (const key of keys) {
+        const holder = this.leases.holderOf(peer, op, key, now)
+        if (holder !== null) return holder
+      }
+    }
+    return null
   }
 }

@@ -15,8 +15,9 @@ import {
 } from '@vantoro/core'
 import { errorText } from '../logger.ts'
 import { BatchWindow } from './batch-window.ts'
-import { type EditLeases, nobody } from './edit-leases.ts'
+import type { EditLeases } from './edit-leases.ts'
 import { Gesture } from './gesture.ts'
+import { RefusedGestures, nobody } from './refused-gestures.ts'
 import type { RoomContext } from './room-context.ts'
 import { type RoomPeer, encode } from './room-peer.ts'
 import type { RoomPeers } from './room-peers.ts'
@@ -60,6 +61,7 @@ export class Sequencer {
   private readonly context: RoomContext
   private readonly peers: RoomPeers
   private readonly leases: EditLeases
+  private readonly gestures: RefusedGestures
   private readonly window: BatchWindow
   /** The latest batch ids with their numbers, earliest first. */
   private readonly recentIds = new Map<string, number>()
@@ -70,6 +72,7 @@ export class Sequencer {
     this.seq = seq
     this.peers = peers
     this.leases = leases
+    this.gestures = new RefusedGestures(leases)
     this.window = new BatchWindow(context.opts.memoryBatches, context.opts.memoryBytes)
   }
 
@@ -165,7 +168,7 @@ export class Sequencer {
     const isMerge = kind.merge !== undefined
     const now = this.context.opts.clock.monotonic()
     const gesture = new Gesture(ops, this.doc)
-    const gestureHolder = isMerge ? nobody : this.leases.gestureHolder(peer, gesture, now)
+    const gestureHolder = isMerge ? nobody : this.gestures.holderOf(peer, gesture, now)
     const keepingKind = tracksKeepingKind(this.doc, ops)
     for (const [i, op] of this.inTime(ops.entries())) {
       const admitted = isMerge ? op : this.leases.admit(peer, op, i, now, dropped, gestureHolder)
