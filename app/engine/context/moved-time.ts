@@ -1,7 +1,7 @@
 // When somebody inserts or deletes time, all that lies behind it moves. What was done before, or without having
 // seen that, goes on to mean the same place in the song.
 import { SONG_ID, isArrangementClip } from '@vantoro/core'
-import type { Doc, DocChange, Json } from '@vantoro/core'
+import type { Doc, DocChange } from '@vantoro/core'
 import { cutClips, zeroOf } from './cut-clips.ts'
 
 export interface MovedTime {
@@ -19,7 +19,9 @@ export interface MovedClips extends MovedTime {
 export function movedAsOne(changes: readonly DocChange[], doc: Doc): MovedClips | null {
   const moves = changes.flatMap((change) => {
     if (change.kind !== 'set' || change.key !== 'start') return []
-    if (!isArrangementClip(doc.get(change.id))) return []
+    const node = doc.get(change.id)
+    // Some of the clips may be gone by now.
+    if (node && !isArrangementClip(node)) return []
     const from = Number(change.prev)
     return { id: change.id, from, by: Number(change.value) - from }
   })
@@ -29,9 +31,12 @@ export function movedAsOne(changes: readonly DocChange[], doc: Doc): MovedClips 
   })
   // Of duplicated time one piece stays, and the other is its copy.
   const stayed = cuts.filter(({ by }) => Math.abs(by) < SAME_BEAT).map(({ from }) => from)
-  moves.push(...cuts.filter(({ from }) => !stayed.includes(from)))
+  // What was cut off may have been moved again since.
+  const isWithOthers = (by: number): boolean =>
+    moves.length === 0 || Math.abs(by - moves[0]!.by) < SAME_BEAT
+  moves.push(...cuts.filter(({ from, by }) => !stayed.includes(from) && isWithOthers(by)))
   const [first, another] = moves
-  if (!another) return null
+  if (!another || !moves.some(({ id }) => doc.has(id))) return null
   if (moves.some(({ by }) => Math.abs(by - first!.by) > SAME_BEAT)) return null
   const from = moves.reduce((least, move) => Math.min(least, move.from), Infinity)
   return { from, by: first!.by, ids: moves.map(({ id }) => id) }
@@ -57,6 +62,3 @@ export function movedTime(changes: readonly DocChange[], doc: Doc): MovedClips |
 
 export const movedBeat = (beat: number, { from, by }: MovedTime): number =>
   beat > from - SAME_BEAT ? beat + by : beat
-
-export const movedPlace = (beat: Json = null, time: MovedTime): Json =>
-  typeof beat === 'number' ? movedBeat(beat, time) : beat

@@ -1,12 +1,15 @@
 // What the steps from before somebody cut a clip in two did to the clip, they did to both pieces.
+import { cloneNode } from '@vantoro/core'
 import type { DocChange, DocNode } from '@vantoro/core'
 import type { Cut } from '../../context/index.ts'
-import { idOfChange } from './plan-inverse.ts'
+import { idOfChange, restore } from './plan-inverse.ts'
 import type { HistoryStep } from './step-lists.ts'
 
-export function followCut(step: HistoryStep, { clip, piece, inside }: Cut): void {
+/** `cut` has the pieces as the step left them. Returns them as they were before it. */
+export function followCut(step: HistoryStep, cut: Cut): Cut {
+  const { clip, piece, inside } = cut
   const concerned = step.changes.filter((change) => idOfChange(change) === clip.id)
-  if (concerned.length === 0) return
+  if (concerned.length === 0) return cut
   const wasCutInFront = concerned.some((change) => 'key' in change && change.key === 'startMarker')
   step.turned = undefined
   step.changes = step.changes.flatMap((change): DocChange[] => {
@@ -21,4 +24,11 @@ export function followCut(step: HistoryStep, { clip, piece, inside }: Cut): void
     if (change.key === 'start') return [change, on(piece)]
     return change.key === 'length' ? [on(wasCutInFront ? clip : piece)] : [change]
   })
+  const before = (node: DocNode): DocNode => {
+    const former = cloneNode(node)
+    for (const change of step.changes)
+      if (change.kind === 'set' && change.id === node.id) restore(former, change)
+    return former
+  }
+  return { clip: before(clip), piece: before(piece), inside }
 }

@@ -1,38 +1,61 @@
 // The steps from before somebody inserted or deleted time go on to mean the same place in the song.
 import { isArrangementClip } from '@vantoro/core'
 import type { Doc, DocChange, Point } from '@vantoro/core'
-import { SAME_BEAT, movedAsOne, movedBeat, movedPlace } from '../../context/index.ts'
+import { SAME_BEAT, movedAsOne } from '../../context/index.ts'
 import type { MovedTime } from '../../context/index.ts'
 import type { HistoryStep } from './step-lists.ts'
 
-/** Returns the same as it would have been before the step, which may have moved time itself. */
-export function followTime(step: HistoryStep, time: MovedTime, doc: Doc): MovedTime {
+type Move = (beat: number) => number
+
+/** Where what lay at a beat is now that somebody has inserted or deleted time. */
+const moveOf =
+  ({ from, by }: MovedTime): Move =>
+  (beat) =>
+    beat > from - SAME_BEAT ? beat + by : Math.min(beat, from + by)
+
+/** The last step is the latest. */
+export function followTime(steps: readonly HistoryStep[], time: MovedTime, doc: Doc): void {
+  const known = steps.flatMap(({ changes }) =>
+    changes.flatMap((change) => ('node' in change ? change.node : [])),
+  )
+  // A step may have moved what a later one deleted.
+  const clips = new Set(known.filter(isArrangementClip).map(({ id }) => id))
+  const isClip = (id: string): boolean => clips.has(id) || isArrangementClip(doc.get(id))
+  steps.reduceRight((move, step) => followMove(step, move, doc, isClip), moveOf(time))
+}
+
+/** Returns where things went in the song as it was before the step, which may have moved time itself. */
+function followMove(
+  step: HistoryStep,
+  move: Move,
+  doc: Doc,
+  isClip: (id: string) => boolean,
+): Move {
   const own = movedAsOne(step.changes, doc)
-  // A place in the song as the step left it.
-  const isAfterOwn = own !== null && time.from > own.from + Math.min(0, own.by) + SAME_BEAT
-  const former = isAfterOwn ? { ...time, from: Math.max(own.from, time.from - own.by) } : time
+  // Where the step deleted time, which comes back there.
+  const seam = own ? own.from + Math.min(0, own.by) : Infinity
+  const former: Move = (beat) => {
+    if (!own || beat < seam - SAME_BEAT) return move(beat)
+    if (beat < own.from - SAME_BEAT) return beat + move(seam) - seam
+    return move(beat + own.by) - own.by
+  }
   const follow = (change: DocChange): DocChange => {
     if (change.kind === 'create' || change.kind === 'delete') {
       const { node } = change
       if (!isArrangementClip(node)) return change
-      const start = movedPlace(node.props.start, change.kind === 'create' ? time : former)
+      const start = (change.kind === 'create' ? move : former)(Number(node.props.start))
       return { ...change, node: { ...node, props: { ...node.props, start } } }
     }
-    const now = doc.get(change.id)
-    if (change.kind === 'set' && change.key === 'start' && isArrangementClip(now))
-      return {
-        ...change,
-        value: movedPlace(change.value, time),
-        prev: movedPlace(change.prev, former),
-      }
-    if (change.kind !== 'splice' || now?.type !== 'lane') return change
-    const drawn = (points: Point[], by: MovedTime): Point[] =>
-      points.map(([beat, ...values]) => [movedBeat(beat!, by), ...values])
+    if (change.kind === 'set' && change.key === 'start' && isClip(change.id))
+      return { ...change, value: move(Number(change.value)), prev: former(Number(change.prev)) }
+    if (change.kind !== 'splice' || doc.get(change.id)?.type !== 'lane') return change
+    const drawn = (points: Point[], by: Move): Point[] =>
+      points.map(([beat, ...values]) => [by(beat!), ...values])
     return {
       ...change,
-      from: movedBeat(change.from, time),
-      to: movedBeat(change.to, time),
-      points: drawn(change.points, time),
+      from: move(change.from),
+      to: move(change.to),
+      points: drawn(change.points, move),
       removed: drawn(change.removed, former),
     }
   }

@@ -43,7 +43,7 @@ export const idOfChange = (change: DocChange): string =>
 const followsTempo = ({ type, props }: DocNode, key: string): boolean =>
   TEMPO_BEATS_KEYS.has(key) && type === 'clip' && props.kind === 'audio' && props.warping === false
 
-function restore({ props }: DocNode, { key, prev }: Change<'set'>): void {
+export function restore({ props }: DocNode, { key, prev }: Change<'set'>): void {
   if (prev === undefined) delete props[key]
   else setOwn(props, key, prev)
 }

@@ -15,7 +15,7 @@ import type {
   SyncClient,
 } from '@vantoro/core'
 import { cutClips, movedTime } from '../../context/index.ts'
-import type { ChainsClient, MovedTime } from '../../context/index.ts'
+import type { ChainsClient } from '../../context/index.ts'
 import type { UndoHist, UndoneStep } from '../../live/index.ts'
 import { followCut } from './cut-clips.ts'
 import { LackedObjects } from './lacked-objects.ts'
@@ -326,16 +326,16 @@ export class UndoHistory extends Emitter<{ state: [state: UndoState] }> {
     const moved = movedTime(committed, confirmedDoc)
     if (!moved) return
     this.live?.placeAll()
-    this.lists.undo.reduceRight<MovedTime>((time, step) => followTime(step, time, doc), moved)
-    for (const step of this.lists.redo) followTime(step, moved, doc)
+    followTime(this.lists.undo, moved, doc)
+    followTime(this.lists.redo, moved, doc)
   }
 
   private followCuts(committed: readonly DocChange[]): void {
     const cuts = cutClips(committed, this.client.confirmedDoc)
     if (cuts.length === 0) return
     this.live?.placeAll()
-    for (const step of [...this.lists.undo, ...this.lists.redo])
-      for (const cut of cuts) followCut(step, cut)
+    for (const steps of [this.lists.undo, this.lists.redo])
+      for (const cut of cuts) steps.reduceRight((later, step) => followCut(step, later), cut)
   }
 
   /** The session refused them: what is gone all the same, somebody else has deleted or put into another clip. */

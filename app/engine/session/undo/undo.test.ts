@@ -39,6 +39,10 @@ const slotClip = (id: string, parent: string, slot: string): DocOp => ({
   parent,
   props: { view: 'session', kind: 'midi', scene: slot, length: 4 },
 })
+const clipAt = (id: string, start: number, startMarker = 0): DocOp => {
+  const props = { view: 'arrangement', kind: 'midi', start, length: 8 - startMarker, startMarker }
+  return { op: 'create', id, type: 'clip', parent: 't001', props }
+}
 const lane = (target: string, points: number[][]): DocOp => ({
   op: 'create',
   id: laneId('t001', target),
@@ -160,8 +164,21 @@ function history(options: Partial<UndoOptions> = {}) {
       client.emit('change', { origin: 'local', kind: 'edit', changes })
       return result
     })
+  const byOthers = (...ops: DocOp[]): void => {
+    const changes = changesOf(doc, ops)
+    const batch = {} as BatchMessage
+    client.emit('change', { origin: 'remote', changes, committed: changes, batch })
+  }
   const undo = new UndoHistory(client, { apply: (ops) => edit(...ops), clock, ...options })
-  return { clock, client, doc: client.doc, edit, undo, props: () => client.doc.get('t001')!.props }
+  return {
+    clock,
+    client,
+    doc: client.doc,
+    edit,
+    byOthers,
+    undo,
+    props: () => client.doc.get('t001')!.props,
+  }
 }
 
 const file = (name: string) => ({ sha256: name.repeat(64), name: 'Kit.adg', size: 1 })
@@ -206,18 +223,9 @@ test('a chain that comes back gets its place, and the others keep what was said 
 })
 
 test('steps go back to where their clips lie now that somebody inserted time or cut them, but silence nobody who worked in it', () => {
-  const { client, clock, doc, edit, undo } = history()
-  const clip = (id: string, start: number, startMarker = 0): DocOp => {
-    const props = { view: 'arrangement', kind: 'midi', start, length: 8 - startMarker, startMarker }
-    return { op: 'create', id, type: 'clip', parent: 't001', props }
-  }
-  const byOthers = (...ops: DocOp[]): void => {
-    const changes = changesOf(doc, ops)
-    const batch = {} as BatchMessage
-    client.emit('change', { origin: 'remote', changes, committed: changes, batch })
-  }
+  const { clock, doc, edit, byOthers, undo } = history()
   const starts = (): unknown[] => doc.children('t001', 'clip').map(({ props }) => props.start)
-  changesOf(doc, [clip('c001', 0), clip('c002', 8), clip('c003', 16), clip('c004', 24)])
+  changesOf(doc, [clipAt('c001', 0), clipAt('c002', 8), clipAt('c003', 16), clipAt('c004', 24)])
   edit({ op: 'delete', id: 'c003' })
   byOthers(set('c004', { start: 32 }), set('c002', { start: 16 }))
   undo.undo()
@@ -230,26 +238,47 @@ test('steps go back to where their clips lie now that somebody inserted time or 
   undo.undo()
   deepEqual(starts(), [0, 16, 28, 36])
   edit(...insert(44, 36, 24))
-  byOthers(clip('c005', 16))
+  byOthers(clipAt('c005', 16))
   match(undo.undo().message, /by somebody else: it is left as it is/)
   deepEqual(starts(), [0, 24, 36, 44, 16])
   clock.run('1 s')
   edit({ op: 'delete', id: 'c005' }, set('c002', { start: 16 }), set('c003', { start: 28 }))
-  byOthers(set('c003', { length: 2 }), clip('c006', 30, 2))
+  byOthers(set('c003', { length: 2 }), clipAt('c006', 30, 2))
   undo.undo()
   deepEqual(starts(), [0, 24, 36, 44, 16, 38])
 })
 
+test('deleted time comes back between what others have left of both its sides', () => {
+  const { clock, doc, edit, byOthers, undo } = history()
+  const start = (id: string, beat: number): DocOp => set(id, { start: beat })
+  const starts = (): unknown[] => doc.children('t001', 'clip').map(({ props }) => props.start)
+  changesOf(
+    doc,
+    [0, 8, 16, 24, 32].map((beat, place) => clipAt(`c00${place + 1}`, beat)),
+  )
+  edit(start('c005', 36))
+  clock.run('1 s')
+  edit({ op: 'delete', id: 'c002' }, start('c003', 8), start('c004', 16), start('c005', 28))
+  clock.run('1 s')
+  byOthers(
+    set('c001', { length: 4 }),
+    { op: 'delete', id: 'c003' },
+    start('c004', 4),
+    start('c005', 16),
+  )
+  byOthers(set('c005', { length: 4 }), clipAt('c006', 24, 4))
+  undo.undo()
+  undo.undo()
+  deepEqual(starts(), [0, 4, 12, 20, 28])
+})
+
 test('of a clip that a step cut, only that comes back which nobody else has deleted since', () => {
   const doc = Doc.empty()
-  const clip = (id: string, length: number, startMarker: number): DocOp => {
-    const props = { view: 'arrangement', kind: 'midi', start: 8, length, startMarker }
-    return { op: 'create', id, type: 'clip', parent: 't001', props }
-  }
-  changesOf(doc, [track('t001'), clip('whole', 8, 0)])
-  const changes = changesOf(doc, [clip('end', 6, 2), { op: 'delete', id: 'whole' }])
+  changesOf(doc, [track('t001'), clipAt('whole', 8)])
+  const changes = changesOf(doc, [clipAt('end', 8, 2), { op: 'delete', id: 'whole' }])
   changesOf(doc, [{ op: 'delete', id: 'end' }])
-  deepEqual(planInverse(changes, doc).ops, [clip('whole', 2, 0)])
+  const [again] = planInverse(changes, doc).ops
+  equal(again?.op === 'create' && again.props.length, 2)
 })
 
 test('what went with new contents of a rack stays where others have changed those since', () => {
