@@ -375,6 +375,27 @@ test("the first sound of a plug-in that its author never shared is nobody else's
   deepEqual(setters, [])
 })
 
+test('a sound that is given up for the session gives way, though the session never got one', async (t) => {
+  const { ann, ben, track, clock, settle } = await song(t)
+  await ann.do.load({ track, device: 'Glass', plugin: true })
+  await clock.runAsync('500 ms')
+  await clock.finish(ann.kill())
+  await settle()
+  await clock.finish(ben.leave())
+  // Of a file that was merged with more than is in it, nobody can tell what is new.
+  await ben.do.save()
+  await change(ben, 'Lead', { pan: 0.5 })
+  await clock.finish(ben.join())
+  await settle()
+  await clock.finish(ben.leave())
+  await ben.restartLive()
+  await pick(ben, 'bells')
+  await clock.finish(ben.join())
+  await settle()
+  equal(ben.asked.length, 1)
+  ok(!soundOf(ben).includes('bells'))
+})
+
 test("a sound picked inside a collaborator's rack, just before the connection breaks, is no conflict", async (t) => {
   const { ann, ben, track, clock, settle } = await song(t)
   const chains = [{ name: 'A', devices: [{ className: 'PluginDevice', name: 'Glass' }] }]

@@ -10,6 +10,7 @@ export {
   agreedSince,
   checkWanted,
   shareFileOf,
+  slotKey,
   wordsIn,
 } from './files/index.ts'
 export type {

@@ -14,6 +14,7 @@ import type { PluginStateManager, PresetRecords, SyncContext } from '../../conte
 import { liveMaxRacksReady } from '../../live/index.ts'
 import type { LiveNode } from '../../live/index.ts'
 import { innerSoundsOf, isPluginDevice } from '../../render/index.ts'
+import { slotKey } from '../../return/index.ts'
 
 type Context = Pick<SyncContext, 'bridge' | 'client' | 'shadow' | 'ids'>
 
@@ -39,6 +40,26 @@ export function reloadAdopted(
     // A load costs the device its automation, so what it still holds isn't loaded again.
     const held = isDue ? null : records.heldBefore(id, digest ?? '')
     records.noteLoaded(id, held)
+  }
+}
+
+/**
+ * A plug-in whose maker left before sharing its sound can't be given the session's. One in which another was picked
+ * since the last run is made anew, or it would stay in this Live alone. `words` are those at that run's end.
+ */
+export function remakePicked(
+  { client, shadow, ids, unpaired, folder }: SyncContext,
+  words: ReadonlyMap<string, string>,
+): void {
+  for (const node of client.doc.all()) {
+    if (!isPluginDevice(node) || fileHash(node.props.pluginState)) continue
+    const live = shadow.get(ids.toLive(node.id))
+    const [before, now] = [words.get(slotKey(node.id, 'sound')), live && textProp(live, '_pstate')]
+    const isPicked = before !== undefined && now !== undefined && now !== before
+    // Its maker's own is yet to be shared.
+    if (!live || !isPicked || folder.isUnshared(node.id, 'sound')) continue
+    ids.forgetLive(live.id)
+    unpaired.add(live.id)
   }
 }
 

@@ -6,7 +6,7 @@ import type { SyncContext } from '../../context/index.ts'
 import { IdMap } from '../../live/index.ts'
 import type { LiveBridge, Shadow, UndoneStep } from '../../live/index.ts'
 import type { SetResync } from '../../sets/index.ts'
-import { FolderLedger } from '../../return/index.ts'
+import { FolderLedger, wordsIn } from '../../return/index.ts'
 import type { Conflicts, FolderPassCounts, KeptView, Returning } from '../../return/index.ts'
 import { FolderRuntime } from '../folder/index.ts'
 import { PairedSet, Pairing, Questions } from '../pairing/index.ts'
@@ -48,6 +48,7 @@ export class LiveSync extends Emitter<LiveSyncEvents> {
   private subscriptions: Cancel[] = []
   /** Of an earlier run. */
   private lastPoint: ResumePoint | undefined
+  private lastWords: ReadonlyMap<string, string> = new Map()
   private started = false
   private resyncing = 0
 
@@ -96,7 +97,7 @@ export class LiveSync extends Emitter<LiveSyncEvents> {
       compare: (copy, file, signal) =>
         compareSetApart(copy, file, setFileWorker(computer.env), { clock: computer.clock, signal }),
     }))
-    const hooks = pairingHooks(ctx, workers, set, run, options)
+    const hooks = pairingHooks(ctx, workers, set, run, options, () => this.lastWords)
     this.persistence =
       store &&
       new Persistence(ctx, store, {
@@ -141,6 +142,7 @@ export class LiveSync extends Emitter<LiveSyncEvents> {
     const { nodes } = point.live
     const ids = IdMap.from(point.ids)
     this.lastPoint = point
+    this.lastWords = wordsIn(nodes, ids)
     this.workers.samples.rememberTakes(nodes, ids)
     this.workers.presets.records.rememberRun(nodes, ids)
   }
@@ -184,6 +186,7 @@ export class LiveSync extends Emitter<LiveSyncEvents> {
   private keepUnsavedWork(): void {
     const { ctx, workers, lastPoint } = this
     this.lastPoint = undefined
+    this.lastWords = new Map()
     if (lastPoint && lastPoint.instance !== this.set.instance)
       keepUnsaved(ctx, workers.conflicts, lastPoint, workers.me)
   }

@@ -3,6 +3,7 @@ import type { SyncContext } from '../../context/index.ts'
 import { docIdOfLive } from '../../live/index.ts'
 import { missingFiles } from '../../storage/index.ts'
 import type { PairedSet, PairingHooks } from '../pairing/index.ts'
+import { remakePicked } from './adopted-devices.ts'
 import type { LiveSyncOptions } from './options.ts'
 import type { Run, Workers } from './workers.ts'
 
@@ -12,6 +13,7 @@ export function pairingHooks(
   set: PairedSet,
   run: Run,
   { take }: LiveSyncOptions,
+  lastWords: () => ReadonlyMap<string, string>,
 ): PairingHooks {
   const { client, shadow, ids } = ctx
   const { samples, plugins, capture, reconciler, presence } = workers
@@ -36,7 +38,10 @@ export function pairingHooks(
       run.folder.owed.oweAll(doc)
       return capture.uploadDoc(doc)
     },
-    adopted: () => workers.beginBuild(),
+    adopted() {
+      remakePicked(ctx, lastWords())
+      workers.beginBuild()
+    },
     paired(shared) {
       if (!shared) {
         const unnamed = missingFiles(shadow.exceptNotes(), client.doc, (node) =>
