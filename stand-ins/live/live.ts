@@ -70,6 +70,9 @@ export interface Notification {
   said: unknown
 }
 
+/** Live's own new Set as a file, by its version and edition: tests start hundreds of Lives. */
+const newSets = new Map<string, Buffer>()
+
 export class Live {
   readonly options: Settled
   readonly clock: Clock
@@ -332,10 +335,11 @@ export class Live {
   private writeNewSet(): void {
     const set = this.emptySet()
     set.build(() => freshSet(set))
-    writeFileSync(
-      this.install.newSet,
-      packSet(set, this.install.newSet, { ...this.fileOptions, older: true }),
-    )
+    const options = { ...this.fileOptions, older: true }
+    const key = JSON.stringify([options, this.rig.edition])
+    const packed = newSets.get(key) ?? packSet(set, this.install.newSet, options)
+    newSets.set(key, packed)
+    writeFileSync(this.install.newSet, packed)
     set.close()
   }
 
