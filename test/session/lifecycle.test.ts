@@ -196,6 +196,13 @@ test('solo and starts travel only while their switch is on', async (t) => {
   await clock.runAsync('3 s')
   deepEqual(heard(), [true, true])
 
+  await ann.do.stop()
+  await clock.runAsync('3 s')
+  // Only she records, but Record starts the song too.
+  ann.live.set.ui.record(true, true)
+  await clock.runAsync('3 s')
+  deepEqual([...heard(), ben.live.set.ui.recording], [true, true, false])
+
   ann.session.setSwitch('metronome', true)
   ben.session.setSwitch('metronome', true)
   ben.session.setSwitch('solo', false)

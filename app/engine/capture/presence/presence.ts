@@ -133,17 +133,17 @@ export class Presence {
     })
   }
 
-  /** A clip that is launched while the song rests starts it. Others may never hear that it rested. */
-  private lastGo({ playing, go, launch }: LiveFocus): unknown {
+  /** A clip that is launched while the song rests starts it, and so does Record. Others may never hear of that. */
+  private lastGo({ playing, go, rec, launch }: LiveFocus): unknown {
     const was = this.reported
     const pressed = isPlainObject(go) && !valuesEqual(go, was?.go) ? go : undefined
     const rested = pressed ? pressed.on === false : was?.playing === false
-    const known = listOf(was?.launch)
-    const start = listOf(playing && rested ? launch : [])
+    const known = [was?.rec, ...listOf(was?.launch)]
+    const start = (playing && rested ? [rec, ...listOf(launch)] : [])
       .filter(isPlainObject)
       .find(
         (one) =>
-          (one.what === 'clip' || one.what === 'scene') &&
+          (one.on === true || one.what === 'clip' || one.what === 'scene') &&
           !known.some((old) => valuesEqual(old, one)) &&
           Number(one.t) >= Number(pressed?.t ?? 0),
       )
