@@ -342,6 +342,14 @@ test('launches, jumps and stops at the same time leave the song alike for everyb
   await cleo.do.play({ at: 8 })
   await playTogether()
 
+  // Ben's jump arrives as she presses Play, and then she launches a scene.
+  await ben.do.jump({ at: 64 })
+  await clock.runAsync(380)
+  await ann.do.play({ at: 24 })
+  await clock.runAsync(35)
+  await launch(ann)
+  await playTogether()
+
   // Ben hears of it only after Cleo's stop, and her clip starts once more behind it.
   await ann.do.launch({ what: 'stopAll' })
   await clock.runAsync(140)

@@ -121,7 +121,7 @@ export class TransportFollower {
     if (isPut && !this.ctx.switches.on('transport')) this.moved = { answeredAt: -Infinity }
     this.ownSeen = seenIn(focus, this.ownSeen)
     const { last, place } = this.songMoves
-    const own = [last, place].find((move) => move?.by === by)
+    const own = [place, last].find((move) => move?.by === by)
     const age = this.ageOf(own)
     const wasMoved = age !== null && this.moved.answeredAt >= this.ctx.clock.now() - age
     if (!wasMoved || own === this.putRight || !this.can('play-from-position')) return
