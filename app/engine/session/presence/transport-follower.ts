@@ -71,8 +71,8 @@ export class TransportFollower {
   private readonly songMoves = new SongMoves()
   /** When Live answered the last commands that may have moved the song; Infinity until it has. */
   private moved = { answeredAt: -Infinity }
-  /** The person's own move that was put right after that: once is enough. */
-  private putRight: SongMove | undefined
+  /** The moves by which the song was put right after that: once is enough. */
+  private putRight: readonly (SongMove | undefined)[] = []
 
   constructor(ctx: Context, here: OwnMoves) {
     this.ctx = ctx
@@ -120,14 +120,14 @@ export class TransportFollower {
     const isPut = (focus.jump?.n ?? 0) !== this.ownSeen.jump
     if (isPut && !this.ctx.switches.on('transport')) this.moved = { answeredAt: -Infinity }
     this.ownSeen = seenIn(focus, this.ownSeen)
-    const { last, place } = this.songMoves
-    const own = [place, last].find((move) => move?.by === by)
-    const age = this.ageOf(own)
-    const wasMoved = age !== null && this.moved.answeredAt >= this.ctx.clock.now() - age
-    if (!wasMoved || own === this.putRight || !this.can('play-from-position')) return
-    if (this.runsAsMoved()) return
+    const moves = [this.songMoves.last, this.songMoves.place]
+    const isOvertaken = moves.some((move) => {
+      const age = move?.by === by && !this.putRight.includes(move) ? this.ageOf(move) : null
+      return age !== null && this.moved.answeredAt >= this.ctx.clock.now() - age
+    })
+    if (!isOvertaken || !this.can('play-from-position') || this.runsAsMoved()) return
     this.fire([], this.songSet(this.songAsMoved()))
-    this.putRight = own
+    this.putRight = moves
   }
 
   /** Fires this Live's own launches again where an earlier one of a peer would come out on top. */
@@ -339,8 +339,7 @@ export class TransportFollower {
   private stopAgain(launches: readonly LoggedLaunch[]): LiveCommand | undefined {
     const { last } = this.songMoves
     const isStopped = last?.on === false && this.ageOf(last) !== null
-    if (!isStopped || this.here.focusHere().recording || !this.can('playback-sync'))
-      return undefined
+    if (!isStopped || !this.can('playback-sync')) return undefined
     return launches.some(({ move }) => startsClips(move))
       ? this.songSet({ playing: false })
       : undefined
@@ -364,7 +363,7 @@ export class TransportFollower {
     if (commands.length === 0) return noteFired()
     if (last || launches.some(({ move }) => startsClips(move))) {
       this.moved = moved
-      this.putRight = undefined
+      this.putRight = []
     }
     this.apply(commands).then(noteFired, (error: unknown) => {
       noteFired()
