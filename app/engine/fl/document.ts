@@ -87,10 +87,6 @@ export class FlDoc {
       .sort(byOrder)
   }
 
-  snapshot(): FlNode[] {
-    return clone(this.all())
-  }
-
   /** The operation when it was applied. */
   apply(op: FlOp): FlOp | undefined {
     if (checkOp(op, this) !== null) return undefined

@@ -238,10 +238,6 @@ export class PluginContent {
     if (this.sandbox?.setAllowed(folders)) this.scope.loop.schedule(0)
   }
 
-  allowedFolders(): string[] {
-    return this.sandbox?.allowed() ?? []
-  }
-
   words(): ContentWords | undefined {
     return this.evaluation.words
   }

@@ -116,10 +116,6 @@ export class PluginLend {
     })
   }
 
-  get isOn(): boolean {
-    return this.on
-  }
-
   attach(): Cancel {
     if (!this.isEnabled) return () => {}
     const { client } = this.ctx

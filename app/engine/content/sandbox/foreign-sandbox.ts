@@ -8,7 +8,7 @@ import { sha256Hex } from '../../live/index.ts'
 import type { Computer } from '../../live/index.ts'
 import type { SandboxedPlugin } from '../../peersound/index.ts'
 import type { VendorBook } from '../vendors/index.ts'
-import { BaseRuns, baseKey } from './base-runs.ts'
+import { BaseRuns } from './base-runs.ts'
 import type { BaseManifest, BaseRunner } from './base-runs.ts'
 import { cleanAllowed, inProgramsPlace, openedFolderKind, vendorRootOk } from './folder-rules.ts'
 import type { FolderKind } from './folder-rules.ts'
@@ -95,10 +95,6 @@ export class ForeignSandbox {
     return cleanAllowed(list, this.places)
   }
 
-  allowed(): string[] {
-    return [...this.allowedFolders]
-  }
-
   /** Whether the list changed. */
   setAllowed(list: readonly string[]): boolean {
     const before = this.allowedFolders.join('\n').toLowerCase()
@@ -169,10 +165,6 @@ export class ForeignSandbox {
 
   async base(plugin: SandboxedPlugin, fresh = false): Promise<string[]> {
     return (await this.baseOf(plugin, fresh)).lines
-  }
-
-  baseKey(plugin: SandboxedPlugin): string {
-    return baseKey(plugin)
   }
 
   baseManifest(plugin: SandboxedPlugin): BaseManifest | null {

@@ -144,10 +144,6 @@ export class DeviceCapture implements LimitedAudio {
     return (this.stopped ??= this.recorders.stop())
   }
 
-  get capture(): boolean {
-    return this.capturing
-  }
-
   setCapture(on: boolean): void {
     if (on && !this.capturing) this.recorders.restore()
     this.capturing = on

@@ -173,18 +173,6 @@ export class PluginRender {
 
   // ---- the person's settings ----
 
-  get hear(): boolean {
-    return this.switches.hear
-  }
-
-  get render(): boolean {
-    return this.switches.render
-  }
-
-  get player(): boolean {
-    return this.switches.player
-  }
-
   setHear(on: boolean): void {
     if (this.flip('hear', on) && on) this.hearing.retryDeclined()
   }

@@ -67,10 +67,6 @@ export class SingleClashes {
     this.placements.checkIn()
   }
 
-  check(): void {
-    this.placements.check()
-  }
-
   stop(): void {
     this.placements.stop()
   }

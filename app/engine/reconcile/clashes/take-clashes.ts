@@ -69,10 +69,6 @@ export class TakeClashes {
     this.placements.checkIn()
   }
 
-  check(): void {
-    this.placements.check()
-  }
-
   stop(): void {
     this.placements.stop()
   }

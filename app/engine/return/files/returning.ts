@@ -78,10 +78,6 @@ export class Returning {
     return client.status === 'synced' && !client.isMerging && !this.reading
   }
 
-  get busy(): boolean {
-    return this.reading
-  }
-
   /** The start of a return, with the ledger of its point. */
   reset(from: Ledger = new Map()): void {
     this.agreed.reset(from)

@@ -7,7 +7,7 @@ import { IdMap } from '../../live/index.ts'
 import type { LiveBridge, Shadow, UndoneStep } from '../../live/index.ts'
 import type { SetResync } from '../../sets/index.ts'
 import { FolderLedger, wordsIn } from '../../return/index.ts'
-import type { Conflicts, FolderPassCounts, KeptView, Returning } from '../../return/index.ts'
+import type { Conflicts, FolderPassCounts, KeptView } from '../../return/index.ts'
 import { FolderRuntime } from '../folder/index.ts'
 import { PairedSet, Pairing, Questions } from '../pairing/index.ts'
 import { compareSetApart, setFileWorker } from '../set-thread/index.ts'
@@ -281,14 +281,6 @@ export class LiveSync extends Emitter<LiveSyncEvents> {
     return this.workers.devices
   }
 
-  get effects(): Workers['effects'] {
-    return this.workers.effects
-  }
-
-  get notesIn(): Workers['notesIn'] {
-    return this.workers.notesIn
-  }
-
   get watchdog(): Workers['watchdog'] {
     return this.workers.watchdog
   }
@@ -303,10 +295,6 @@ export class LiveSync extends Emitter<LiveSyncEvents> {
 
   get conflicts(): Conflicts {
     return this.workers.conflicts
-  }
-
-  get returning(): Returning {
-    return this.workers.returning
   }
 
   /** What a return left in Live because Live would not export it. */

@@ -45,10 +45,6 @@ export class RelayWatch {
     this.options = options
   }
 
-  get offlineInfo(): OfflineInfo | null {
-    return this.outage?.told ?? null
-  }
-
   stop(): void {
     this.stopped = true
   }

@@ -27,7 +27,6 @@ import { FORWARDED } from './options.ts'
 import type { LivePrefs, SessionEvents, SessionOptions } from './options.ts'
 import { PictureSharing } from './picture-sharing.ts'
 import { RelayWatch } from './relay-watch.ts'
-import type { OfflineInfo } from './relay-watch.ts'
 import { SessionReturnLanes } from './return-lanes.ts'
 import { outdatedScriptMessage } from './script-check.ts'
 import { SessionAutomation } from './session-automation.ts'
@@ -129,18 +128,6 @@ export class Session extends Emitter<SessionEvents> {
 
   get kind(): SessionKind | null {
     return this.fit.kind
-  }
-
-  get liveMajor(): number | null {
-    return this.fit.major
-  }
-
-  get offlineInfo(): OfflineInfo | null {
-    return this.relayWatch.offlineInfo
-  }
-
-  get liveBusy(): number | null {
-    return this.busyWatch.since
   }
 
   /** Resolves when the session runs. Whoever gets a rejection calls `stop`. */

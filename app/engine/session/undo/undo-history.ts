@@ -167,10 +167,6 @@ export class UndoHistory extends Emitter<{ state: [state: UndoState] }> {
     return this.isOn
   }
 
-  get liveSteps(): boolean {
-    return this.live !== null
-  }
-
   setEnabled(on: boolean): void {
     if (on === this.isOn) return
     this.isOn = on

@@ -61,10 +61,6 @@ export class LivePlugins {
     return scanner ? scanner() : liveScannerPath(computer)
   }
 
-  async available(): Promise<boolean> {
-    return (await this.scannerPath()) !== undefined && this.read(() => true, false)
-  }
-
   has(module: string): boolean {
     return this.read((db) => isAmong(module, db.listed()), false)
   }

@@ -7,7 +7,6 @@
 //   const welcome = room.join(peer, null)       // `peer` is any `RoomPeer`
 //   room.submit(peer, 'batch-1', ops)           // the answers come through `peer.send`
 import {
-  type BanInfo,
   type BatchRecord,
   CHECKSUM_VERSION,
   type DocOp,
@@ -158,10 +157,6 @@ export class Room {
     return this.peers.size
   }
 
-  peer(clientId: string): RoomPeer | undefined {
-    return this.peers.get(clientId)
-  }
-
   peerList(): PeerInfo[] {
     return this.peers.peerList()
   }
@@ -258,10 +253,6 @@ export class Room {
 
   // ---- the host ----
 
-  isBanned(peer: RoomPeer): boolean {
-    return this.bans.isBanned(peer)
-  }
-
   remove(by: RoomPeer, rid: string, clientId: string, ban: boolean): Removal {
     const removal = this.hostTools.remove(by, rid, clientId, ban)
     if (removal.removed.length > 0) this.touch()
@@ -274,10 +265,6 @@ export class Room {
 
   listBans(by: RoomPeer, rid: string): ReplyMessage {
     return this.hostTools.listBans(by, rid)
-  }
-
-  banList(): BanInfo[] {
-    return this.bans.banList()
   }
 
   /** Gives everyone but the host who asked the new key of their own role. */

@@ -87,10 +87,6 @@ export class SecureStream {
     this.grantStep = Math.ceil(window / 4)
   }
 
-  get closed(): boolean {
-    return this.ended
-  }
-
   /** The bytes that wait for credit or haven't left yet. */
   get buffered(): number {
     return this.waitingBytes + this.link.buffered

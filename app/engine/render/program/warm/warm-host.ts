@@ -111,11 +111,6 @@ export class WarmHost extends Emitter<WarmHostEvents> {
     return this.process.ready?.sandbox
   }
 
-  /** Bytes of output since the last start that were no frame. */
-  get skipped(): number {
-    return this.process.reader.skipped
-  }
-
   /** Starts the program, or gives the start that it already had. */
   start(): Promise<WarmReady> {
     return this.process.start()

@@ -79,10 +79,6 @@ export class WarmRenders {
     return this.enabled && !this.session.signal.aborted
   }
 
-  limits(): WarmLimits {
-    return { ...this.bounds }
-  }
-
   devices(): Set<string> {
     return new Set(this.slots.all.flatMap(({ devices }) => devices))
   }
