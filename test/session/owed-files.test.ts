@@ -1,5 +1,5 @@
 // The app is killed after it has named a file in the document, and before the relay has the file.
-import { deepEqual, match, ok } from 'node:assert/strict'
+import { deepEqual, equal, match, ok } from 'node:assert/strict'
 import { readFileSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { test } from 'node:test'
@@ -8,7 +8,7 @@ import { fileHash } from '../../app/engine/context/index.ts'
 import type { OwedLedger } from '../../app/engine/session/index.ts'
 import { assertSameSets } from '../world/index.ts'
 import type { Musician } from '../world/index.ts'
-import { duo } from './contents.testing.ts'
+import { PLUGINS, duo } from './contents.testing.ts'
 import { named } from './returning.testing.ts'
 import { lostNotices, verdicts } from './drive.testing.ts'
 
@@ -74,6 +74,14 @@ for (const from of ['its copy', 'Live']) {
     deepEqual([lostNotices(ann), owing()], [[], []])
   })
 }
+
+test('whoever joins without a file whose owner is away is in the session all the same', async (t) => {
+  const { add, clock } = await killedDuringUpload(t)
+  const cat = await add('cat', { live: { plugins: PLUGINS } })
+  await clock.finish(cat.join())
+  await clock.runAsync('1 min')
+  equal(cat.session.sync['ctx'].building(), false)
+})
 
 test("a Looper's owed loop is uploaded from its copy, though Live was restarted without it", async (t) => {
   const group = await duo(t)

@@ -17,7 +17,7 @@ import type { PauseOptions } from './waits/pause-gate.ts'
 export type SampleFiles = Pick<
   Samples,
   | 'busy'
-  | 'busyBeyondFolder'
+  | 'receives'
   | 'localPath'
   | 'copyOf'
   | 'ownSample'

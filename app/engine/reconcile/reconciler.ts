@@ -215,9 +215,9 @@ export class Reconciler {
     return this.planIdle && !this.parts.managers.samples.busy()
   }
 
-  /** Downloads that only wait for the storage folder don't count. */
+  /** Downloads that only wait, for the storage folder or for whoever has the file, don't count. */
   get buildIdle(): boolean {
-    return this.planIdle && !this.parts.managers.samples.busyBeyondFolder()
+    return this.planIdle && !this.parts.managers.samples.receives()
   }
 
   /** Apart from the downloads. */

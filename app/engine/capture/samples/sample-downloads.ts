@@ -23,7 +23,7 @@ interface Retry {
 }
 
 type Deps = Pick<SyncContext, 'client' | 'clock' | 'failed' | 'log' | 'problem'>
-type Files = Pick<FileSync, 'fetch' | 'refetchMs' | 'waitsForFolder'>
+type Files = Pick<FileSync, 'fetch' | 'refetchMs' | 'waitsForFolder' | 'waitsForUpload'>
 
 export interface DownloadHooks {
   /** With an id: plan that node again. With null: run now. */
@@ -70,8 +70,11 @@ export class SampleDownloads {
     return this.running.size > 0
   }
 
-  busyBeyondFolder(): boolean {
-    return this.needed().some(([sha256]) => !this.files.waitsForFolder(sha256))
+  receives(): boolean {
+    const { files } = this
+    const waits = (sha256: string): boolean =>
+      files.waitsForFolder(sha256) || files.waitsForUpload(sha256)
+    return !this.needed().every(([sha256]) => waits(sha256))
   }
 
   busyBeyondSlow(): boolean {

@@ -61,13 +61,14 @@ test('nothing waits for a file that the session has replaced', (t) => {
     fetch: () => new Promise(() => {}),
     localPath: () => null,
     waitsForFolder: () => false,
+    waitsForUpload: () => false,
   })
   const { doc } = ctx.client
   for (const file of [FILE, fileRef(2)]) {
     doc.apply({ op: 'set', id: 'clip1', props: { file } })
-    assert.deepEqual([samples.waiters(), samples.busyBeyondFolder()], [[], false])
+    assert.deepEqual([samples.waiters(), samples.receives()], [[], false])
     samples.fetch('clip1', file)
-    assert.deepEqual([samples.waiters(), samples.busyBeyondFolder()], [['clip1'], true])
+    assert.deepEqual([samples.waiters(), samples.receives()], [['clip1'], true])
   }
 })
 

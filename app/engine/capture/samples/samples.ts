@@ -155,9 +155,9 @@ export class Samples {
     return this.downloads?.busy() ?? false
   }
 
-  /** Whether a download runs that isn't only waiting for the storage folder. */
-  busyBeyondFolder(): boolean {
-    return this.downloads?.busyBeyondFolder() ?? false
+  /** Whether a download runs that doesn't only wait, for the storage folder or for whoever has the file. */
+  receives(): boolean {
+    return this.downloads?.receives() ?? false
   }
 
   /** Whether a download runs that began just now. One of a file that the relay never got runs for ten minutes. */

@@ -38,6 +38,8 @@ export class Downloads {
   private readonly slots: Limiter
   private readonly announcedWaitMs: number
   private readonly joined = new SingleFlight()
+  /** By SHA-256: files that the relay lacks. The peer who has one may be away for long. */
+  private readonly lacking = new Set<string>()
 
   constructor(context: TransferContext, { concurrency, announcedWaitMs }: DownloadsOptions) {
     this.context = context
@@ -59,6 +61,11 @@ export class Downloads {
       await this.download(ref, dest, kind)
       return dest
     })
+  }
+
+  /** Whether the relay still lacks a file that is being downloaded. */
+  waitsForUpload(sha256: string): boolean {
+    return this.lacking.has(sha256)
   }
 
   private async download(ref: FileRef, dest: string, kind: string): Promise<void> {
@@ -116,23 +123,26 @@ export class Downloads {
   }
 
   private async receive(ref: FileRef, dest: string, report: TransferReport): Promise<void> {
+    const { lacking } = this
+    const { sha256 } = ref
     const slot = new Slot(this.slots, ref.size)
-    /** The peer who has the file may be away for long. */
-    let missing = false
     try {
       await this.context.retryPolicy.run(`downloading ${ref.name}`, async (attempt) => {
         await slot.take()
         // The repeated request holds no slot.
-        const waitMs = missing && this.slots.crowded ? 0 : this.announcedWaitMs
+        const waitMs = lacking.has(sha256) && this.slots.crowded ? 0 : this.announcedWaitMs
         try {
           await this.fetch(ref, dest, { report, attempt, slot, waitMs })
         } catch (error) {
-          missing = error instanceof ApiError && error.status === 404
-          if (missing) slot.leave()
+          if (error instanceof ApiError && error.status === 404) {
+            lacking.add(sha256)
+            slot.leave()
+          }
           throw this.context.storage.explain(error, dest)
         }
       })
     } finally {
+      lacking.delete(sha256)
       slot.leave()
     }
   }
@@ -152,6 +162,7 @@ export class Downloads {
       return slot.take({ next: true })
     }
     const progress = (bytes: number): void => {
+      this.lacking.delete(sha256)
       attempt.moved()
       report.moved(bytes)
       if (bytes === size) slot.end()

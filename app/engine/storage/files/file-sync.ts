@@ -340,6 +340,10 @@ export class FileSync extends Emitter<FileSyncEvents> {
     return this.storage.waitsForFolder(sha256)
   }
 
+  waitsForUpload(sha256: string): boolean {
+    return this.downloads.waitsForUpload(sha256)
+  }
+
   /** Call when a file, the network or the storage folder is back: retries everything that waits. */
   retryNow(): void {
     this.readable.now()
