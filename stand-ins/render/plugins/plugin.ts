@@ -36,8 +36,10 @@ export function readStateFile(path: string): Buffer {
 }
 
 /** From 0 to 1. `contents`: what is in the samples that it reads. */
-export const timbreOf = (name: string, state: Buffer, contents: readonly string[] = []): number =>
-  crc32([name, readPatch(state).voice, ...contents].join('\n')) / 2 ** 32
+const timbreFrom = (name: string, { voice }: Patch, contents: readonly string[] = []): number =>
+  crc32([name, voice, ...contents].join('\n')) / 2 ** 32
+
+export const timbreOf = (name: string, state: Buffer): number => timbreFrom(name, readPatch(state))
 
 export class Plugin {
   readonly spec: PluginSpec
@@ -79,7 +81,7 @@ export class Plugin {
   /** From 0 to 1. It follows the samples' contents, and not where they lie. */
   get timbre(): number {
     const contents = this.samples.map((sample) => (sample.outcome === 'read' ? sample.fp : ''))
-    return timbreOf(this.spec.name, this.state, contents)
+    return timbreFrom(this.spec.name, this.patch, contents)
   }
 
   /** A sampler without any of its samples. */
