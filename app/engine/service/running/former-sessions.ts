@@ -9,6 +9,8 @@ import type { Flow, ServiceContext } from '../base/index.ts'
 import type { RunningSession } from './running-session.ts'
 
 const LOOK_MS = 30_000
+/** Longer ones are others': the pictures of a lent plug-in come the same way. */
+const LONGEST_BYTES = 10_000
 
 export class FormerSessions implements Flow {
   private readonly ctx: ServiceContext
@@ -85,6 +87,7 @@ export class FormerSessions implements Flow {
   }
 
   private hear(run: RunningSession, from: string, body: Uint8Array): void {
+    if (body.length > LONGEST_BYTES) return
     const said = parseJson(Buffer.from(body).toString())
     const url = isPlainObject(said) ? said.goesOn : undefined
     if (typeof url !== 'string' || !parseLink(url)) return
