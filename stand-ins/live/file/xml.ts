@@ -108,35 +108,38 @@ const ESCAPES: Record<string, string> = {
   '\t': '&#x09;',
 }
 const ENTITIES: Record<string, string> = { amp: '&', lt: '<', gt: '>', quot: '"', apos: "'" }
+const SPECIAL = /[&<>"\n\r\t]/
 const DIGITS_A_LINE = 80
 
 /** A value with double quotes in it, as every JSON text has them, stands in single ones. */
 function quoted(value: string): string {
+  if (!SPECIAL.test(value)) return `"${value}"`
   const single = value.includes('"') && !value.includes("'")
   const escaped = value.replace(single ? /[&<>\n\r\t]/g : /[&<>"\n\r\t]/g, (c) => ESCAPES[c]!)
   return single ? `'${escaped}'` : `"${escaped}"`
 }
 
 export function printXml(root: XmlElement, lineEnd: string): string {
-  const lines = ['<?xml version="1.0" encoding="UTF-8"?>']
+  let file = `<?xml version="1.0" encoding="UTF-8"?>${lineEnd}`
   const print = ({ tag, attributes, kids, text }: XmlElement, indent: string): void => {
-    let head = `${indent}<${tag}`
-    if (attributes.Id !== undefined) head += ` Id="${attributes.Id}"`
+    file += `${indent}<${tag}`
+    if (attributes.Id !== undefined) file += ` Id="${attributes.Id}"`
     for (const name in attributes)
-      if (name !== 'Id') head += ` ${name}=${quoted(attributes[name]!)}`
+      if (name !== 'Id') file += ` ${name}=${quoted(attributes[name]!)}`
     if (kids.length === 0 && text === '') {
-      lines.push(`${head} />`)
+      file += ` />${lineEnd}`
       return
     }
-    lines.push(`${head}>`)
-    for (const kid of kids) print(kid, `${indent}\t`)
+    file += `>${lineEnd}`
+    const inside = `${indent}\t`
+    for (const kid of kids) print(kid, inside)
     for (let at = 0; at < text.length; at += DIGITS_A_LINE) {
-      lines.push(`${indent}\t${text.slice(at, at + DIGITS_A_LINE)}`)
+      file += `${inside}${text.slice(at, at + DIGITS_A_LINE)}${lineEnd}`
     }
-    lines.push(`${indent}</${tag}>`)
+    file += `${indent}</${tag}>${lineEnd}`
   }
   print(root, '')
-  return lines.join(lineEnd) + lineEnd
+  return file
 }
 
 const unescape = (text: string): string =>
