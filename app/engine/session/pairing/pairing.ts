@@ -208,20 +208,19 @@ export class Pairing {
     return plan
   }
 
-  /** The point to resume from. Without one, a Set that may hold the person's work is asked about. */
+  /** The point to resume from, if any. */
   private async planReturn(
     store: SessionStore,
     occasion: Occasion,
     returns: boolean,
   ): Promise<ResumePlan | null> {
-    const { bridge, client, log } = this.ctx
-    const { set, questions, hooks, take, ownWork, resumer } = this.options
-    const { mode, starting, again, agreed, sameLive, workedIn } = occasion
+    const { bridge, log } = this.ctx
+    const { starting, again, agreed, sameLive } = occasion
     const choice: ReturnChoice = returns
       ? await chooseReturn(store, bridge.welcome, () => this.look(store))
       : { plan: null }
     if (choice.plan) {
-      if (sameLive) hooks.returning('returning')
+      if (sameLive) this.options.hooks.returning('returning')
       return choice.plan
     }
     if (choice.merged) {
@@ -232,6 +231,19 @@ export class Pairing {
     }
     // But for what the app itself had Live load, the Set is as this run knows it: no point need be read.
     if (!returns && !starting && !again && !agreed) return null
+    await this.protectSet(store, occasion, returns, choice)
+    return null
+  }
+
+  /** No point fits: a Set that may hold the person's work is asked about, or a copy of it is kept. */
+  private async protectSet(
+    store: SessionStore,
+    { mode, starting, again, agreed, sameLive, workedIn }: Occasion,
+    returns: boolean,
+    choice: ReturnChoice,
+  ): Promise<void> {
+    const { bridge, client, log } = this.ctx
+    const { set, questions, take, ownWork, resumer } = this.options
     const unused = take ? null : await whyNoResumePoint(store, bridge.welcome).catch(() => null)
     const why = choice.why ?? unused?.why ?? NO_POINT_FITS
     if (unused) {
@@ -247,19 +259,18 @@ export class Pairing {
         looked: returns,
       })
     }
+    if (agreed) return
     const mayHoldWork =
       unused !== null ||
       namedPoint(bridge.welcome) !== undefined ||
       set.isMarked ||
       (mode === 'host' && client.doc.size > EMPTY_DOC_SIZE)
-    if (agreed) return null
     if (starting && (ownWork || workedIn)) await this.confirmReplace('unknown', why, choice.look)
     else if (returns && !sameLive && mayHoldWork)
       await this.protectWork(store, mode, why, choice.look)
     // The Set may hold what Live never reported: work saved while its script hung, or done before it was found.
     else if (client.role === 'viewer' ? starting && (await this.holdsMore(store)) : again)
       if (!(await questions.keepReplaced(store, why))) await this.confirmReplace('unknown', why)
-    return null
   }
 
   /** Whether the open Set may hold more than the session knows: from a viewer none of it is merged. */
