@@ -47,12 +47,13 @@ export class RefusedGestures {
 
     const drawn = clipDrawnApart(gesture)
     const refused = ops.filter((op) => !drawn.has(op))
+    const moved = refused.filter((op) => sets(op, 'start') && doc.get(op.id)?.type !== 'note')
     for (const [id, { until }] of refusals) if (until <= now) refusals.delete(id)
     refusals.set(peer.clientId, {
       holder,
       until: now + Math.max(FOLLOWS_MS, peer.roundTripMs),
       tracks: tracksOf(refused, doc),
-      movesTime: refused.filter((op) => sets(op, 'start')).length > 1,
+      movesTime: moved.length > 1,
     })
     return (op) => (sounds.has(op.id) || drawn.has(op) ? null : holder)
   }
