@@ -74,7 +74,7 @@ export class SampleDownloads {
     const { files } = this
     const waits = (sha256: string): boolean =>
       files.waitsForFolder(sha256) || files.waitsForUpload(sha256)
-    return !this.needed().every(([sha256]) => waits(sha256))
+    return !this.running.keys().every(waits)
   }
 
   busyBeyondSlow(): boolean {
@@ -82,8 +82,15 @@ export class SampleDownloads {
     return this.running.values().some(({ since }) => now - since < SLOW_MS)
   }
 
+  /** A file that the relay never got is asked for minutes on, also once the session has replaced it. */
   waiters(): string[] {
-    return this.needed().flatMap(([, docIds]) => docIds)
+    const names = (docId: string, sha256: string): boolean =>
+      Object.values(this.ctx.client.doc.get(docId)?.props ?? {})
+        .flat()
+        .some((value) => isFileRef(value) && value.sha256 === sha256)
+    return [...this.running].flatMap(([sha256, { waiters }]) =>
+      [...waiters].filter((docId) => names(docId, sha256)),
+    )
   }
 
   stop(): void {
@@ -91,21 +98,6 @@ export class SampleDownloads {
     this.timers.clear()
     this.retries.clear()
     this.pauses.end()
-  }
-
-  /**
-   * The running downloads, each with the nodes that still name its file. One that the relay never got is asked for
-   * minutes on, also once the session has replaced it.
-   */
-  private needed(): [sha256: string, docIds: string[]][] {
-    const names = (docId: string, sha256: string): boolean =>
-      Object.values(this.ctx.client.doc.get(docId)?.props ?? {})
-        .flat()
-        .some((value) => isFileRef(value) && value.sha256 === sha256)
-    return [...this.running].flatMap(([sha256, { waiters }]) => {
-      const docIds = [...waiters].filter((docId) => names(docId, sha256))
-      return docIds.length > 0 ? [[sha256, docIds]] : []
-    })
   }
 
   private async download(ref: FileRef, intoProject: boolean, waiters: Set<string>): Promise<void> {

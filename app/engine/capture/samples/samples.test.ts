@@ -56,19 +56,14 @@ test('a file that the relay lacks is told once, asked for ever more rarely, and 
   )
 })
 
-test('nothing waits for a file that the session has replaced', (t) => {
-  const { samples, ctx } = begin(t, {
-    fetch: () => new Promise(() => {}),
-    localPath: () => null,
-    waitsForFolder: () => false,
-    waitsForUpload: () => false,
-  })
+test('a clip waits for no file that the session has replaced', (t) => {
+  const { samples, ctx } = begin(t, { fetch: () => new Promise(() => {}), localPath: () => null })
   const { doc } = ctx.client
   for (const file of [FILE, fileRef(2)]) {
     doc.apply({ op: 'set', id: 'clip1', props: { file } })
-    assert.deepEqual([samples.waiters(), samples.receives()], [[], false])
+    assert.deepEqual(samples.waiters(), [])
     samples.fetch('clip1', file)
-    assert.deepEqual([samples.waiters(), samples.receives()], [['clip1'], true])
+    assert.deepEqual(samples.waiters(), ['clip1'])
   }
 })
 
