@@ -33,21 +33,21 @@ export const arm = ({ set }: Live, { track, on = true }: { track: string; on?: b
 export const record = (live: Live, { track, scene }: { track: string; scene?: string }): string => {
   const { set } = live
   const path = writeSample(live, 'Recorded', header(0))
-  const id = byHand(live, 'Record', () => {
+  const clip = byHand(live, 'Record', () => {
     const place =
       scene === undefined
         ? { view: 'arrangement', start: set.ui.position }
         : { view: 'session', scene }
-    const clip = addClip(set, {
+    return addClip(set, {
       track: set.get(track, 'track'),
       path,
       props: { ...place, length: 0.25 },
     })
-    set.tree.set(clip, '_recording', true)
-    return clip.id
   })
+  // No Redo starts the recording again.
+  set.edit('live', '', () => set.tree.set(clip, '_recording', true))
   set.ui.record(true, true)
-  return id
+  return clip.id
 }
 
 /** The person stops: the file is whole, and the clip has its length. */
@@ -72,6 +72,6 @@ export const finishTake = (
     ]
     set.put(clip, { length, loopEnd: length, endMarker: length, warps })
   })
-  // No Undo starts the recording again.
+  // Nor does an Undo.
   set.edit('live', '', () => set.tree.set(clip, '_recording', false))
 }
