@@ -68,7 +68,10 @@ export class Tree {
     for (const key of [`devices:${id}`, `takes:${id}`])
       if (this.lists.has(key)) this.arrange(key, null)
     for (const lane of this.lanesOf(id)) this.dropLane(lane)
-    for (const child of Array.from(this.kids.get(id) ?? NONE)) this.remove(child)
+    const children = Array.from(this.kids.get(id) ?? NONE)
+    // Clips name the take lane that they lie in.
+    for (const child of children) if (this.objects.get(child)?.type !== 'take') this.remove(child)
+    for (const take of children) this.remove(take)
     this.kids.delete(id)
     if (object.parent !== null) this.kids.get(object.parent)?.delete(id)
     this.objects.delete(id)
