@@ -45,6 +45,8 @@ interface InnerSound {
   sig: string
   /** Where the session has it. */
   place: SoundPlace
+  /** When it was looked up. */
+  at: number
 }
 
 /** Peers that hold the same rack wait differently long, so that mostly one of them shares. */
@@ -239,11 +241,12 @@ export class InnerSoundShares implements FlowDescription<InnerSound, PreparedSou
     return left ? { ...left, uid: pluginIdOfValue(word) } : undefined
   }
 
-  /** The rack may have been rearranged during the export. */
-  fits({ live, node, path }: Target, { sig, inner }: InnerSound): boolean {
+  /** The rack may have been rearranged during the export, or the session's sound loaded. */
+  fits({ live, node, path }: Target, { sig, inner, at }: InnerSound): boolean {
     return (
       rackSig(live) === sig &&
       innerAt(live, path)?.object === inner.object &&
+      !this.plugins.setLately(innerSlot(node.id, inner.path), this.scope.since(at)) &&
       !this.waitsForContents(node.id)
     )
   }
@@ -309,7 +312,7 @@ export class InnerSoundShares implements FlowDescription<InnerSound, PreparedSou
     const { path, object, value: word } = inner
     const isFormer = this.plugins.inner.innerRemade(id)
     const place = isFormer ? this.layouts.placeInSession(id, object) : { sig, path }
-    return place && { inner, word, sig, place }
+    return place && { inner, word, sig, place, at: this.scope.now() }
   }
 
   private soundAt({ live, node, path }: Target): InnerSound | undefined {

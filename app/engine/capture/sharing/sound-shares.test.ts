@@ -134,6 +134,22 @@ test('a sound that meets a full disk is shared once there is room, unless a coll
   }
 })
 
+test("a first sound that is still being exported as the session's is loaded isn't shared over that", async (t) => {
+  const onTrack = plugin(t)
+  onTrack.pick(2)
+  onTrack.clock.run('2 s')
+  onTrack.plugins.noteSet('synth')
+  const inRack = rack(t)
+  inRack.clock.run('10 s')
+  inRack.edit('rack', { ...SAID, 'np:aaaaaa:0.0:v': word(3) })
+  inRack.plugins.noteSet('rack#0.0')
+  for (const { exports, clock, sets } of [onTrack, inRack]) {
+    clock.run('1 s')
+    await exports[0]!.end(sound(4))
+    assert.deepEqual(sets(), [])
+  }
+})
+
 test('a sound whose upload fails is shared again three times', async (t) => {
   const { pick, clock, exports, capture } = plugin(t)
   pick(2)

@@ -137,6 +137,11 @@ export class SoundShares implements FlowDescription<SoundStart, PreparedSound> {
     return this.plugins.prepare(target.live, wanted, upload)
   }
 
+  /** The session's sound may have been loaded during the export. */
+  fits({ node }: Target, { at }: SoundStart): boolean {
+    return !this.plugins.setLately(node.id, this.scope.since(at))
+  }
+
   shared(target: Target, start: SoundStart, prepared: PreparedSound): void {
     const { plugins } = this
     const { id, props } = target.node
