@@ -368,7 +368,7 @@ const swapInner = (who: Musician, id: string) => who.do.moveInner({ id, from: '0
 /** A rack with the plug-ins Glass and Smoke, of which Smoke plays gongs. Both keep their files on drives. */
 async function rackOnDrives(t: TestContext) {
   const person = { live: { plugins: PLUGINS }, drive: true }
-  const group = await band(t, { people: { ann: person, ben: person } })
+  const group = await band(t, { people: { ann: person, ben: person }, onDisk: true })
   const { ann, ben, settle } = group
   const track = ann.live.set.tree.order('tracks')[0]!
   const id = await addRack(ann, track, GLASS, { ...GLASS, name: 'Smoke' })
@@ -798,6 +798,30 @@ for (const side of ['mine', 'theirs'] as const) {
     match(Buffer.from(inside(ann, id)[0]!.sound!).toString('latin1'), /gongs/)
   })
 }
+
+test("one's own sound in a disputed rack is heard again after theirs, also once the app was restarted", async (t) => {
+  // Each sound is checked before it enters Live.
+  const person = { live: { plugins: PLUGINS }, render: true, session: { content: {} } }
+  const { ann, ben, settle, clock } = await band(t, { people: { ann: person, ben: person } })
+  const id = await addRack(ann, ann.live.set.tree.order('tracks')[0]!, GLASS)
+  await settle(70)
+  await clock.finish(ben.leave())
+  await ann.do.addChain({ id, chain: { name: 'B', devices: [] } })
+  await addReverb(ben, id)
+  await ben.do.pickSound({ id, inner: '0.1', sound: 'gongs' })
+  await settle()
+  await clock.finish(ben.join())
+  await settle()
+  await clock.finish(ben.kill())
+  await clock.finish(ben.join())
+  await settle()
+  for (const isOwn of [true, false, true]) {
+    const glass = inside(ben, id).find(({ name }) => name === 'Glass')!
+    equal(Buffer.from(glass.sound!).includes('gongs'), isOwn)
+    ben.session.sync.conflicts.ab(1)
+    await settle(30)
+  }
+})
 
 test("while a rack is disputed, the session keeps the sounds in a collaborator's version of it", async (t) => {
   const { ann, ben, id, settle } = await rackOnDrives(t)

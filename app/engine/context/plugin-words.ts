@@ -1,12 +1,20 @@
 // What Live and the document say of a plug-in's state, of its knobs and of the plug-ins inside a rack.
-import { NESTED_SOUND_KINDS, PLUGIN_KNOB_PREFIX, SHA256_RE, isPlainObject } from '@vantoro/core'
+import {
+  NESTED_SOUND_KINDS,
+  PLUGIN_KNOB_PREFIX,
+  SHA256_RE,
+  isPlainObject,
+  nestedSoundKey,
+} from '@vantoro/core'
 import type { DocNode, Props } from '@vantoro/core'
 import type { LiveNode } from '../live/index.ts'
+import type { SoundPlace } from './folder-ledger-port.ts'
 
 export { pluginIdOf, pluginIdOfValue } from '../live/index.ts'
 
 /** How long a new plug-in device waits for Live to say which plug-in it is. */
 export const PLUGIN_ID_HOLD_MS = 4000
+const LONGEST_NAME = 128
 
 export const crcText = (crc: number): string => (crc >>> 0).toString(16).padStart(8, '0')
 
@@ -67,6 +75,15 @@ function innerPlugin(path: string, record: Record<string, unknown>): InnerPlugin
     ...(isPlainObject(q) && { steps: Object.fromEntries(Object.entries(q).filter(isStep)) }),
   }
 }
+
+/** The plug-in's kind and name under the rack's keys, for peers that lack it. */
+export const innerLabels = (
+  { sig, path }: SoundPlace,
+  { kind, name }: Pick<InnerPlugin, 'kind' | 'name'>,
+): Props => ({
+  ...(kind && { [nestedSoundKey(sig, path, 'k')]: kind }),
+  ...(name && { [nestedSoundKey(sig, path, 'n')]: name.slice(0, LONGEST_NAME) }),
+})
 
 /** Whether a knob of the plug-in's own is also one of the parameters that Live lists for it. */
 export function listedKnob(

@@ -5,6 +5,7 @@ import {
   fileHash,
   fileStanding,
   innerAt,
+  innerLabels,
   innerPluginPlace,
   innerPlugins,
   innerSlot,
@@ -35,7 +36,6 @@ import type { SoundVerdicts } from './sound-verdict.ts'
 /** A sound that the session says nothing of is shared after this wait and this peer's turn. */
 const UNSAID_WAIT_MS = 4000
 const UNSAID_TURN_MS = 4000
-const LONGEST_NAME = 128
 const PICKED = 'picked'
 
 /** An inner plug-in that has a sound, under the rack's layout of the moment. */
@@ -66,14 +66,7 @@ const inSession = (node: DocNode, sound: InnerSound) => ({
   said: textProp(node, keyOf(sound, 'v')),
 })
 
-/** The plug-in's kind and name, for peers that lack it. */
-function labels(sound: InnerSound): Props {
-  const { kind, name } = sound.inner
-  return {
-    ...(kind && { [keyOf(sound, 'k')]: kind }),
-    ...(name && { [keyOf(sound, 'n')]: name.slice(0, LONGEST_NAME) }),
-  }
-}
+const labels = ({ place, inner }: InnerSound): Props => innerLabels(place, inner)
 
 export class InnerSoundShares implements FlowDescription<InnerSound, PreparedSound> {
   readonly kind = 'sound'

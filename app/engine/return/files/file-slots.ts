@@ -2,7 +2,7 @@
 // changes when the content does.
 import { nestedSoundKey } from '@vantoro/core'
 import type { DocOp, Json, Props } from '@vantoro/core'
-import { innerPlugins, innerSlot, textProp } from '../../context/index.ts'
+import { innerLabels, innerPlugins, innerSlot, textProp } from '../../context/index.ts'
 import type { ShareKind } from '../../context/index.ts'
 import { isMaxClass } from '../../live/index.ts'
 import type { LiveNode } from '../../live/index.ts'
@@ -17,7 +17,7 @@ export interface FileSlot {
   keys: readonly [string, ...string[]]
   word: string | undefined
   /** Of a plug-in inside a rack. */
-  inner?: { path: string; name: string }
+  inner?: { path: string; name: string; labels: Props }
 }
 
 const KINDS: Record<FileKind, { keys: FileSlot['keys']; word: string }> = {
@@ -77,9 +77,13 @@ export function filesOf(live: LiveNode | undefined): FileSlot[] {
     keys: KINDS[kind].keys,
     word: textProp(live, KINDS[kind].word),
   }))
-  for (const { path, name, value, missing } of textProp(live, '_nsig') ? innerPlugins(live) : []) {
-    if (!missing)
-      slots.push({ ...innerFile(path, live), kind: 'sound', word: value, inner: { path, name } })
+  const sig = textProp(live, '_nsig')
+  if (!sig) return slots
+  for (const plugin of innerPlugins(live)) {
+    const { path, name, value, missing } = plugin
+    if (missing) continue
+    const inner = { path, name, labels: innerLabels({ sig, path }, plugin) }
+    slots.push({ ...innerFile(path, live), kind: 'sound', word: value, inner })
   }
   return slots
 }

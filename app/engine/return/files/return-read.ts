@@ -247,7 +247,7 @@ export class ReturnRead {
 
   private isSkipped(docId: string, file: FileSlot): boolean {
     const skipped = this.skip(docId, file.slot)
-    if (skipped === 'held' && this.parts.ledger.entry(docId, file)?.word !== file.word) {
+    if (skipped === 'held') {
       const session = this.parts.ctx.client.doc.get(docId)
       this.noteHeld({ docId, file }, session?.props[file.keys[0]])
     }

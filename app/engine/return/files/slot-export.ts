@@ -212,7 +212,13 @@ export class SlotExport {
     if (await this.sameSound(read)) return { note: () => plugins.noteKnown(slot, word) }
     const { state, uid, value } = await plugins.prepare(live, wanted, {}, inner)
     const note = (): void => plugins.noteApplied(slot, state.sha256, value)
-    if (inner) return { values: { [keys[0]]: state, [keys[1]!]: value }, note }
+    if (inner) {
+      // Without the plug-in's kind the sound can't be checked, and would never enter a Live again.
+      const session = this.session(docId)
+      const labels = Object.entries(inner.labels).filter(([key]) => session[key] == null)
+      const sound = { [keys[0]]: state, [keys[1]!]: value }
+      return { values: { ...sound, ...Object.fromEntries(labels) }, note }
+    }
     // A new state carries its knobs.
     const knobs = valuesFor(knobKeysIn(live.props, this.session(docId), atPoint, against), null)
     return { values: { pluginState: state, pluginId: uid, pluginSig: value, ...knobs }, note }
