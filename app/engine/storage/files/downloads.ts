@@ -138,7 +138,7 @@ export class Downloads {
             lacking.add(sha256)
             slot.leave()
           }
-          throw this.context.storage.explain(error, dest)
+          throw await this.context.storage.explain(error, dest)
         }
       })
     } finally {

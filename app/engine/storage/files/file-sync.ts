@@ -186,8 +186,8 @@ export class FileSync extends Emitter<FileSyncEvents> {
     /** The file's last known hash, when its content turned out to have changed. */
     let outdated: string | null = null
     for (let changes = 0; ; changes++) {
-      const file = await this.readable.when(path, wanted).catch((error) => {
-        throw this.storage.explain(error, path, false)
+      const file = await this.readable.when(path, wanted).catch(async (error) => {
+        throw await this.storage.explain(error, path, false)
       })
       if (!file) return null
       try {

@@ -154,7 +154,7 @@ export class ProjectImport {
       try {
         return await this.copyOnce(ref, source, path)
       } catch (failure) {
-        const error = storage.explain(failure, source)
+        const error = await storage.explain(failure, source)
         const waits = gate !== undefined && !retryPolicy.stopped
         if (waits && error instanceof PlaceGoneError) {
           await storage.untilUsable(ref, source)

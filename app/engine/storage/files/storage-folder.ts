@@ -89,14 +89,13 @@ export class StorageFolder {
     )
   }
 
-  /** The error, or that the folder is missing when that explains it. `look` finds out for the next time. */
-  explain(error: unknown, path: string, look = true): unknown {
+  /** The error, or that the folder is missing when that explains it. `look`: it may have gone just now. */
+  async explain(error: unknown, path: string, look = true): Promise<unknown> {
     const place = this.gate?.place
     if (error instanceof PlaceGoneError || !place || !goneCode(error)) return error
+    if (look && !place.missingFor(path)) await place.check().catch(() => {})
     const missing = place.missingFor(path)
-    if (missing) return new PlaceGoneError(missing, error)
-    if (look) place.check().catch(() => {})
-    return error
+    return missing ? new PlaceGoneError(missing, error) : error
   }
 
   private watchOf(place: FilesPlace): FolderWatch {

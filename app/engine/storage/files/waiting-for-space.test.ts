@@ -2,6 +2,7 @@ import assert from 'node:assert/strict'
 import { readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { test } from 'node:test'
+import { setImmediate } from 'node:timers/promises'
 import { eventually } from '@vantoro/core/testing'
 import type { PlaceMissing } from '../place/index.ts'
 import type { FilesPlace, WriteGate, SpaceGrant, WaitOptions } from '../space/index.ts'
@@ -15,6 +16,8 @@ const coded = (code: string): Error => Object.assign(new Error(code), { code })
 /** A disk that a test fills, and a drive that it unplugs. */
 class TestGate implements WriteGate {
   readonly noted: string[] = []
+  /** A drive that is gone, which nobody has noticed yet. */
+  unnoticed: PlaceMissing | null = null
   private missing: PlaceMissing | null = null
   private full = false
   private readonly looks = new Set<() => void>()
@@ -23,7 +26,10 @@ class TestGate implements WriteGate {
     missingFor: () => this.missing,
     unusableFor: () => false,
     definite: true,
-    check: async () => {},
+    check: async () => {
+      await setImmediate()
+      if (this.unnoticed) this.set({ missing: this.unnoticed })
+    },
     on: (_event, listener) => {
       this.answers.add(listener)
       return () => this.answers.delete(listener)
@@ -32,6 +38,7 @@ class TestGate implements WriteGate {
 
   set(now: { missing?: PlaceMissing | null; full?: boolean }): void {
     this.missing = now.missing ?? null
+    this.unnoticed = null
     this.full = now.full ?? false
     for (const answer of this.answers) answer(this.missing !== null)
     for (const look of this.looks) look()
@@ -126,7 +133,7 @@ test('what needs the storage folder waits while its drive is unplugged', async (
   // Unplugged during a download.
   ben.api.before = () => {
     ben.api.before = () => {}
-    gate.set({ missing: GONE })
+    gate.unnoticed = GONE
     throw coded('ENOENT')
   }
   const project = session.project()
