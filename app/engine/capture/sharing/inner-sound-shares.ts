@@ -325,8 +325,10 @@ export class InnerSoundShares implements FlowDescription<InnerSound, PreparedSou
         this.changed(target.live, sound.inner)
         return scope.giveBack(node.id)
       }
-      // The person's version of a conflict has a layout that the session's rack may not have.
-      const waits = scope.ctx.building() || scope.ctx.contentsPreviewed(node.id)
+      // The session may have another layout than the person's version of a conflict, or no such rack at all.
+      const { ctx } = scope
+      const isVersion = ctx.contentsPreviewed(node.id) || !ctx.client.confirmedDoc.has(node.id)
+      const waits = ctx.building() || isVersion
       if (waits) return this.settleUnsaid(target, UNSAID_WAIT_MS)
       if (!this.isSessionsRack(target) || sound.inner.held) return
       if (this.canStart(target, sound) && !flow.mergedInstead(target)) flow.start(target, sound)
