@@ -135,7 +135,9 @@ export class RemoteScript {
       new Promise((done) => {
         this.live.thread.run(() => void this.answer(client, message as Request).finally(done))
       })
-    if (t === 'apply') this.applies = this.applies.then(turn)
+    // Live reads nothing out while it freezes a track: the app that asked for that may be gone, and the next one
+    // would never hear of it.
+    if (t === 'apply' || t === 'snapshot') this.applies = this.applies.then(turn)
     else void turn()
   }
 
