@@ -1017,6 +1017,25 @@ test('whoever decided a dispute about a rack just before a save gets what the ot
   assertSameSets(ann, ben)
 })
 
+test('a chain that was saved as it was made comes no second time with that save', async (t) => {
+  const { ann, ben, settle, clock, track } = await duo(t)
+  const id = await addRack(ann, track, REVERB)
+  await ben.do.save({ path: join(ben.computer.homeDir, 'Song.als') })
+  await settle(70)
+  await ben.do.addChain({ id, chain: { name: 'B', devices: [] } })
+  await ben.do.save({})
+  await clock.finish(ben.kill())
+  await ben.do.addChain({ id, chain: { name: 'C', devices: [] } })
+  await settle()
+  await clock.finish(ben.join())
+  await settle(70)
+  await comeBackAsSaved(ben)
+  await settle(70)
+  deepEqual(statuses(ben), [])
+  equal(ann.live.set.get(id).inside!.chains!.length, 3)
+  assertSameSets(ann, ben)
+})
+
 for (const settles of [false, true]) {
   test(`a chain that was saved with the Set${settles ? ', while its rack settled after a load' : ''}, and gave way to a collaborator's, isn't asked about at a return`, async (t) => {
     const { ann, ben, settle, clock, track } = await duo(t, {

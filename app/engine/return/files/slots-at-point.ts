@@ -21,6 +21,8 @@ export interface PointState {
   previews?: Record<string, DocOp[]>
   live: LiveSnapshot
   ids: readonly (readonly [liveId: string, docId: string])[]
+  /** Set once a return from that Set was merged. */
+  consumed?: object
 }
 
 export interface PointSlot extends SlotRead {
@@ -52,6 +54,8 @@ export class SlotsAtPoint {
   /** Its plug-ins are known to sound as they did then. */
   readonly hasSameSounds: boolean
   private readonly isUntouched: boolean
+  /** All that Live holds was merged already. */
+  private readonly isMerged: boolean
   private readonly sources: Sources
   private readonly doc: Doc
   private readonly pending: Map<string, Json>
@@ -62,6 +66,7 @@ export class SlotsAtPoint {
   constructor(sources: Sources, point: PointState, since: LiveSince) {
     this.sources = sources
     this.isUntouched = since === 'untouched'
+    this.isMerged = this.isUntouched && point.consumed !== undefined
     this.hasSameSounds = since !== 'running' && since !== 'restarted'
     this.isRestarted = since === 'restarted' || since === 'same-sounds'
     this.doc = point.doc
@@ -80,14 +85,17 @@ export class SlotsAtPoint {
   }
 
   slot(docId: string, live: LiveNode, file: FileSlot): PointSlot {
-    const entry = this.sources.ledger.entry(docId, file)
     const then = this.live.get(docId)
+    // Live reports a rack's new chains a moment later: a save just after the edit has them, its point doesn't.
+    const isAsThen = this.isUntouched && live.props._nsig === then?.props._nsig
+    const entry: AgreedEntry | undefined =
+      this.isMerged && !isAsThen && file.word !== undefined
+        ? { notMine: file.word }
+        : this.sources.ledger.entry(docId, file)
     const said = wordOn(then, file)
     const atPoint = this.doc.get(docId)?.props ?? {}
     const against = this.completed(docId, file, entry?.props ?? slotValues(file, atPoint))
     const { key, lacks, later } = entry ?? {}
-    // Live reports a rack's new chains a moment later: a save just after the edit has them, its point doesn't.
-    const isAsThen = this.isUntouched && live.props._nsig === then?.props._nsig
     const word = isAsThen && said !== undefined ? said : file.word
     return { file, live, docId, against, key, lacks, later, atPoint, entry, said, word }
   }

@@ -3,7 +3,6 @@
 // after the save, and that difference would be merged as new work. As Live may change again at once, the
 // file is looked at before every change of Live's mirror.
 import { stat } from 'node:fs/promises'
-import { valuesEqual } from '@vantoro/core'
 import type { Cancel } from '@vantoro/core'
 import type { SyncContext } from '../../context/index.ts'
 import { sameStamp } from '../../live/index.ts'
@@ -152,13 +151,17 @@ export class SetSaves {
     if (this.saved) return
     const stored = await this.store.loadSaved()
     if (!stored?.file || !sameFile(stored.file, file)) return this.store.saveSaved(point)
+    const isPending = stored.pending.length > 0
+    if (stored.consumed && !isPending) return
     const docIds = new Map(stored.ids)
     const words = wordsIn(stored.live.nodes, { toDoc: (id) => docIds.get(id) ?? id })
-    const agreed = agreedMerged(stored.agreed, words)
-    const isPending = stored.pending.length > 0
-    if (!isPending && valuesEqual(agreed, stored.agreed ?? {})) return
     const session = isPending && this.sources.session()
-    await this.store.saveSaved({ ...takenPoint(stored), ...session, agreed })
+    await this.store.saveSaved({
+      ...takenPoint(stored),
+      ...session,
+      agreed: agreedMerged(stored.agreed, words),
+      ...(point.consumed && { consumed: point.consumed }),
+    })
   }
 
   /** Live may have saved the Set as it quit; `point` is how it was then. */
