@@ -5,6 +5,7 @@ import { HOUR_MS } from '@vantoro/core'
 import { assertSameSets } from '../world/index.ts'
 import type { Musician } from '../world/index.ts'
 import { duo } from './contents.testing.ts'
+import { change, song } from './returning.testing.ts'
 import { drift, hidden, watched } from './watchdog.testing.ts'
 
 const setClock = ({ computer: { clock } }: Musician, hours: number): void =>
@@ -31,6 +32,19 @@ test("the last change of a hidden setting wins, although Ann's clock was set bac
     await pass()
     deepEqual(hidden('Saturator', ann, ben), [turn, turn])
   }
+})
+
+test('work that was saved while away is never replaced unasked, although the clock was set back', async (t) => {
+  const { ben, away, clock } = await song(t)
+  setClock(ben, -9)
+  await away(() => ben.do.save({}))
+  await clock.finish(ben.leave())
+  await ben.restartLive()
+  await change(ben, 'Lead', { volume: 0.25 })
+  await ben.do.save({})
+  await ben.restartLive()
+  await clock.finish(ben.join())
+  equal(ben.asked.length, 1)
 })
 
 test('what is done right before a sleep and right after it reaches everyone', async (t) => {

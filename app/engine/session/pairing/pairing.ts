@@ -15,6 +15,7 @@ import type { FormerParts } from './adopt.ts'
 import {
   chooseResumePoint,
   chooseReturn,
+  keptPoint,
   namedPoint,
   setFileOf,
   whyNoResumePoint,
@@ -295,8 +296,14 @@ export class Pairing {
     detail: string,
     look?: SetLook,
   ): Promise<void> {
-    const [pairedAt, file] = [await store.loadPaired(), await setFileOf(this.ctx.bridge.welcome)]
-    const older = pairedAt !== null && file !== null && pairedAt > file.mtimeMs
+    const { welcome } = this.ctx.bridge
+    const [pairedAt, file] = [await store.loadPaired(), await setFileOf(welcome)]
+    // One that names a point from here was saved since, even if the computer's clock was set back.
+    const older =
+      pairedAt !== null &&
+      file !== null &&
+      pairedAt > file.mtimeMs &&
+      !(await keptPoint(store, welcome))
     if (older && (mode !== 'host' || (await wasAllShared(store)))) {
       look ??= await this.look(store)
       if (look.same) {
