@@ -10,9 +10,10 @@ interface Planned {
 export class Refusals {
   private planned: Planned[] = []
 
-  /** The next `times` acts of this kind are refused with the code. */
+  /** The next `times` acts of this kind are refused with the code; 0 ends what was planned. */
   plan(kind: string, code: string, times = 1): void {
-    this.planned.push({ kind, code, times })
+    if (times > 0) this.planned.push({ kind, code, times })
+    else this.planned = this.planned.filter((one) => one.kind !== kind)
   }
 
   next(...kinds: string[]): Refusal | null {

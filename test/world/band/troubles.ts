@@ -91,10 +91,13 @@ export class Troubles {
     )
   }
 
-  /** Lines are good again, so that whoever waits for quiet waits for no download. */
+  /** Lines are good again, and no Live is busy, so that whoever waits for quiet waits for neither. */
   end(): void {
     this.over = true
-    for (const { computer } of this.group.musicians) computer.network.bytesPerSecond = null
+    for (const { computer, live } of this.group.musicians) {
+      computer.network.bytesPerSecond = null
+      live.refusals.plan('any', 'busy', 0)
+    }
   }
 
   stop(): void {
