@@ -2,6 +2,7 @@ import { deepEqual, equal, match, ok } from 'node:assert/strict'
 import { mkdirSync, readFileSync, renameSync, rmSync, rmdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { test } from 'node:test'
+import { HOUR_MS } from '@vantoro/core'
 import { defaultWatch } from '../../app/engine/content/index.ts'
 import type { ContentAsk } from '../../app/engine/content/index.ts'
 import { innerPlugins } from '../../app/engine/context/index.ts'
@@ -78,6 +79,7 @@ test('a state that could not be kept to a sandbox stays out until it can', async
   ok(inLive(ben, id)!.props._pstate !== inLive(ann, id)!.props._pstate)
 
   delete ben.computer.render.settings.sandbox
+  ben.computer.clock.setWall(ben.computer.clock.now() - HOUR_MS)
   await settle(620)
   assertSameSets(ann, ben)
 })

@@ -29,7 +29,7 @@ export class CheckQueue {
   next(): void {
     const { ctx, entries, loop, tool } = this.scope
     if (this.working || !loop.started || tool() === undefined) return
-    const now = ctx.clock.now()
+    const now = ctx.clock.monotonic()
     const waits = entries
       .all()
       .filter((entry) => entry.found && entry.stamp && !this.isFetching(entry))
@@ -57,8 +57,7 @@ export class CheckQueue {
     if (!entry.stamp) return "waiting to look at the plug-in's file"
     if (working === entry || this.isFetching(entry)) return 'being checked now'
 
-    const now = ctx.clock.now()
-    const ms = this.dueAt(entry) - now
+    const ms = this.dueAt(entry) - ctx.clock.monotonic()
     if (ms === Infinity)
       return 'checked: nothing due (a change of the state, the plug-in or its folders, or Check again, checks it again)'
     const settling =
@@ -67,7 +66,8 @@ export class CheckQueue {
         : ''
     const due = ms > 0 ? `due in ${Math.ceil(ms / 1000)} s${settling}` : 'due now'
     if (!working) return due
-    const seconds = Math.round((now - (working.lastRun?.at ?? now)) / 1000)
+    const { at = ctx.clock.now() } = working.lastRun ?? {}
+    const seconds = Math.round((ctx.clock.now() - at) / 1000)
     return `${due}; another device is being checked (${working.unit.name}, ${seconds} s so far)`
   }
 
@@ -112,7 +112,7 @@ export class CheckQueue {
       this.fetches.delete(entry)
       if (entry.sound === fetch.sound) {
         entry.force = false
-        entry.notBefore = ctx.clock.now() + RETRY_MS
+        entry.notBefore = ctx.clock.monotonic() + RETRY_MS
       }
     }
     loop.schedule(0)
@@ -130,7 +130,7 @@ export class CheckQueue {
       })
       return false
     })
-    entry.notBefore = began || entry.sound !== sound ? 0 : ctx.clock.now() + RETRY_MS
+    entry.notBefore = began || entry.sound !== sound ? 0 : ctx.clock.monotonic() + RETRY_MS
     this.working = undefined
     loop.schedule(0)
   }

@@ -136,7 +136,7 @@ export class Checker {
     if (!entries.has(entry) || entry.sound !== sound || entry.stamp !== stamp) return
     entry.result = result
     if (entry.lacking || entry.status === 'checking' || result.sandboxFailed)
-      entry.due = result.at + settings.recheckMs
+      entry.due = ctx.clock.monotonic() + settings.recheckMs
   }
 
   private async runOwn(job: Job, state: string): Promise<Outcome> {

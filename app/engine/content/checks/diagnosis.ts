@@ -41,7 +41,7 @@ export function diagnose(
     plugin: unit.name,
     status: entry.status,
     state: sha,
-    stateAgeMs: ctx.clock.now() - entry.since,
+    stateAgeMs: ctx.clock.monotonic() - entry.since,
     author,
     authored: plugins.authoredOf(unit.slot),
     inLive: entries.inLive(unit),

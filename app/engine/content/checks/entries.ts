@@ -25,6 +25,7 @@ export interface LastRun {
 /** "hand": the person turned it on or put it back. "refused": Live wouldn't hold it. */
 export type Hold = 'none' | 'asking' | 'held' | 'hand' | 'refused'
 
+/** Its times are monotonic: a clock that is set back would put its checks off. */
 export class ContentEntry {
   /** As of the last pass. */
   unit: ContentUnit

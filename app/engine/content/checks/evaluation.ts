@@ -120,7 +120,7 @@ export class Evaluation {
     if (entry.unit.pluginId !== unit.pluginId) Object.assign(entry, { found: undefined, stamp: '' })
     if (entry.sound !== soundOf(unit))
       Object.assign(entry, {
-        since: ctx.clock.now(),
+        since: ctx.clock.monotonic(),
         result: undefined,
         force: false,
         notBefore: 0,
@@ -138,11 +138,11 @@ export class Evaluation {
 
   private newEntry(unit: ContentUnit): ContentEntry {
     const { ctx, entries } = this.scope
-    const entry = new ContentEntry(unit, ctx.clock.now())
+    const entry = new ContentEntry(unit, ctx.clock.monotonic())
     if (unit.place && entries.here(unit)?.held) {
       // It counts as lacking until it is judged.
       entry.settled = 'different'
-      entry.awaited = ctx.clock.now()
+      entry.awaited = ctx.clock.monotonic()
     }
     entries.add(entry)
     return entry
@@ -152,7 +152,7 @@ export class Evaluation {
   private isKnownAbsent({ pluginId }: ContentUnit): boolean {
     const { ctx, catalog } = this.scope
     const lookup = this.notFound.get(pluginId)
-    return lookup?.retries === catalog().retries && ctx.clock.now() - lookup.at < NOT_FOUND_MS
+    return lookup?.retries === catalog().retries && ctx.clock.monotonic() - lookup.at < NOT_FOUND_MS
   }
 
   private async find(entry: ContentEntry): Promise<void> {
@@ -165,14 +165,14 @@ export class Evaluation {
     const found = await catalog()
       .resolve(wanted)
       .catch(() => null)
-    if (!found) this.notFound.set(pluginId, { retries, at: ctx.clock.now() })
+    if (!found) this.notFound.set(pluginId, { retries, at: ctx.clock.monotonic() })
     if (entry.unit.pluginId === pluginId) entry.found = found
     this.looking.delete(entry)
     loop.schedule(0)
   }
 
   private restamp(entry: ContentEntry): void {
-    const now = this.scope.ctx.clock.now()
+    const now = this.scope.ctx.clock.monotonic()
     if (!entry.found || (entry.stamp && now - entry.stampAt < STAMP_EVERY_MS)) return
     const stamp = moduleStamp(entry.found.module)
     if (stamp !== entry.stamp) entry.result = undefined

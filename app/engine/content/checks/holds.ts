@@ -85,7 +85,7 @@ export class Holds {
     const { place, nodeId } = entry.unit
     if (!isHolding(entry)) return
     if (place && ctx.client.doc.has(nodeId) && !this.released)
-      this.carried.set(nodeId, ctx.clock.now())
+      this.carried.set(nodeId, ctx.clock.monotonic())
     else void this.letGo(entry)
   }
 
@@ -93,7 +93,7 @@ export class Holds {
     const { ctx, loop } = this.scope
     for (const [rack, since] of this.carried) {
       const settled = this.holdingRacks().includes(rack) || !ctx.client.doc.has(rack)
-      const left = since + CARRY_MS - ctx.clock.now()
+      const left = since + CARRY_MS - ctx.clock.monotonic()
       if (!settled && !this.released && left > 0) {
         loop.schedule(left + 50)
         continue

@@ -43,8 +43,11 @@ export class Judge {
     entry.settled = entry.status
     const { ctx, settings } = this.scope
     const { at = ctx.clock.now(), sandboxFailed, noProgram } = entry.result ?? {}
-    if (noProgram) entry.due = at
-    else entry.due = entry.lacking || sandboxFailed ? at + settings.recheckMs : 0
+    const age = ctx.clock.now() - at
+    // A check of a time yet to come was made before the computer's clock was set back.
+    const wait = noProgram || age < 0 ? 0 : settings.recheckMs - age
+    const isDue = noProgram || entry.lacking || sandboxFailed
+    entry.due = isDue ? ctx.clock.monotonic() + wait : 0
   }
 
   /** Undefined while there is nothing to judge by. */
@@ -78,7 +81,7 @@ export class Judge {
     const { ctx, loop } = this.scope
     if (settled !== 'different') return false
     if (summaryOn(unit)) return true
-    const left = awaited === undefined ? 0 : awaited + CARRY_MS - ctx.clock.now()
+    const left = awaited === undefined ? 0 : awaited + CARRY_MS - ctx.clock.monotonic()
     if (left > 0) loop.schedule(left + 50)
     return left > 0
   }

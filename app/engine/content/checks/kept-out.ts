@@ -40,7 +40,7 @@ export class KeptOut {
     const { ctx, entries, loop } = this.scope
     const entry = entries.get(id)
     if (!entry) return
-    this.standingOf(entry).appMadeAt = ctx.clock.now()
+    this.standingOf(entry).appMadeAt = ctx.clock.monotonic()
     loop.schedule(0)
   }
 
@@ -75,7 +75,7 @@ export class KeptOut {
     const { ctx, entries, hooks } = this.scope
     const { unit } = entry
     const fields = { device: unit.id }
-    if (ctx.clock.now() - (standing.appMadeAt ?? -Infinity) < APP_MADE_MS) {
+    if (ctx.clock.monotonic() - (standing.appMadeAt ?? -Infinity) < APP_MADE_MS) {
       standing.appMadeAt = undefined
       standing.gone = false
       ctx.log.info(
