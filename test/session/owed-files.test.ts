@@ -175,6 +175,25 @@ for (const [what, { owed, later }] of Object.entries(LATER_WORK)) {
   })
 }
 
+test('a chain added at home to a rack that was brand-new when the app was killed is shared', async (t) => {
+  const { ann, ben, settle, clock, track } = await duo(t)
+  await ann.do.save({ path: join(ann.computer.homeDir, 'Song.als') })
+  await settle()
+  const chains = [{ name: 'A', devices: [] }]
+  const id = await ann.do.load({ track, device: 'Audio Effect Rack', chains })
+  await clock.until(() => ben.session.client.doc.has(id))
+  await clock.finish(ann.kill())
+  await ann.do.addChain({ id, chain: { name: 'B', devices: [] } })
+  await ann.do.save({ path: join(ann.computer.homeDir, 'Song.als') })
+  await ann.restartLive()
+  await clock.finish(ann.join())
+  await settle(70)
+  ann.session.sync.conflicts.keep('mine', 'all')
+  await settle(70)
+  assertSameSets(ann, ben)
+  equal(ben.live.set.get(id).inside!.chains!.length, 2)
+})
+
 test('an owed file that exists nowhere is withdrawn, and the person is told', async (t) => {
   const { ann, named, earlier, loseCopy, comeBack, owing } = await killedDuringUpload(t)
   loseCopy()

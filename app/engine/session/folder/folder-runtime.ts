@@ -76,11 +76,12 @@ export class FolderRuntime implements FolderOutlet {
       const record = ledger.owed.owedOf(sha256)
       return record && namesFile(ctx, { ...record, base: sha256 }) ? [record] : []
     })
-    // What the person has changed since isn't in the owed file. A Looper has no word that tells.
+    // What the person has changed since isn't in the owed file. A Looper has no word that tells, and a new rack's
+    // file may have been announced before Live said the first one: both are read.
     const answersFor = (record: OwedRecord): boolean | 'held' => {
       const word = workers.capture.folderWord(record, ctx.shadow.get(ctx.ids.toLive(record.docId)))
       if (record.kind === 'loop') return false
-      if (word === undefined || record.sig === undefined) return true
+      if (word === undefined) return true
       return word === record.sig && 'held'
     }
     const { sent } = ledger.entries()
