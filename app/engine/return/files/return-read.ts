@@ -3,7 +3,7 @@
 // and its base.
 import { isFileRef, isPluginKnobKey } from '@vantoro/core'
 import type { Json, Props } from '@vantoro/core'
-import { isEmptyRack } from '../../context/index.ts'
+import { fileHash, isEmptyRack } from '../../context/index.ts'
 import type { LiveNode } from '../../live/index.ts'
 import { NOT_KNOWN, hashOf, valuesFor } from '../merge-base.ts'
 import type { AgreedLedger } from './agreed-ledger.ts'
@@ -248,8 +248,13 @@ export class ReturnRead {
   private isSkipped(docId: string, file: FileSlot): boolean {
     const skipped = this.skip(docId, file.slot)
     if (skipped === 'held') {
-      const session = this.parts.ctx.client.doc.get(docId)
-      this.noteHeld({ docId, file }, session?.props[file.keys[0]])
+      const [key] = file.keys
+      const session = this.parts.ctx.client.doc.get(docId)?.props[key]
+      const agreed = this.parts.ledger.entry(docId, file)
+      // Live may have an older Set open than the one with what is still to be uploaded.
+      const isOlder =
+        agreed?.word === file.word && fileHash(agreed?.props?.[key]) !== fileHash(session)
+      if (!isOlder) this.noteHeld({ docId, file }, session)
     }
     return skipped !== false
   }
