@@ -45,13 +45,6 @@ interface Parts {
   events: Pick<ReconcilerEvents, 'blobRecheck' | 'clipCopied' | 'loopRecheck' | 'reloaded'>
 }
 
-/** What Live says of a Max device that holds just what it was given. */
-function wordOfBlob(node: DocNode | undefined, sha: string | undefined, crc: number | undefined) {
-  const blob = node?.props.blob
-  if (!isFileRef(blob) || blob.sha256 !== sha || crc === undefined) return undefined
-  return `${(crc >>> 0).toString(16).padStart(8, '0')}:${blob.size}`
-}
-
 export class ContentResults {
   private readonly ctx: Context
   private readonly parts: Parts
@@ -95,7 +88,7 @@ export class ContentResults {
     if (edited) this.parts.events.loopRecheck(docId)
   }
 
-  afterBlob({ cmd, docId, loads, node, result, before }: OutcomeOf<'blobset'>): void {
+  afterBlob({ cmd, docId, loads, node, result }: OutcomeOf<'blobset'>): void {
     const { ctx } = this
     const { blobs } = this.parts.managers
     if (!result.ok) {
@@ -103,12 +96,8 @@ export class ContentResults {
       return
     }
     const word = textProp(ctx.shadow.get(cmd.id), '_blobsig')
-    // The person may have changed it while Live answered.
-    const given = wordOfBlob(node, loads, result.crc)
-    const isChanged = given !== undefined && word !== given && word !== textProp(before, '_blobsig')
-    if (loads !== undefined) blobs.noteApplied(docId, loads, isChanged ? given : word)
+    if (loads !== undefined) blobs.noteApplied(docId, loads, word)
     blobs.noteSet(docId, !result.kept, word, result.crc, loads)
-    if (isChanged && !result.kept) this.parts.events.blobRecheck(docId)
     if (!result.kept || !node) return
     ctx.log.info("a Max device's patch kept its data when given the session's empty blob", {
       node: docId,
