@@ -53,7 +53,7 @@ export class Claims {
     }
     if (!look || others.length === 0 || !care.mayCompare(id)) return
     const differing = others.filter(({ live }) => live !== look.live)
-    if (differing.length === 0) return this.isAlike(id, look)
+    if (differing.length === 0) return this.noteAlike(id, look)
     if (care.takesDifference(id, look, differing)) return
     // The relay would drop a claim on an object that only an open record keeps here.
     if (!scope.ctx.client.confirmedDoc.has(id)) return
@@ -71,7 +71,7 @@ export class Claims {
   }
 
   /** Everybody has the same. */
-  private isAlike(id: string, look: WatchLook): void {
+  private noteAlike(id: string, look: WatchLook): void {
     const { scope, care } = this
     const watched = scope.of(id)
     if (care.has(id)) care.settle(id, 'same', look)
