@@ -6,6 +6,7 @@ import type { OpenSet } from '../set/open-set.ts'
 import { renameTarget } from '../set/references.ts'
 import { isNativeEnvelope } from '../set/targets.ts'
 import { clearLane, drawLane, dropEnvelopes } from './automation.ts'
+import { Copier } from './copy.ts'
 
 export const startOf = (clip: LiveObject): number => clip.props.start as number
 export const endOf = (clip: LiveObject): number => startOf(clip) + (clip.props.length as number)
@@ -68,33 +69,11 @@ export function trimClip(set: OpenSet, clip: LiveObject, start: number, end: num
   set.put(clip, { length: end - start })
 }
 
-/** A copy with everything in it, under ids of its own. */
-function copyClip(
-  set: OpenSet,
-  clip: LiveObject,
-  changes: Props,
-  track = clip.parent!,
-): LiveObject {
-  const copy = set.tree.add({
-    ...clip,
-    id: set.options.newId(12),
-    parent: track,
-    props: { ...structuredClone(clip.props), ...changes },
-  })
-  for (const child of set.tree.children(clip.id)) {
-    const props = structuredClone(child.props)
-    const id =
-      child.type === 'envelope' ? envelopeId(copy.id, asText(props.target)) : set.options.newId(12)
-    set.tree.add({ ...child, id, parent: copy.id, props })
-  }
-  return copy
-}
-
 export function splitClip(set: OpenSet, clip: LiveObject, at: number): LiveObject {
   const start = startOf(clip)
   const end = endOf(clip)
   if (at <= start || at >= end) throw new Refusal('failed', 'The clip isn’t there to be split')
-  const right = copyClip(set, clip, {})
+  const right = new Copier(set, set).copy(clip, clip.parent!)
   trimClip(set, right, at, end)
   trimClip(set, clip, start, at)
   return right
