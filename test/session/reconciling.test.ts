@@ -689,22 +689,39 @@ test('notes that are edited where somebody cuts their clip in two, or consolidat
   }
 })
 
-test('a clip that somebody mutes while somebody else cuts it in two is silent as a whole', async (t) => {
-  const { ann, ben, settle } = await band(t, { people: { ann: ONE_TRACK, ben: {} } })
-  for (const [place, ways] of [
-    [20, 200],
-    [200, 20],
+test('a clip that somebody mutes and automates while somebody else cuts it in two changes as a whole', async (t) => {
+  const { ann, ben, clock, settle } = await band(t, { people: { ann: ONE_TRACK, ben: {} } })
+  for (const [place, [ways, isCutLast]] of [
+    [[20, 200], false] as const,
+    [[200, 20], false] as const,
+    // She has it then, but her Live is yet to show it.
+    [[20, 20], true] as const,
   ].entries()) {
     const props = { view: 'arrangement', start: 8 * place, length: 8 }
     const clip = await ann.do.addClips({ track: firstTrack(ann), props, notes: [{ pitch: 60 }] })
     await settle()
     for (const [i, { computer }] of [ann, ben].entries())
       computer.network.latency = [ways[i]!, ways[i]!]
-    await ann.do.split({ clip, at: 8 * place + 4 })
-    await ben.do.set({ id: onFirstTrack(ben, 'clip').at(-1)!.id, props: { muted: true } })
+    const split = () => ann.do.split({ clip, at: 8 * place + 4 })
+    if (!isCutLast) await split()
+    const { id } = onFirstTrack(ben, 'clip').at(-1)!
+    await ben.do.set({ id, props: { muted: true } })
+    await ben.do.draw({ id, target: 'mixer:volume', points: [[6, 0.5]] })
+    const { client, sync } = ann.session
+    if (isCutLast) {
+      await clock.until(() => client.doc.get(sync.ids.toDoc(clip))?.props.muted === true)
+      await split()
+    }
     await settle()
     assertSameSets(ann, ben)
-    assert.ok(onFirstTrack(ann, 'clip').every((one) => one.props.muted))
+    const { tree } = ann.live.set
+    const pieces = onFirstTrack(ann, 'clip').filter((one) => Number(one.props.start) >= 8 * place)
+    const changes = pieces.map(({ id: piece, props: { muted } }) => [
+      muted,
+      tree.lane(piece, 'mixer:volume')?.points.at(-1),
+    ])
+    const changed = [true, [6, 0.5]]
+    assert.deepEqual(changes, [changed, changed])
   }
 })
 

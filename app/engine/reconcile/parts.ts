@@ -123,7 +123,7 @@ export function buildParts(
     loop,
     chainEdits: new ChainEdits(ctx, clock, submit),
     crossedTime: new CrossedTime(ctx, clock, sight),
-    cutEdits: new CutEdits(ctx, sight),
+    cutEdits: new CutEdits(ctx, clock, sight),
     dropped: new DroppedOps(ctx, clock, dirty, rechecks, events, changes),
     activity: new ActivityReporter(ctx, (activity) => events.activity(activity)),
   }

@@ -67,6 +67,12 @@ const ARRANGING: Record<string, Action> = {
         [beat + 2, random()],
       ],
     }),
+  drawInClip: ({ hand, any, random }) =>
+    hand.draw({
+      id: any('clip', midi),
+      target: 'mixer:volume',
+      points: [[random.int(8), random()]],
+    }),
   locator: ({ hand, beat }) => hand.add({ type: 'locator', props: { time: beat } }),
   freeze: ({ hand, any, random }) => hand.freeze({ id: any('track'), on: random.chance(0.5) }),
   flatten: ({ hand, any }) =>
