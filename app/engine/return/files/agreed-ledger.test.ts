@@ -5,7 +5,7 @@ import type { LiveNode } from '../../live/index.ts'
 import { NOT_KNOWN } from '../merge-base.ts'
 import { AgreedLedger, agreedMerged } from './agreed-ledger.ts'
 import type { LedgerSources } from './agreed-ledger.ts'
-import { filesOf } from './file-slots.ts'
+import { filesOf, slotKey } from './file-slots.ts'
 import type { ReturnContext, ReturnModules } from './options.ts'
 import { SlotRecords } from './slot-records.ts'
 
@@ -23,8 +23,17 @@ const deviceIn = (props: Props): LiveNode => ({
 })
 const glass = deviceIn({ className: 'PluginDevice', _pstate: 'glass:gongs:14' })
 
-/** The ledger of a Live with one device, for which the client shows one file and the relay has confirmed another. */
-function ledgerWhere(live: LiveNode, shown: Props, confirmed: Props, records: object) {
+/**
+ * The ledger of a Live with one device, for which the client shows one file and the relay has confirmed another.
+ * `version`: what it has of the device in an open conflict.
+ */
+function ledgerWhere(
+  live: LiveNode,
+  shown: Props,
+  confirmed: Props,
+  records: object,
+  version: Props = {},
+) {
   const nodeWith = (props: Props) => ({
     get: () => ({ id: 'device', type: 'device', props }) as unknown as DocNode,
   })
@@ -35,7 +44,9 @@ function ledgerWhere(live: LiveNode, shown: Props, confirmed: Props, records: ob
     log: { debug: () => {} },
     shadow: { exceptNotes: () => [live] },
   }
-  const sources = { records, kept: { isKept: () => false }, previewValues: () => new Map() }
+  const previewValues = () =>
+    new Map(Object.entries(version).map(([key, value]) => [slotKey('device', key), value]))
+  const sources = { records, kept: { isKept: () => false }, previewValues }
   return new AgreedLedger(ctx as unknown as ReturnContext, sources as unknown as LedgerSources)
 }
 
@@ -68,6 +79,19 @@ test('a sound picked a moment ago is a change to the one that the session has, h
   const atLastPoint = { props: { pluginState: soundOf('a') }, word: 'glass:harps:14' }
   ledger.reset(new Map([['device', new Map([['sound', atLastPoint]])]]))
   deepEqual(ledger.current().device?.sound, { props: session, word: 'glass:bells:14' })
+})
+
+test("a sound that was picked right after Live got a conflict's version is an edit of that one", () => {
+  const plugins = {
+    appliedOf: () => soundOf('c').sha256,
+    appliedWordOf: () => 'glass:bells:14',
+    knownOf: () => 'glass:gongs:14',
+  }
+  const presets = { records: { loadedOf: () => undefined } }
+  const modules = { plugins, presets, soundInDoubt: () => true } as unknown as ReturnModules
+  const [session, version] = [{ pluginState: soundOf('a') }, { pluginState: soundOf('c') }]
+  const ledger = ledgerWhere(glass, session, session, new SlotRecords(modules), version)
+  deepEqual(ledger.current().device?.sound, { preview: 'glass:bells:14' })
 })
 
 test('a new device counts as shared with its contents before Live has said a word of them', () => {

@@ -362,7 +362,8 @@ export class AgreedLedger {
       this.unplayed.delete(id)
       return isPlayed ? word : undefined
     }
-    const first = this.unplayed.get(id) ?? word
+    const loaded = this.sources.records.heldBefore(file, docId, { [file.keys[0]]: previewed }, word)
+    const first = this.unplayed.get(id) ?? loaded?.word ?? word
     this.unplayed.set(id, first)
     // Edited over: without the preview's word, a return would take the one at its point for it.
     const played = was?.preview ?? (isUnshared ? NOT_KNOWN : first)
