@@ -283,6 +283,30 @@ test("a rack plays a conflict's version also where the saved Set has that of an 
   ok(chains.some(({ name }) => name === 'Second of ben'))
 })
 
+test("a chain that is taken out of one's own version of a rack while away stays out of it", async (t) => {
+  const { ann, ben, away, settle } = await withContents(t)
+  const rackOf = (one: Musician) => named(one, 'Audio Effect Rack')
+  await away(async () => {
+    for (const one of [ann, ben])
+      await one.do.addChain({ id: rackOf(one), chain: { name: one.name, devices: [] } })
+    await settle()
+  })
+  await ben.do.save({})
+  await settle(3)
+  await away(async () => {
+    await ben.restartLive()
+    await ben.do.eraseChain({ id: rackOf(ben), chain: '1' })
+  })
+  await settle(30)
+  deepEqual(statuses(ben), ['mine'])
+  const chains = ann.live.set.get(rackOf(ann)).inside!.chains!
+  deepEqual(
+    chains.map(({ name }) => name),
+    ['A'],
+  )
+  assertSameSets(ann, ben)
+})
+
 test('a sound that was decided against after a save stays so at a return from that save', async (t) => {
   for (const [wait, decides] of [
     ['500 ms', 'ben'],

@@ -288,8 +288,17 @@ export class ReturnRead {
 
   /** Reads the slot, whose word says nothing. */
   private async holds(seen: Seen, value: Json, abort: Abort): Promise<boolean> {
-    const against = { [seen.file.keys[0]]: value }
-    const { values, note } = await this.parts.reader.read({ ...seen, against }, abort)
+    const [first] = seen.file.keys
+    const isAgreed = hashOf(value) === hashOf(seen.against[first])
+    // The rest of what was agreed is said of that file alone.
+    const other = {
+      against: { [first]: value },
+      key: undefined,
+      lacks: undefined,
+      later: undefined,
+    }
+    const read = isAgreed ? seen : { ...seen, ...other }
+    const { values, note } = await this.parts.reader.read(read, abort)
     if (!values && note) this.notes.push(note)
     return !values
   }
