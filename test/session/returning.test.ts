@@ -112,6 +112,27 @@ test('a saved file whose merge a full disk kept from being noted brings its work
   deepEqual([has(ann, 'Night'), statuses(ben)], [false, []])
 })
 
+test('what is changed just as a return merges is no conflict with the saved file when that is opened again', async (t) => {
+  const { ann, ben, away, clock, settle } = await song(t)
+  const { network } = ben.computer
+  network.cut()
+  await change(ben, 'Lead', { color: 7 })
+  await ben.do.save({})
+  await clock.finish(ben.leave())
+  network.restore()
+  await change(ben, 'Lead', { mute: true })
+  await change(ann, 'Lead', { pan: 0.5 })
+  await settle()
+  network.latency = [500, 500]
+  const joined = ben.join()
+  await clock.until(() => ben.session.client.isMerging)
+  await change(ben, 'Lead', { pan: -0.5 })
+  await clock.finish(joined)
+  await settle()
+  await away(() => clock.finish(ben.restartLive()))
+  deepEqual([statuses(ben), valueOf(ann, 'Lead', 'pan')], [[], -0.5])
+})
+
 test('audio that is only in the saved file, as its Set was made like the session since, stays erased', async (t) => {
   const { ann, ben, away, clock, settle } = await song(t)
   const track = await ben.do.addTracks({ kind: 'audio' })

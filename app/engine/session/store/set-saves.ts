@@ -155,7 +155,8 @@ export class SetSaves {
     if (stored.consumed && !isPending) return
     const docIds = new Map(stored.ids)
     const words = wordsIn(stored.live.nodes, { toDoc: (id) => docIds.get(id) ?? id })
-    const session = isPending && this.sources.session()
+    // What waits for the relay now was done since, and isn't in the file.
+    const session = isPending && { ...this.sources.session(), pending: [] }
     await this.store.saveSaved({
       ...takenPoint(stored),
       ...session,
