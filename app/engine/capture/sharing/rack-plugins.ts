@@ -44,8 +44,6 @@ export class RackPlugins {
   /** Like all here, by the rack's document id, which a restart of Live leaves as it is. */
   private readonly remakes: KeyedTimers
   private readonly formerSounds: KeyedTimers
-  /** By rack: the sounds of former layouts that were cleared last. */
-  private readonly clearedSounds = new Map<string, string>()
   private readonly unnamed: KeyedTimers
   private readonly missing: MissingInners
 
@@ -170,7 +168,6 @@ export class RackPlugins {
   forget(docId: string): void {
     this.endRemake(docId)
     this.formerSounds.cancel(docId)
-    this.clearedSounds.delete(docId)
     this.unnamed.cancel(docId)
     this.layouts.forget(docId)
     this.loadWaits.forget(docId)
@@ -318,12 +315,6 @@ export class RackPlugins {
         this.placeNow(live, docId, was) ?? this.layouts.placeByName(docId, was, innerPlugins(live)),
     })
     if (Object.keys(cleared).length === 0) return
-    // Whoever says them again has that layout in their Live.
-    const sounds = JSON.stringify(
-      Object.keys(cleared).map((key) => [key, fileHash(node.props[key])]),
-    )
-    if (this.clearedSounds.get(docId) === sounds) return
-    this.clearedSounds.set(docId, sounds)
     scope.set(docId, { ...cleared, ...carried })
     scope.giveBack(docId)
   }
