@@ -3,6 +3,7 @@ import { deepEqual, equal, match, ok } from 'node:assert/strict'
 import { rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { test } from 'node:test'
+import { SONG_ID } from '@vantoro/core'
 import { fileHash } from '../../app/engine/context/index.ts'
 import { assertSameSets } from '../world/index.ts'
 import type { Musician } from '../world/index.ts'
@@ -57,10 +58,7 @@ const CASES: [(keyof typeof STEPS)[], Ending][] = [
     ['Ben edits', 'Ann edits', 'Live is saved and restarted'],
     { heard: 'bens', conflicts: true, verdicts: ['merged'] },
   ],
-  [
-    ['Ben edits', 'Ann deletes'],
-    { heard: 'bens', conflicts: true, verdicts: ['waiting', 'reshared'] },
-  ],
+  [['Ben edits', 'Ann deletes'], { heard: 'bens', conflicts: true, verdicts: ['reshared'] }],
   [
     ['Ben edits', 'Ann edits', 'Live crashes'],
     { heard: 'anns', verdicts: ['theirs'], told: /ann changed it while the folder/ },
@@ -82,7 +80,7 @@ for (const [steps, ending] of CASES) {
     deepEqual(lostNotices(ben), [])
     await plug(true)
     if (!ben.inSession) await clock.finish(ben.join()).then(wait)
-    equal(statuses(ben).length, ending.conflicts ? ALL.length : 0)
+    deepEqual(statuses(ben), ending.conflicts ? ALL.map(() => 'open') : [])
     conflictsOf(ben).keep('mine', 'all')
     await wait()
 
@@ -276,6 +274,27 @@ test('a rack that is added without the drive gets its contents when it is back',
   await wait()
   await plug(true)
   deepEqual(statuses(ben), [])
+  assertSameSets(ann, ben)
+})
+
+test('what a deleted rack holds joins its undecided version once the drive is back, and is no news later', async (t) => {
+  const { ann, ben, plug, wait, restartLive, clock } = await onDrive(t, [])
+  const records = () =>
+    structuredClone(ann.session.client.confirmedDoc.children(SONG_ID, 'conflict'))
+  await plug(false)
+  const track = await ben.do.addTracks({ name: 'Mine' })
+  const chains = [{ name: 'A', devices: [{ className: 'Reverb', name: 'Reverb' }] }]
+  await ben.do.load({ track, device: 'Audio Effect Rack', chains })
+  await wait()
+  await ann.do.erase({ id: named(ann, 'Mine') })
+  await plug(true)
+  const before = records()
+  await clock.finish(ben.leave())
+  await restartLive({ saves: true })
+  await clock.finish(ben.join()).then(wait)
+  deepEqual([statuses(ben), records()], [['open'], before])
+  conflictsOf(ben).keep('mine', 1)
+  await wait()
   assertSameSets(ann, ben)
 })
 

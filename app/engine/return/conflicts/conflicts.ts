@@ -161,6 +161,25 @@ export class Conflicts {
     }
   }
 
+  /** Adds values to the open version that makes their object; false when there is none. */
+  extendVersion({ id, props: more }: SetOp): boolean {
+    const isMaking = (op: DocOp): boolean => op.op === 'create' && op.id === id
+    const record = this.records
+      .all()
+      .find((one) => isOpenHere(one) && this.records.stored(one, 'mine').some(isMaking))
+    if (!record) return false
+    const mine = this.records
+      .stored(record, 'mine')
+      .map((op) =>
+        op.op === 'create' && op.id === id ? { ...op, props: { ...op.props, ...more } } : op,
+      )
+    const props = this.records.versions(record.id, { mine })
+    this.played.quietly([id], () =>
+      this.ctx.submit({ op: 'set', id: record.id, props }, 'decision'),
+    )
+    return true
+  }
+
   /** A version that is the session's too holds nothing now, but would be held over this edit. */
   private equalVersionsOf(op: DocOp): string[] {
     if (op.op !== 'set') return []

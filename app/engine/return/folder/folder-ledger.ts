@@ -124,6 +124,13 @@ export class FolderLedger implements FolderLedgerPort {
     return [...held]
   }
 
+  /** Whether a pass shares what the person changed there before. */
+  isResharing(docId: string, keys: readonly string[]): boolean {
+    return this.work.reshares
+      .values()
+      .some(({ entry }) => entry.docId === docId && keys.some((key) => watches(entry, key)))
+  }
+
   mergesInstead(docId: string, kind: ShareKind, slot?: string): boolean {
     const key = entryKey(slotName(docId, kind, slot))
     const [reshare, entry] = [this.work.reshares.get(key), this.work.sent.get(key)]

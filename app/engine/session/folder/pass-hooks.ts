@@ -33,7 +33,7 @@ export function passHooks(
   return {
     exists: (entry) => capture.folderValueOf(entry) !== undefined,
     reshare(entry) {
-      if (!status.ready || onlyPreviewed(entry.docId)) return false
+      if (!status.ready) return false
       return entry.kind === 'sample'
         ? samples.shareAgain(entry.docId)
         : capture.folderReshare(entry)

@@ -19,8 +19,8 @@ export interface SubmitGateOptions {
   kept: Returning['kept']
   /** A return is reading Live or has not merged yet. */
   returnPending: () => boolean
-  conflicts: Pick<Conflicts, 'ownPart' | 'editsContents' | 'beforeLocalEdit'>
-  folder: Pick<FolderLedger, 'heldAtSubmit'>
+  conflicts: Pick<Conflicts, 'ownPart' | 'extendVersion' | 'editsContents' | 'beforeLocalEdit'>
+  folder: Pick<FolderLedger, 'heldAtSubmit' | 'isResharing'>
   /** The key's value in Live before the latest change. */
   priorValue: (docId: string, key: string) => Json | undefined
 }
@@ -81,7 +81,7 @@ export class SubmitGate {
       if (op && kind === 'edit' && this.own === 0) op = conflicts.ownPart(op)
       if (op?.op === 'set') op = without(op, folder.heldAtSubmit(op.id, keysOf(op)))
     }
-    if (!op) return
+    if (!op || (kind === 'edit' && this.joinsVersion(op))) return
     if (kind === 'edit') this.noteEdit(op, inside)
     this.send(op, kind)
   }
@@ -159,6 +159,14 @@ export class SubmitGate {
     // The person changed a kept value again: this one is theirs to share.
     kept.unkeep(op.id, keys)
     return op
+  }
+
+  /** Of an object that only a conflict's version has: what the person isn't doing just now decides nothing. */
+  private joinsVersion(op: DocOp): boolean {
+    const { conflicts, folder } = this.options
+    if (op.op !== 'set' || this.ctx.client.confirmedDoc.has(op.id)) return false
+    const isEarlier = this.follows(op) || folder.isResharing(op.id, keysOf(op))
+    return isEarlier && conflicts.extendVersion(op)
   }
 
   private noteEdit(op: DocOp, inside: readonly string[]): void {
