@@ -1,4 +1,5 @@
 import { deepEqual, equal, ok, rejects } from 'node:assert/strict'
+import { readFileSync } from 'node:fs'
 import { basename } from 'node:path'
 import { test } from 'node:test'
 import type { Point } from '@vantoro/core'
@@ -290,37 +291,49 @@ test("offline work that was never saved isn't merged, and can be had", async (t)
   )
 })
 
-test('open conflicts outlast a Live that ends without a save', async (t) => {
-  const { ann, ben, away, clock, settle } = await song(t)
+test('open conflicts outlast a Live that ends without a save, and each return from the older Set', async (t) => {
+  const { ann, ben, away, clock, settle, track } = await song(t)
+  const sample = (who: Musician, text: string) => who.computer.writeFile(`${text}.wav`, text)
+  const devices = [{ className: 'OriginalSimpler', name: 'Simpler', path: sample(ann, 'a kick') }]
+  await ann.do.load({ track, device: 'Drum Rack', chains: [{ name: 'A', devices }] })
   const bass = await ann.do.addTracks({ name: 'Bass' })
   await ann.do.load({ track: bass, device: 'Glass', plugin: true })
-  await settle()
+  await ann.do.load({ track: bass, device: 'Looper' })
+  await settle(40)
   await ben.do.save({})
   await away(async () => {
     for (const [one, side] of [
       [ann, 1],
       [ben, 2],
     ] as const) {
-      const [id, glass] = [named(one, 'Bass'), named(one, 'Glass')]
-      await one.do.set({ id, props: { pan: side / 4 } })
-      await one.do.draw({ id, target: 'mixer:volume', points: [[4, side / 4]] })
-      await one.do.pickSound({ id: glass, sound: `sound ${side}` })
+      const [id, glass, looper] = ['Bass', 'Glass', 'Looper'].map((name) => named(one, name))
+      await one.do.set({ id: id!, props: { pan: side / 4 } })
+      await one.do.draw({ id: id!, target: 'mixer:volume', points: [[4, side / 4]] })
+      await one.do.pickSound({ id: glass!, sound: `sound ${side}` })
+      await one.do.recordLoop({ id: looper!, audio: `this is loop ${side}..` })
     }
     await ben.do.notes({ clip: named(ben, 'Riff'), add: [{ props: { pitch: 72, start: 1 } }] })
+    const path = sample(ben, 'a snare')
+    await ben.do.dropSample({ id: named(ben, 'Drum Rack'), inner: '0.0', path })
     await ann.do.erase({ id: named(ann, 'Lead') })
   })
   const { seq } = ann.session.client
-  await clock.finish(ben.leave())
-  await clock.finish(ben.restartLive())
-  await clock.finish(ben.join())
-  await settle()
+  for (const _ of ['once', 'a second time']) {
+    await clock.finish(ben.leave())
+    await clock.finish(ben.restartLive())
+    await clock.finish(ben.join())
+    await settle(40)
+  }
   equal(ann.session.client.seq, seq)
-  deepEqual(statuses(ben), ['open', 'open', 'open', 'open'])
+  deepEqual(statuses(ben), ['open', 'open', 'open', 'open', 'open'])
   conflictsOf(ben).keep('mine', 'all')
-  await settle()
+  await settle(40)
   assertSameSets(ann, ben)
   deepEqual([valueOf(ann, 'Bass', 'pan'), has(ann, 'Riff')], [0.5, true])
-  ok(Buffer.from(ann.live.set.get(named(ann, 'Glass')).inside!.sound!).includes('sound 2'))
+  const inside = (name: string) => ann.live.set.get(named(ann, name)).inside!
+  ok(Buffer.from(inside('Glass').sound!).includes('sound 2'))
+  ok(Buffer.from(inside('Looper').loop!).includes('loop 2'))
+  equal(readFileSync(inside('Drum Rack').chains![0]!.devices[0]!.path!, 'latin1'), 'a snare')
 })
 
 test('what an editor did offline stays in a copy when they come back by the view-only link', async (t) => {

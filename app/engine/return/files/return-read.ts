@@ -263,7 +263,7 @@ export class ReturnRead {
   private async stillPlays(seen: Seen, version: Json, abort: Abort): Promise<boolean> {
     const { entry, said, file, word, docId } = seen
     const { kind, inner, keys } = file
-    if (word === undefined) return true
+    if (word === undefined || this.point.hasNoLoop(seen)) return true
     // A sound picked in one's own version of a rack is shared once that is decided. Of a plug-in that Live lacked
     // at the point, the sound comes with that version.
     const isOfRack = inner !== undefined && !this.parts.previewed.get(slotKey(docId, keys[0]))
@@ -283,6 +283,8 @@ export class ReturnRead {
     if (word === entry?.preview) this.noteHeld(seen, this.point.versionOf(seen) ?? version)
     const isOlder = word === said && word === entry?.word
     if (isOlder) this.noteHeld(seen, seen.against[keys[0]])
+    // From before the conflict, too, but nobody knows which file that is.
+    else if (word === entry?.notMine) this.noteHeld(seen, undefined)
     return word === then || isOlder
   }
 
@@ -361,7 +363,6 @@ export class ReturnRead {
     const { docId, file } = seen
     const versions = file.keys.map((key) => [key, this.parts.previewed.get(slotKey(docId, key))])
     const against: Props = Object.fromEntries(versions.filter(([, value]) => value !== undefined))
-    this.noteHeld(seen, against[file.keys[0]])
     this.takeUnchanged({ ...seen, against })
   }
 

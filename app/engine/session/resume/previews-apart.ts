@@ -79,7 +79,7 @@ function undoOn({ mine, base, point }: MergeDocs, ops: readonly DocOp[]): void {
     if (op.op !== 'splice' && !(op.op === 'set' && 'points' in op.props)) continue
     // Live may never have had the lane without the preview.
     const sessions = point.get(op.id)
-    if (sessions && !base.has(op.id)) base.apply(createOpOf(sessions))
+    if (sessions && mine.has(op.id) && !base.has(op.id)) base.apply(createOpOf(sessions))
     const before = base.get(op.id)
     if (before && op.op === 'splice')
       mine.apply({ ...op, points: pointsWithin(pointsOf(before), op.from, op.to) })
