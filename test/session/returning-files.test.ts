@@ -307,11 +307,12 @@ test("a chain that is taken out of one's own version of a rack while away stays 
   assertSameSets(ann, ben)
 })
 
-test('a sound that was decided against after a save stays so at a return from that save', async (t) => {
-  for (const [wait, decides] of [
-    ['500 ms', 'ben'],
-    ['500 ms', 'ann'],
-    ['30 s', 'ben'],
+test('what was decided against after a save stays so at each return from that save', async (t) => {
+  for (const [wait, decides, device] of [
+    ['500 ms', 'ben', 'Glass'],
+    ['500 ms', 'ann', 'Glass'],
+    ['30 s', 'ben', 'Glass'],
+    ['30 s', 'ben', 'Steps'],
   ] as const) {
     const { ann, ben, away, clock, settle, close } = await withContents(t)
     await away(async () => {
@@ -325,16 +326,18 @@ test('a sound that was decided against after a save stays so at a return from th
     await ben.do.save({})
     await clock.runAsync(wait)
     const conflicts = conflictsOf(decides === 'ann' ? ann : ben)
-    const { n } = conflicts.list().find(({ what }) => what.includes('Glass'))!
+    const { n } = conflicts.list().find(({ what }) => what.includes(device))!
     conflicts.keep('theirs', n)
     const decided = conflicts.list().find(({ status }) => status === 'theirs')!
     conflicts.dismiss(decided.n)
     await settle(40)
     deepEqual(statuses(ben), ['open'])
-    await away(() => ben.restartLive())
+    for (const _ of ['once', 'a second time']) await away(() => ben.restartLive())
     deepEqual(statuses(ben), ['open'])
-    match(soundOf(ann), /anns/)
-    match(soundOf(ben), /anns/)
+    for (const one of [ann, ben]) {
+      const { sound, blob } = one.live.set.get(named(one, device)).inside!
+      match(Buffer.from((sound ?? blob)!).toString('latin1'), /ann/)
+    }
     await close()
   }
 })

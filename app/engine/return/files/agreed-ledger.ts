@@ -226,9 +226,14 @@ export class AgreedLedger {
       if (file.word === undefined) continue
       const merged = this.merged.get(slotKey(docId, file.slot))
       if (merged === undefined) {
+        const entry = ledger.get(docId)?.get(file.slot)
+        const isKnown = [entry?.word, entry?.notMine, entry?.preview].includes(file.word)
+        const waits =
+          this.sources.kept.isKept(docId, file.slot) ||
+          this.ctx.folder.isUnshared(docId, file.kind, file.inner?.path)
         // The return found nothing of the person's there.
-        if (!ledger.get(docId)?.has(file.slot))
-          put(ledger, docId, file.slot, { notMine: file.word })
+        if (!entry || !(isKnown || waits))
+          put(ledger, docId, file.slot, { ...entry, notMine: file.word })
         continue
       }
       const node = this.ctx.client.doc.get(docId)
