@@ -1,6 +1,7 @@
 import { deepEqual, equal, match, ok } from 'node:assert/strict'
 import { test } from 'node:test'
 import type { TestContext } from 'node:test'
+import type { Point } from '@vantoro/core'
 import type { LiveOptions } from '../../stand-ins/live/index.ts'
 import { assertSameSets, band } from '../world/index.ts'
 import type { Musician } from '../world/index.ts'
@@ -131,11 +132,33 @@ test('both edit over an open conflict while away: it stays open with the newer v
 })
 
 test('a decision that never reached the relay is merged at the next start', async (t) => {
-  const { ann, ben, away } = await clash(t)
+  const { ann, ben, away, settle, track } = await song(t)
+  const glass = await ann.do.load({ track, device: 'Glass', plugin: true })
+  await settle(20)
+  await away(async () => {
+    for (const [one, volume, sound] of [
+      [ann, 0.5, 'strings'],
+      [ben, 0.25, 'bells'],
+    ] as const) {
+      await change(one, 'Lead', { volume })
+      await one.do.pickSound({ id: named(one, 'Glass'), sound })
+      const points: Point[] = [[4, volume]]
+      await one.do.draw({ id: named(one, 'Lead'), target: 'mixer:pan', points })
+    }
+  })
   ben.computer.network.cut()
-  conflictsOf(ben).keep('mine', 1)
+  conflictsOf(ben).keep('mine', 'all')
   await away(async () => ben.computer.network.restore())
-  deepEqual([statuses(ann), volumes(ann, ben)], [['mine'], [0.25, 0.25]])
+  await settle(20)
+  deepEqual(
+    [statuses(ann), volumes(ann, ben)],
+    [
+      ['mine', 'mine', 'mine'],
+      [0.25, 0.25],
+    ],
+  )
+  ok(Buffer.from(ann.live.set.get(glass).inside!.sound!).includes('bells'))
+  assertSameSets(ann, ben)
 })
 
 test('a record that never reached the relay still holds the version after a kill', async (t) => {

@@ -76,6 +76,16 @@ export function revertOps(doc: Doc, toward: Doc, ops: readonly DocOp[]): void {
   }
 }
 
+/** Has the base what the session had of all that the operations touch. */
+export function baseAsConfirmed({ base, mine, point }: MergeDocs, ops: readonly DocOp[]): void {
+  for (const { id } of ops) {
+    const node = point.get(id)
+    // Of some lanes Live only ever had the person's version.
+    if (node && mine.has(id) && !base.has(id)) base.apply(createOpOf(node))
+  }
+  revertOps(base, point, ops)
+}
+
 /** Without its helper Live tells less: the rest stands as it was. */
 export function untoldAsBefore({ base, mine }: MergeDocs): void {
   for (const { id, type, props } of base.all()) {

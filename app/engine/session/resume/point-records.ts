@@ -42,6 +42,12 @@ export function decidedIn(records: ReadonlyMap<string, PointRecord>): Set<string
   return new Set(decided.map(([id]) => id))
 }
 
+/** The author's version, where they decided for it. */
+export function versionKept(records: ReadonlyMap<string, PointRecord>, id: string): DocOp[] {
+  const props = records.get(id)?.props
+  return props?.status === 'mine' ? opsIn(props.mine) : []
+}
+
 /**
  * Has the merge carry unconfirmed decisions as the person's work, and unconfirmed records too: such a
  * record may hold the only copy of their version. Gives the number of records.

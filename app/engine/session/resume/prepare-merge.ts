@@ -9,6 +9,7 @@ import { NOT_KNOWN, presetTogether, setBase, soundTogether } from '../../return/
 import type { ReturnRead } from '../../return/index.ts'
 import type { ResumePoint } from '../store/index.ts'
 import {
+  baseAsConfirmed,
   clearedKeys,
   deletedAsConfirmed,
   firstReadBase,
@@ -28,7 +29,7 @@ import {
   untoldAsBefore,
 } from './corrections.ts'
 import type { MergeDocs } from './corrections.ts'
-import { recordsInto } from './point-records.ts'
+import { recordsInto, versionKept } from './point-records.ts'
 import type { PointRecord } from './point-records.ts'
 import { previewsApart } from './previews-apart.ts'
 import type { Preview } from './previews-apart.ts'
@@ -108,6 +109,8 @@ export function prepareMerge(
     const unknown = Object.fromEntries(keys.map((key) => [key, NOT_KNOWN]))
     if (mine.has(id)) setBase(base, id, unknown, sides, log)
   }
+  // The person had heard both versions: theirs was decided over what the session had then.
+  for (const id of sources.decided) baseAsConfirmed(docs, versionKept(sources.records, id))
   const sounds = soundTogether(base, mine, session, same, log)
   const presets = presetTogether(base, mine, session, same, log)
   if (previews.size > 0) {
