@@ -170,6 +170,12 @@ test('nobody splits or consolidates a clip without the notes that others write o
   const halves = [set('c011', { length: 2 }), addClip('c012', 50), note('c012', 73)]
   assert.equal(dropped(ben, halves)?.length, 3)
   session.clock.run(400)
+  // She has deleted it.
+  dropped(ann, [addClip('c013', 56), note('c013', 74)])
+  dropped(ann, [{ op: 'delete', id: 'c013' }])
+  const rest = [set('c013', { length: 2 }), addClip('c014', 58), note('c014', 74)]
+  assert.equal(dropped(ben, rest)?.length, 3)
+  session.clock.run(400)
   dropped(ann, [write('n002')])
   for (const edit of [set('n002', { velocity: 20 }), { op: 'delete', id: 'n002' } as DocOp]) {
     assert.equal(dropped(ben, consolidation)?.length, 3)

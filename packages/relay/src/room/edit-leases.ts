@@ -22,7 +22,7 @@ export interface EditLease {
   range?: readonly [from: number, to: number]
   /** Of a clip's place: others gave way to it. */
   covers?: boolean
-  /** Of a clip's notes: what was there before. */
+  /** Of what a clip plays: what was there before. */
   former?: Set<string>
 }
 
@@ -113,8 +113,8 @@ export class EditLeases {
     return this.leaseOf(peer, op, PLACE, now)?.covers === true
   }
 
-  /** The notes that somebody has just changed or deleted in the clip, as they were. */
-  formerNotes(clip: string): Iterable<string> {
+  /** What somebody has just changed or deleted in the clip, or with it, as it was. */
+  formerContents(clip: string): Iterable<string> {
     return this.leases.get(clip)?.get(CONTENTS)?.former ?? []
   }
 
@@ -131,6 +131,7 @@ export class EditLeases {
       ...(op.op !== 'delete' && { crossedAt: now }),
       ...(op.op === 'splice' && { range: [op.from, op.to] as const }),
       covers: gesture.cutsFor(id),
+      former: new Set(gesture.former.get(id)),
     }
     const changed = claimsOf(op, gesture)
     const claimed = changed.filter((key) => !goesWithContents(op, key))
@@ -140,11 +141,10 @@ export class EditLeases {
     if (now - this.leasesSweptAt >= LEASE_SWEEP_MS) this.sweepLeases(now)
   }
 
-  private holdNotes({ id, parent }: DocNode, lease: EditLease, { formerNotes }: Gesture): void {
+  private holdNotes({ id, parent }: DocNode, lease: EditLease, gesture: Gesture): void {
     const keys = this.keysOf(parent!)
     const former = keys.get(CONTENTS)?.former ?? new Set()
-    const before = formerNotes.get(id)
-    if (before !== undefined) former.add(before)
+    for (const before of gesture.former.get(id) ?? []) former.add(before)
     keys.set(CONTENTS, { ...lease, former })
   }
 

@@ -1,6 +1,13 @@
 // What a batch does to clips, notes and automation in time is one gesture of its person: they cut a clip in
 // two, insert time, record a take.
-import type { CreateOp, Doc, DocOp, Props } from '@vantoro/core'
+import {
+  type CreateOp,
+  type Doc,
+  type DocNode,
+  type DocOp,
+  type Props,
+  isFileRef,
+} from '@vantoro/core'
 
 /**
  * Where something lies in time, and what it plays there, is one thing: half of a trim would play the clip at
@@ -40,14 +47,21 @@ export const tracksOf = (ops: readonly DocOp[], doc: Doc): Set<string> =>
 export const noteText = ({ props: { pitch, duration, velocity } }: { props: Props }): string =>
   JSON.stringify([pitch, duration, velocity])
 
+/** What a clip plays: its file, or its notes. */
+export const contentsOf = ({ file }: Props, notes: readonly { props: Props }[]): string[] =>
+  isFileRef(file) ? [file.sha256] : notes.map(noteText)
+
+export const contentsIn = (doc: Doc, { id, props }: DocNode): string[] =>
+  contentsOf(props, doc.children(id, 'note'))
+
 /** Read before the batch is applied. */
 export class Gesture {
   readonly ops: readonly DocOp[]
   readonly doc: Doc
   /** Whether what it deletes gives way to something, as when time is deleted or clips are consolidated. */
   readonly arranges: boolean
-  /** The notes that it changes or deletes, as they were. */
-  readonly formerNotes: ReadonlyMap<string, string>
+  /** The notes that it changes or deletes, as they were, and what the clips played that it deletes. */
+  readonly former: ReadonlyMap<string, readonly string[]>
   private readonly copies: boolean
   private readonly cut: ReadonlySet<string>
 
@@ -58,8 +72,13 @@ export class Gesture {
     this.copies = ops.some(isNewClip)
     const cut = ops.filter((op) => op.op === 'delete' || sets(op, 'length'))
     this.cut = new Set(cut.map(({ id }) => id))
-    const notes = ops.flatMap(({ id }) => doc.get(id) ?? []).filter(({ type }) => type === 'note')
-    this.formerNotes = new Map(notes.map((note) => [note.id, noteText(note)]))
+    const former = new Map<string, readonly string[]>()
+    for (const { op, id } of ops) {
+      const node = doc.get(id)
+      if (node?.type === 'note') former.set(id, [noteText(node)])
+      else if (node?.type === 'clip' && op === 'delete') former.set(id, contentsIn(doc, node))
+    }
+    this.former = former
   }
 
   /** Whether the operation is a part of it. What is gone already may play on in another clip. */

@@ -1,13 +1,6 @@
 // What a gesture brings that exists nowhere else. That is kept, whoever edits the clips around it.
-import {
-  type CreateOp,
-  type Doc,
-  type DocNode,
-  type DocOp,
-  type Props,
-  isFileRef,
-} from '@vantoro/core'
-import { type Gesture, isNewClip, noteText, sets, tracksOf } from './gesture.ts'
+import { type CreateOp, type DocOp, isFileRef } from '@vantoro/core'
+import { type Gesture, contentsIn, contentsOf, isNewClip, sets, tracksOf } from './gesture.ts'
 
 /** What a split, duplicated or inserted stretch of the song consists of. */
 const STRETCH: ReadonlySet<string> = new Set(['clip', 'note', 'envelope', 'lane', 'locator'])
@@ -16,20 +9,13 @@ const STRETCH: ReadonlySet<string> = new Set(['clip', 'note', 'envelope', 'lane'
 const onlyCopies = ({ ops }: Gesture): boolean =>
   ops.some((op) => op.op === 'delete' || (sets(op, 'start') && !sets(op, 'length')))
 
-/** What a clip plays: its file, or its notes. */
-const contentsOf = ({ file }: Props, notes: readonly { props: Props }[]): string[] =>
-  isFileRef(file) ? [file.sha256] : notes.map(noteText)
-
-const contentsIn = (doc: Doc, { id, props }: DocNode): string[] =>
-  contentsOf(props, doc.children(id, 'note'))
-
 /**
  * Whether it writes notes that the session hasn't got yet. A copied clip's are there already, or were until just
- * now: `formerNotes` gives those of a clip.
+ * now: `formerContents` gives those of a clip.
  */
 export function bringsNewNotes(
   gesture: Gesture,
-  formerNotes: (clip: string) => Iterable<string>,
+  formerContents: (clip: string) => Iterable<string>,
 ): boolean {
   const { ops, doc } = gesture
   const created = ops.filter((op) => op.op === 'create')
@@ -45,9 +31,9 @@ export function bringsNewNotes(
     .entries()
     .some(([track, clips]) => {
       const there = [...doc.children(track, 'clip'), ...named]
-      const known = new Set(
-        there.flatMap((clip) => [...contentsIn(doc, clip), ...formerNotes(clip.id)]),
-      )
+      // Of a clip that somebody has just deleted too.
+      const former = [...ops, ...there].flatMap(({ id }) => [...formerContents(id)])
+      const known = new Set([...there.flatMap((clip) => contentsIn(doc, clip)), ...former])
       return clips.some(
         ({ id, props }) => !contentsOf(props, inside.get(id) ?? []).every((one) => known.has(one)),
       )

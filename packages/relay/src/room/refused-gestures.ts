@@ -40,7 +40,7 @@ export class RefusedGestures {
     )
     const earlier = this.continuedBy(peer, parts, gesture, now)
     const holder = earlier ?? this.crossedBy(peer, parts, gesture, now)
-    if (holder === null || bringsNewNotes(gesture, (clip) => leases.formerNotes(clip)))
+    if (holder === null || bringsNewNotes(gesture, (clip) => leases.formerContents(clip)))
       return nobody
     const sounds = newSounds(gesture)
     if (earlier !== null) return ({ id }) => (sounds.has(id) ? null : holder)
