@@ -42,13 +42,20 @@ export function movedAsOne(changes: readonly DocChange[], doc: Doc): MovedClips 
   return { from, by: first!.by, ids: moves.map(({ id }) => id) }
 }
 
-/** Null when a clip stayed behind those that moved: somebody has dragged them. `doc` is the document afterwards. */
-export function movedTime(changes: readonly DocChange[], doc: Doc): MovedClips | null {
+/**
+ * Null when a clip stayed behind those that moved: somebody has dragged them. `doc` is the document afterwards, where
+ * `later` are the clips that came or were dragged since.
+ */
+export function movedTime(
+  changes: readonly DocChange[],
+  doc: Doc,
+  later: Iterable<string> = [],
+): MovedClips | null {
   const moved = movedAsOne(changes, doc)
   if (!moved) return null
   const { from, by, ids } = moved
   const made = changes.flatMap((change) => (change.kind === 'create' ? change.node.id : []))
-  const others = new Set([...made, ...ids])
+  const others = new Set([...made, ...ids, ...later])
   const stayed = doc
     .children(SONG_ID, 'track')
     .flatMap(({ id }) => doc.children(id, 'clip'))

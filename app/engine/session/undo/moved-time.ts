@@ -1,7 +1,7 @@
 // The steps from before somebody inserted or deleted time go on to mean the same place in the song.
 import { isArrangementClip } from '@vantoro/core'
-import type { Doc, DocChange, Point } from '@vantoro/core'
-import { SAME_BEAT, movedAsOne } from '../../context/index.ts'
+import type { Doc, DocChange, DocNode, Point } from '@vantoro/core'
+import { SAME_BEAT, movedAsOne, movedBeat, movedTime } from '../../context/index.ts'
 import type { MovedTime } from '../../context/index.ts'
 import type { HistoryStep } from './step-lists.ts'
 
@@ -61,4 +61,32 @@ function followMove(
   }
   step.changes = step.changes.map(follow)
   return former
+}
+
+/** What others have put behind time that a step inserted or deleted goes back with all the rest. */
+export function followPlaced(
+  steps: readonly HistoryStep[],
+  clips: readonly DocNode[],
+  doc: Doc,
+): void {
+  let starts = new Map(clips.map(({ id, props }) => [id, Number(props.start)]))
+  for (const step of steps.toReversed()) {
+    const time = movedTime(step.changes, doc, starts.keys())
+    if (!time) continue
+    const { by } = time
+    // Whoever works in inserted time keeps it.
+    const from = by > 0 ? movedAsOne(step.changes, doc)!.from : time.from
+    const back = { from: from + by, by: -by }
+    const former = new Map(Array.from(starts, ([id, start]) => [id, movedBeat(start, back)]))
+    const others = step.changes.filter(
+      (change) => change.kind !== 'set' || change.key !== 'start' || !starts.has(change.id),
+    )
+    const moves = Array.from(starts).flatMap(([id, value]): DocChange[] => {
+      const prev = former.get(id)!
+      return prev === value ? [] : [{ kind: 'set', id, key: 'start', value, prev }]
+    })
+    step.changes = [...others, ...moves]
+    step.turned = undefined
+    starts = former
+  }
 }

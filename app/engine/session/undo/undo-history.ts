@@ -1,6 +1,14 @@
 // Undo and redo of the person's own changes only: in a shared Set, Live's Undo would take back whoever
 // came last. A step goes back through Live when that is safe, else by inverse operations.
-import { Emitter, capitalize, laneLosers, messageOf, noopLogger, valuesEqual } from '@vantoro/core'
+import {
+  Emitter,
+  capitalize,
+  isArrangementClip,
+  laneLosers,
+  messageOf,
+  noopLogger,
+  valuesEqual,
+} from '@vantoro/core'
 import type {
   ApplyResult,
   Cancel,
@@ -22,7 +30,7 @@ import { LackedObjects } from './lacked-objects.ts'
 import { LateWork } from './late-work.ts'
 import { LiveAlignment } from './live-alignment.ts'
 import { followKeys, movedKeys } from './moved-keys.ts'
-import { followTime } from './moved-time.ts'
+import { followPlaced, followTime } from './moved-time.ts'
 import { idOfChange, isFirstFile, isReading, planInverse } from './plan-inverse.ts'
 import { StepLists, append, describe, freshLabel } from './step-lists.ts'
 import type { HistoryStep, Which } from './step-lists.ts'
@@ -284,10 +292,7 @@ export class UndoHistory extends Emitter<{ state: [state: UndoState] }> {
     this.late.forget(event.changes)
     this.lacked.forget(event.changes)
     if (event.origin !== 'local' || !event.isShown) this.followRacks(event)
-    if (event.origin === 'remote') {
-      this.followTime(event.committed)
-      this.followCuts(event.committed)
-    }
+    if (event.origin === 'remote') this.followArranging(event.committed)
     if (event.origin !== 'local' || event.kind !== 'edit') return
     this.bringBackLacked(event.changes)
     this.keepOrderKeys(event.changes)
@@ -317,21 +322,25 @@ export class UndoHistory extends Emitter<{ state: [state: UndoState] }> {
     for (const step of [...this.lists.undo, ...this.lists.redo]) followKeys(step, moved)
   }
 
-  private followTime(committed: readonly DocChange[]): void {
+  /** What others do to clips in time: earlier steps go on to mean the same place in the song. */
+  private followArranging(committed: readonly DocChange[]): void {
     const { doc, confirmedDoc } = this.client
-    const moved = movedTime(committed, confirmedDoc)
-    if (!moved) return
+    const time = movedTime(committed, confirmedDoc)
+    const cuts = cutClips(committed, confirmedDoc)
+    const followed = new Set([...(time?.ids ?? []), ...cuts.map(({ piece }) => piece.id)])
+    const placed = committed.flatMap((change) => {
+      const id = idOfChange(change)
+      const isPlaced = change.kind === 'create' || (change.kind === 'set' && change.key === 'start')
+      const clip = isPlaced && !followed.has(id) && doc.get(id)
+      return clip && isArrangementClip(clip) ? clip : []
+    })
+    if (!time && cuts.length === 0 && placed.length === 0) return
     this.live?.placeAll()
-    followTime(this.lists.undo, moved, doc)
-    followTime(this.lists.redo, moved, doc)
-  }
-
-  private followCuts(committed: readonly DocChange[]): void {
-    const cuts = cutClips(committed, this.client.confirmedDoc)
-    if (cuts.length === 0) return
-    this.live?.placeAll()
-    for (const steps of [this.lists.undo, this.lists.redo])
+    for (const steps of [this.lists.undo, this.lists.redo]) {
+      if (time) followTime(steps, time, doc)
       for (const cut of cuts) steps.reduceRight((later, step) => followCut(step, later), cut)
+      if (placed.length > 0) followPlaced(steps, placed, doc)
+    }
   }
 
   /** The session refused them: what is gone all the same, somebody else has deleted or put into another clip. */

@@ -272,6 +272,23 @@ test('deleted time comes back between what others have left of both its sides', 
   deepEqual(starts(), [0, 4, 12, 20, 28])
 })
 
+test('what others have put behind deleted time goes back with all the rest, and again with a Redo', () => {
+  const { doc, edit, byOthers, undo } = history()
+  const start = (id: string, beat: number): DocOp => set(id, { start: beat })
+  const starts = (): unknown[] => ['c003', 'c004', 'c005'].map((id) => doc.get(id)?.props.start)
+  changesOf(
+    doc,
+    [0, 8, 16, 24].map((beat, place) => clipAt(`c00${place + 1}`, beat)),
+  )
+  edit({ op: 'delete', id: 'c002' }, start('c003', 8), start('c004', 16))
+  byOthers(clipAt('c005', 24))
+  byOthers(start('c004', 32))
+  undo.undo()
+  deepEqual(starts(), [16, 40, 32])
+  undo.redo()
+  deepEqual(starts(), [8, 32, 24])
+})
+
 test('of a clip that a step cut, only that comes back which nobody else has deleted since', () => {
   const doc = Doc.empty()
   changesOf(doc, [track('t001'), clipAt('whole', 8)])
