@@ -27,11 +27,7 @@ export class BusyWatch {
   }
 
   start(): void {
-    const look = (): void => {
-      this.start()
-      this.look()
-    }
-    this.timer = this.options.clock.after(LOOK_MS, look, true)
+    this.timer = this.options.clock.every(LOOK_MS, () => this.look(), true)
   }
 
   stop(): void {

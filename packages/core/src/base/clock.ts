@@ -21,6 +21,51 @@ export interface Clock {
   every(ms: number, run: () => void, inBackground?: boolean): Cancel
 }
 
+/**
+ * Background work that repeats in multiples of this is done together: each time that an idle process wakes up
+ * costs more than most of that work.
+ */
+const BEAT_MS = 500
+
+interface Repeated {
+  ms: number
+  due: number
+  run: () => void
+}
+
+const repeated = new Set<Repeated>()
+let stopBeat: Cancel | undefined
+
+/** At the beat that is nearest. */
+const dueIn = (ms: number): number => performance.now() + ms - BEAT_MS / 2
+
+function beat(): void {
+  const now = performance.now()
+  for (const work of repeated) {
+    if (work.due > now) continue
+    work.due = dueIn(work.ms)
+    work.run()
+  }
+}
+
+function onBeat(ms: number, run: () => void): Cancel {
+  const work = { ms, due: dueIn(ms), run }
+  repeated.add(work)
+  stopBeat ??= every(BEAT_MS, beat, true)
+  return () => {
+    repeated.delete(work)
+    if (repeated.size > 0) return
+    stopBeat?.()
+    stopBeat = undefined
+  }
+}
+
+function every(ms: number, run: () => void, inBackground: boolean): Cancel {
+  const timer = setInterval(run, Math.min(ms, LONGEST_TIMER))
+  if (inBackground) unref(timer)
+  return () => clearInterval(timer)
+}
+
 // `setTimeout` fires at once beyond this.
 const LONGEST_TIMER = 2 ** 31 - 1
 
@@ -32,11 +77,8 @@ export const systemClock: Clock = {
     if (inBackground) unref(timer)
     return () => clearTimeout(timer)
   },
-  every(ms, run, inBackground = false) {
-    const timer = setInterval(run, Math.min(ms, LONGEST_TIMER))
-    if (inBackground) unref(timer)
-    return () => clearInterval(timer)
-  },
+  every: (ms, run, inBackground = false) =>
+    inBackground && ms % BEAT_MS === 0 ? onBeat(ms, run) : every(ms, run, inBackground),
 }
 
 /** Only Node's timers hold a program; those of a browser are numbers. */

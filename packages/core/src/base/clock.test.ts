@@ -1,0 +1,28 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import { setTimeout as sleep } from 'node:timers/promises'
+import { systemClock } from './index.ts'
+
+test('what repeats in the background wakes the process up once for all, until it is cancelled', async () => {
+  const { promise, resolve } = Promise.withResolvers<void>()
+  const runs: string[] = []
+  const first = systemClock.every(
+    500,
+    () => {
+      runs.push('first')
+      // Node runs this between two timers.
+      queueMicrotask(() => (runs.push('over'), resolve()))
+    },
+    true,
+  )
+  await sleep(100)
+  const second = systemClock.every(500, () => runs.push('second'), true)
+  const holdsProcess = setInterval(() => {}, 1000)
+  await promise
+  first()
+  await sleep(600)
+  second()
+  await sleep(600)
+  clearInterval(holdsProcess)
+  assert.deepEqual(runs, ['first', 'second', 'over', 'second'])
+})
