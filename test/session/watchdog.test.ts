@@ -26,6 +26,15 @@ for (const guests of [[], ['cat', 'dan']]) {
   })
 }
 
+test('looks that found nothing new reach the others a few at a time', async (t) => {
+  const { ann, ben, clock } = await watched(t)
+  const looks: number[] = []
+  ben.session.client.on('peers', () => looks.push(lookAt(ann, 'Riff').at))
+  await clock.runAsync('3 min')
+  assert.ok(new Set(looks).size > 3)
+  assert.ok(looks.length <= 18, `${looks.length} messages`)
+})
+
 test('Lives that differ only in what is shown and in ids are left alone', async (t) => {
   const { ann, ben, pass, told } = await watched(t)
   // A device that was read from a file keeps its element.

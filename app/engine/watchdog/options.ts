@@ -20,6 +20,8 @@ export const DEFAULTS = {
   healsPerHour: 3,
   claimsPerHour: 3,
   startMs: 20_000,
+  /** Looks that found no change go out together, as each message wakes up everybody's app. */
+  tellMs: 10_000,
   tickMs: 500,
   healWaitMs: 120_000,
 }

@@ -1,7 +1,13 @@
 // What the watchdog's components share: what Live and the relay allow, the objects' records, and the
 // entries that this peer publishes.
 import { rm } from 'node:fs/promises'
-import { MAX_WATCH_LOOKS, WATCH_CANT_HEAL, WATCH_STUCK, keepLatest } from '@vantoro/core'
+import {
+  MAX_WATCH_LOOKS,
+  WATCH_CANT_HEAL,
+  WATCH_STUCK,
+  keepLatest,
+  valuesEqual,
+} from '@vantoro/core'
 import type { DocNode, WatchPresence } from '@vantoro/core'
 import type { Samples } from '../capture/index.ts'
 import { textProp } from '../context/index.ts'
@@ -47,6 +53,8 @@ export class WatchScope {
   transport = { playing: false, recording: false }
   /** Rises whenever the baselines of a resume point change. */
   baselineVersion = 0
+  /** When the first look came that the others haven't heard of. */
+  private untoldAt: number | undefined
 
   constructor(
     ctx: SyncContext,
@@ -188,12 +196,27 @@ export class WatchScope {
     // Whoever plays their own version of a conflict takes nobody's copy before that is decided.
     const takesCopies = this.canHeal(node) && !this.hooks.recordOpen(id)
     const flags = (takesCopies ? 0 : WATCH_CANT_HEAL) | (isStuck(watched) ? WATCH_STUCK : 0)
-    this.publishEntry([id, look.dx, look.live, look.untracked, edited, flags])
+    const entry: Entry = [id, look.dx, look.live, look.untracked, edited, flags]
+    const isNews = watched.told !== undefined && !valuesEqual(watched.told, entry)
+    watched.told = entry
+    if (isNews) return this.publishNow(entry)
+    this.keepEntry(entry)
+    this.untoldAt ??= this.now
   }
 
-  publishEntry(entry: Entry): void {
-    keepLatest(this.published, entry[0], entry, MAX_WATCH_LOOKS)
+  publishNow(entry: Entry): void {
+    this.keepEntry(entry)
     this.hooks.advertise()
+  }
+
+  tellLooks(): void {
+    if (this.untoldAt === undefined || this.now - this.untoldAt < this.settings.tellMs) return
+    this.untoldAt = undefined
+    this.hooks.advertise()
+  }
+
+  private keepEntry(entry: Entry): void {
+    keepLatest(this.published, entry[0], entry, MAX_WATCH_LOOKS)
   }
 
   report(

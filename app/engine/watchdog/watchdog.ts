@@ -193,6 +193,7 @@ export class Watchdog {
 
   private tick(): void {
     this.syncApart()
+    this.scope.tellLooks()
     if (!this.scope.ctx.status.ready || !this.usable) return
     this.care.releaseHeld()
     this.heals.decideDue()
@@ -288,7 +289,7 @@ export class Watchdog {
       if (apart.has(id)) continue
       apart.add(id)
       this.forget(id)
-      scope.publishEntry([id, APART_SIG.slice(0, 8), APART_SIG, APART_SIG, 0, WATCH_APART])
+      scope.publishNow([id, APART_SIG.slice(0, 8), APART_SIG, APART_SIG, 0, WATCH_APART])
       scope.ctx.log.info(
         'watchdog: a rack with a plug-in held silent inside it here is apart on purpose: not watched meanwhile',
         { node: id },

@@ -1,5 +1,6 @@
 // What is known of each device and clip.
 import { HOUR_MS } from '@vantoro/core'
+import type { WatchPresence } from '@vantoro/core'
 import type { WatchMember, WatchNorm } from './normalize/index.ts'
 import type { Signatures, WatchClaim } from './signatures.ts'
 
@@ -43,6 +44,8 @@ export interface Watched {
   copy?: { text: string; norm: WatchNorm | null }
   /** What was known when Live was started again. It stands if the next look sees the same: that was saved. */
   before?: Watched
+  /** What the others were last told of it. */
+  told?: WatchPresence['d'][number]
   costMs?: number
   /** When a look failed that wasn't merely untimely. */
   failedAt?: number
