@@ -55,7 +55,7 @@ export class StateStore {
     this.publish()
   }
 
-  /** Each look of a collaborator's watchdog counts as a change, and would have every window drawn anew. */
+  /** Much that counts as a change leaves the state as it was. */
   private publishChanges(): void {
     this.clearTimer()
     this.options.beforePublish()

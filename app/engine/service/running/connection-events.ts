@@ -68,7 +68,8 @@ export class ConnectionEvents implements Flow {
     })
     run.on(session, 'networkChanged', () => void run.renewInvite())
     run.on(session, 'relayError', (error) => this.onRelayError(run, error))
-    run.on(session.client, 'peers', (peers) => people.updatePeers(peers))
+    // Most of what the others' apps say of themselves isn't shown.
+    run.defer(session.client.on('peers', (peers) => people.updatePeers(peers)))
     run.on(session.client, 'removed', (removal) => this.onOtherRemoved(run, removal))
     run.on(session.client, 'key', (key) => {
       run.link.key = key

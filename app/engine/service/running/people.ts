@@ -1,6 +1,6 @@
 // Who is in the session: the view's list, the lines about who came and went, and the notice about Lives
 // that differ.
-import { nodePath } from '@vantoro/core'
+import { nodePath, valuesEqual } from '@vantoro/core'
 import type { LiveInfo, PeerInfo } from '@vantoro/core'
 import type { Actor } from '../../session/index.ts'
 import { liveInfoOf, newestLive, peerLiveView, versionNotice } from '../../setup/index.ts'
@@ -50,8 +50,13 @@ export class People {
     ]
     const newest = newestLive(lives.map(({ live }) => live.version))
     others.sort((a, b) => a.joinedAt - b.joinedAt)
-    view.peers = [this.ownEntry(mine, newest), ...others.map((peer) => this.entryOf(peer, newest))]
+    const entries = [
+      this.ownEntry(mine, newest),
+      ...others.map((peer) => this.entryOf(peer, newest)),
+    ]
     this.noteVersions(lives)
+    if (valuesEqual(view.peers, entries)) return
+    view.peers = entries
     this.ctx.store.changed()
   }
 
