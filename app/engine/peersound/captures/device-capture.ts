@@ -24,7 +24,7 @@ import type { ContentChecker, DryPlace, LimitedAudio } from '../base/ports.ts'
 import { PublishedWords } from '../base/render-words.ts'
 import type { CaptureWords } from '../base/render-words.ts'
 import { capturedNames } from '../sound/captured-files.ts'
-import { clipsOn, isMuted, playerFolderOf } from '../sound/clip-captures.ts'
+import { clipsOn, isMuted, neededUnits, playerFolderOf } from '../sound/clip-captures.ts'
 import { hasAllPassages } from '../sound/passages.ts'
 import { CaptureScores } from './capture-scores.ts'
 import { explain } from './diagnosis.ts'
@@ -50,6 +50,9 @@ import { TapFolders } from './tap-folders.ts'
 const CAPTURE_ROOM = 256 * 2 ** 20
 /** A Player writes its last chunk within this time of the song's stop. */
 const LAST_CHUNK_MS = 1000
+/** After so many beats without a change, only every so many lead to a pass. */
+const QUIET_AFTER_BEATS = 15
+const QUIET_BEATS = 5
 
 export class DeviceCapture implements LimitedAudio {
   private readonly scope: CaptureScope
@@ -65,6 +68,7 @@ export class DeviceCapture implements LimitedAudio {
   private room = true
   /** Until then the Players may still add to what they are recording. */
   private rollsUntil = 0
+  private quietBeats = 0
   private stopped: Promise<void> | undefined
 
   constructor(
@@ -119,15 +123,14 @@ export class DeviceCapture implements LimitedAudio {
     const subscriptions = [
       client.on('change', (change) => {
         this.fingerprints.onChange(change)
-        loop.schedule()
+        this.changed()
       }),
-      onPluginPresence(ctx, () => loop.schedule()),
-      bridge.on('changes', () => loop.schedule()),
+      onPluginPresence(ctx, () => this.changed()),
+      bridge.on('changes', () => this.changed()),
       bridge.on('player', (update) => this.recorders.onPlayer(update)),
       bridge.on('connected', () => this.paired()),
       bridge.on('disconnected', () => loop.schedule(0)),
-      clock.every(timings.beatMs, () => this.recorders.rearm(), true),
-      clock.every(timings.beatMs, () => loop.schedule(), true),
+      clock.every(timings.beatMs, () => this.beat(), true),
     ]
     this.paired()
     return () => {
@@ -188,6 +191,22 @@ export class DeviceCapture implements LimitedAudio {
     this.cutter.connected()
     this.recorders.connected()
     this.scope.loop.schedule(0)
+  }
+
+  private changed(): void {
+    this.quietBeats = 0
+    this.scope.loop.schedule()
+  }
+
+  /** A pass goes through all tracks: while nothing changes and nobody lacks a sound, few are enough. */
+  private beat(): void {
+    const { ctx, hooks, loop } = this.scope
+    this.recorders.rearm()
+    this.quietBeats++
+    const needed = [...hooks.needs(), ...this.words().need, ...neededUnits(ctx)]
+    const isWanted = this.recorders.kept.size + needed.length > 0
+    if (isWanted || this.quietBeats < QUIET_AFTER_BEATS || this.quietBeats % QUIET_BEATS === 0)
+      loop.schedule()
   }
 
   private gates(paired: boolean): Gates {
