@@ -1,7 +1,7 @@
 // File lookups and removals that ignore errors.
 import { readdirSync, rmSync, statSync } from 'node:fs'
 import type { Stats } from 'node:fs'
-import { rm } from 'node:fs/promises'
+import { unlink } from 'node:fs/promises'
 import { join } from 'node:path'
 import { DAY_MS } from '@vantoro/core'
 import { readWhenFree, untilReadable } from '../../live/index.ts'
@@ -69,10 +69,15 @@ export async function consuming<T>(path: string, timed: Timed, use: () => Promis
     await untilReadable(path, timed)
     return await use()
   } finally {
-    await rm(path, { force: true }).catch(() => {})
+    await unlink(path).catch(() => {})
   }
 }
 
-/** A virus scanner may also take hold of the file once it was found readable. */
-export const takeFile = (path: string, timed: Timed): Promise<Buffer> =>
-  consuming(path, timed, () => readWhenFree(path, timed))
+/** Reads such a file, and removes it. */
+export async function takeFile(path: string, timed: Timed): Promise<Buffer> {
+  try {
+    return await readWhenFree(path, timed)
+  } finally {
+    await unlink(path).catch(() => {})
+  }
+}
