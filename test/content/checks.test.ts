@@ -7,6 +7,7 @@ import { defaultWatch } from '../../app/engine/content/index.ts'
 import type { ContentAsk } from '../../app/engine/content/index.ts'
 import { innerPlugins } from '../../app/engine/context/index.ts'
 import { FileSync } from '../../app/engine/storage/index.ts'
+import { failure, intercept } from '../../app/engine/storage/storage.testing.ts'
 import { firstSound, joinState, pluginId, stateDigest } from '../../stand-ins/live/index.ts'
 import {
   addClip,
@@ -101,6 +102,25 @@ test('while a virus scanner blocks the render program, sounds wait; half a minut
     [ann, ben].map((person) => contentOn(person).diagnose(id)!.status),
     ['same', 'same'],
   )
+})
+
+test("another's sound is checked as soon as a virus scanner lets go of its file", async (t) => {
+  const { ann, ben, settle } = await checkingDuo(t)
+  const { device } = await synthTrack(ann)
+  await settle(30)
+  let held = true
+  const isHeld = (path: string): boolean =>
+    held && path.startsWith(ben.computer.homeDir) && path.endsWith('.bin')
+  intercept(t, ['open'], (path) => isHeld(path) && failure('EBUSY'))
+  const { computer } = ben
+  const { spawn } = computer
+  computer.spawn = ((program: string, args: string[]) =>
+    spawn(program, held ? args.with(3, 'held') : args)) as typeof spawn
+  await ann.do.pickSound({ id: device, sound: 'bells' })
+  await settle(20)
+  held = false
+  await settle(30)
+  assertSameSets(ann, ben)
 })
 
 for (const [lacks, settings] of [

@@ -1,10 +1,12 @@
 import assert from 'node:assert/strict'
-import { readdirSync, rmSync } from 'node:fs'
+import fs, { readdirSync, rmSync } from 'node:fs'
+import { syncBuiltinESMExports } from 'node:module'
 import { join } from 'node:path'
 import { test } from 'node:test'
 import type { TestContext } from 'node:test'
 import { pause } from '@vantoro/core'
 import { FileSync } from '../../app/engine/storage/index.ts'
+import { failure, intercept } from '../../app/engine/storage/storage.testing.ts'
 import { readWav } from '../../stand-ins/render/index.ts'
 import { band } from '../world/index.ts'
 import type { Musician } from '../world/index.ts'
@@ -270,6 +272,25 @@ test('a patch whose upload ends just as it is to be rendered is no failure', asy
   await settle(20)
   assert.deepEqual([jobsOf(ann), told(ann, 'Could not render')], [[3], []])
   assert.deepEqual(pitchesIn(scoreOn(ben, track)[0]?.file), [69])
+})
+
+test('a patch that a virus scanner holds for a moment is no failure to render', async (t) => {
+  const { ann, ben, settle } = await band(t, { people: { ann: owner('Nova'), ben: {} } })
+  const { track, device } = await synthTrack(ann)
+  await settle()
+  let held = 3
+  const { readFileSync } = fs
+  const isHeld = (path: unknown): boolean => held > 0 && /cache.\w\w.\w+\.bin$/.test(String(path))
+  intercept(t, ['open'], (path) => isHeld(path) && held-- > 0 && failure('EBUSY'))
+  t.mock.method(fs, 'readFileSync', (...args: Parameters<typeof readFileSync>) => {
+    if (isHeld(args[0])) throw new Error('held')
+    return readFileSync(...args)
+  })
+  syncBuiltinESMExports()
+  await ann.do.pickSound({ id: device, sound: 'Strings' })
+  await settle(30)
+  assert.deepEqual([held, jobsOf(ann), told(ann, 'Could not render')], [0, [2], []])
+  assert.equal(scoreOn(ben, track)[0]?.state, 'current')
 })
 
 test('a needed chain is opened ahead, and its renders come from that one instance', async (t) => {

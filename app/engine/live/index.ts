@@ -130,6 +130,7 @@ export {
   samePath,
   sameStamp,
   sha256Hex,
+  staysHeld,
   system32,
   untilReadable,
   writeJsonAtomic,

@@ -20,7 +20,7 @@ export interface CheckResult {
   content?: ContentResult
   /** Why there is no content. */
   why?: string
-  /** The render program couldn't be started, which says nothing about the sound. */
+  /** The render program couldn't be started or read its files, which says nothing about the sound. */
   noProgram?: true | undefined
   /** The key of the sandbox that it ran in. */
   policy?: string

@@ -1,6 +1,7 @@
 // Runs the render program on one state, another peer's only inside the sandbox, and keeps the result.
 import { existsSync } from 'node:fs'
 import { messageOf } from '@vantoro/core'
+import { staysHeld } from '../../live/index.ts'
 import { conclusive, contentOf } from '../../render/index.ts'
 import type {
   ContentArgs,
@@ -203,7 +204,11 @@ export class Checker {
   }
 
   private async run({ exe, found }: Job, args: Partial<ContentArgs>): Promise<ContentRunResult> {
-    const { run, settings, loop } = this.scope
+    const { ctx, run, settings, loop } = this.scope
+    // What a virus scanner keeps from the program says nothing about the sound.
+    for (const file of [args.state, args.sandbox])
+      if (file && (await staysHeld(file, ctx)))
+        return { error: 'another program holds its file', noProgram: true }
     if (!loop.started) return { error: CHECK_FAILED }
     const { settle, max, notes } = settings
     const { module, classId } = found

@@ -35,6 +35,13 @@ export const openWhenFree = (path: string, timed?: Timed): Promise<FileHandle> =
 export const untilReadable = async (path: string, timed?: Timed): Promise<void> =>
   (await openWhenFree(path, timed)).close()
 
+/** Whether the file still can't be read after a moment: for a program that tries only once. */
+export const staysHeld = (path: string, timed?: Timed): Promise<boolean> =>
+  untilReadable(path, timed).then(
+    () => false,
+    (error: unknown) => errorCode(error) !== 'ENOENT',
+  )
+
 /** Removes the file at once or, when it is held, in the background. Never fails. */
 export async function removeWhenFree(path: string, timed: Timed = {}): Promise<void> {
   const remove = (): Promise<void> => rm(path, { force: true })

@@ -1,5 +1,6 @@
 // Runs the render program over a job file. Another computer's plug-in state is untrusted input to
 // native code, so it runs in a sandbox.
+import { staysHeld } from '../../../live/index.ts'
 import { RenderProgram } from '../../../render/index.ts'
 import type { ChainPlugin, JobPlugin, RenderResult } from '../../../render/index.ts'
 import type { EffectDeps, RenderSandbox, SandboxPolicy } from '../../base/ports.ts'
@@ -58,6 +59,7 @@ export class JobRunner {
   async runCold(jobPath: string, timeoutMs: number, policy?: SandboxPolicy): Promise<RenderResult> {
     const exe = this.scope.tool()
     if (exe === undefined) throw new Error("the render program isn't here")
+    for (const file of [jobPath, policy?.file]) if (file) await staysHeld(file, this.scope.ctx)
     // A warm render that the stop cut short falls back to this.
     if (this.stopped) return { clips: new Map(), done: false, timedOut: false }
     const run = this.options.run ?? this.program.runRender.bind(this.program)

@@ -3,6 +3,7 @@ import { existsSync } from 'node:fs'
 import { mkdir, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { messageOf } from '@vantoro/core'
+import { staysHeld } from '../../../live/index.ts'
 import { WHOLE_JOB } from '../../../render/index.ts'
 import type {
   ChainPlugin,
@@ -119,14 +120,14 @@ export class StepRenderer {
     return { is: 'failed', why }
   }
 
-  /** Undefined when a state's file went since the unit was due. */
+  /** Undefined when a state's file went since the unit was due, or a virus scanner keeps it. */
   private async pluginsOf(used: readonly ChainPlugin[]): Promise<JobPlugin[] | undefined> {
     const plugins: JobPlugin[] = []
     for (const plugin of used) {
       const found = await this.parts.modules.fileFor(plugin)
       if (!found) throw new Error(`${plugin.name} isn't installed here`)
       const statePath = this.scope.fetches.pathOf(plugin.state)
-      if (statePath === undefined) return undefined
+      if (statePath === undefined || (await staysHeld(statePath, this.scope.ctx))) return undefined
       plugins.push(jobPlugin(plugin, found, statePath))
     }
     return plugins

@@ -24,7 +24,7 @@ export type ContentOutcome =
   | {
       manifest?: never
       error: string
-      /** There is none, or the system didn't start it. */
+      /** There is none, the system didn't start it, or its files are held. */
       noProgram?: true
       timedOut?: true
     }
