@@ -282,9 +282,11 @@ export class Persistence {
   private async keepApart(): Promise<void> {
     const file = await stampOf(this.sources.setPath())
     if (this.keptApart && (!file || sameFile(file, this.keptApart.file))) return
-    this.keptApart = { file }
     await this.store.keepLeft().catch((error: unknown) => {
+      // A disk that has room a moment later would replace the only copy.
+      if (errorCode(error) === 'ENOSPC') throw error
       this.ctx.log.warn('could not keep the last resume point apart', { error: messageOf(error) })
     })
+    this.keptApart = { file }
   }
 }

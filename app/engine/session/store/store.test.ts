@@ -209,6 +209,19 @@ test('a full disk is told once for each change, and the next point is written', 
   deepEqual([problems, (await store.loadLatest())?.prev], [['disk_full'], before?.id])
 })
 
+test('the point of a save outlives a disk that is full just as the next one is written', async (t) => {
+  const { clock, store, status, setFile } = await writer(t)
+  const before = (await store.loadLatest())!
+  writeFileSync(setFile, 'saved anew')
+  const full = Object.assign(new Error('no space'), { code: 'ENOSPC' })
+  t.mock.method(store, 'keepLeft', () => Promise.reject(full), { times: 1 })
+  for (const changedAt of [1, 2, 3]) {
+    status.changedAt = changedAt
+    await clock.runAsync('10 s')
+  }
+  equal((await store.loadById(before.id!))?.id, before.id)
+})
+
 test('a point keeps a queued write as it was when a later one is joined into it', async (t) => {
   const { unsent, persistence } = await writer(t)
   const props = { volume: 0.1 }
