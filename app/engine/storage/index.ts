@@ -8,6 +8,7 @@ export {
   finishedWavLength,
   lockedFile,
   missingFiles,
+  plainReason,
   safeFileName,
   sha256File,
   transferTrouble,

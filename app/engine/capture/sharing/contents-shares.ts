@@ -25,6 +25,7 @@ import type {
 } from '../../context/index.ts'
 import { hybridLiveIr, isRackClass } from '../../live/index.ts'
 import type { LiveNode } from '../../live/index.ts'
+import { plainReason } from '../../storage/index.ts'
 import type { Creates } from '../intake/creates.ts'
 import type { CaptureScope } from '../scope.ts'
 import type { ContentsSettling } from './contents-settling.ts'
@@ -317,8 +318,9 @@ export class ContentsShares implements FlowDescription<ContentsStart, PreparedPr
     healReturnNames(scope, live)
     if ('prepared' in result) return this.tellLeftOut(docId, result.prepared)
 
-    const why = messageOf(result.error)
-    scope.ctx.log.warn('a device is shared without its contents', { node: docId, error: why })
+    const { error } = result
+    const fields = { node: docId, error: messageOf(error) }
+    scope.ctx.log.warn('a device is shared without its contents', fields)
     const sig = digestOf(live)
     const share = {
       kind: this.kind,
@@ -327,9 +329,9 @@ export class ContentsShares implements FlowDescription<ContentsStart, PreparedPr
       base: null,
       ...(sig && { sig }),
     } as const
-    const again = this.flow.triesAgain({ live, node: scope.nodeOf(live)! }, result.error)
-    const problem = again ? null : unsharedNotice(scope, live, why)
-    scope.ctx.folder.shareFailed(share, result.error, problem)
+    const again = this.flow.triesAgain({ live, node: scope.nodeOf(live)! }, error)
+    const problem = again ? null : unsharedNotice(scope, live, plainReason(error))
+    scope.ctx.folder.shareFailed(share, error, problem)
   }
 
   private recheck(target: Target, { digest }: ContentsStart): void {

@@ -9,6 +9,7 @@ import type {
   Wanted,
 } from '../../context/index.ts'
 import type { LiveNode } from '../../live/index.ts'
+import { plainReason } from '../../storage/index.ts'
 import type { Creates } from '../intake/creates.ts'
 import { pairGroove } from '../intake/pairing.ts'
 import type { CaptureScope } from '../scope.ts'
@@ -93,14 +94,14 @@ export class GrooveShares implements FlowDescription<Base, { ref: PackFileRef }>
 
   private shareByName(live: LiveNode, error: unknown): void {
     const { scope } = this
-    const why = messageOf(error)
-    scope.ctx.log.warn('a groove is shared by its name only', { groove: live.id, error: why })
+    const fields = { groove: live.id, error: messageOf(error) }
+    scope.ctx.log.warn('a groove is shared by its name only', fields)
     if (!pairGroove(scope, live) && !this.creates.submit(live)) return
     const node = scope.nodeOf(live)
     if (!node) return
     const share: FailedShare = { kind: 'groove', docId: node.id, liveId: live.id, base: null }
     const again = this.flow.triesAgain({ live, node }, error)
-    const { problem } = this.describeFailure({ live, node }, why)
+    const { problem } = this.describeFailure({ live, node }, plainReason(error))
     scope.ctx.folder.shareFailed(share, error, again ? null : problem)
   }
 }

@@ -7,6 +7,7 @@ import type { DocNode } from '@vantoro/core'
 import { KeyedTimers, fileHash } from '../../context/index.ts'
 import type { FailedShare, Problem, ShareKind, UploadHooks, Wanted } from '../../context/index.ts'
 import type { LiveNode } from '../../live/index.ts'
+import { plainReason } from '../../storage/index.ts'
 import { DEVICE_GONE, GROOVE_GONE, mayPass } from '../contents/index.ts'
 import type { CaptureScope } from '../scope.ts'
 import { shareKeys, shareWord } from './share-keys.ts'
@@ -308,10 +309,10 @@ export class ShareFlow<Start, Prepared> {
   ): void {
     const { ctx } = this.scope
     const { description } = this
-    const why = messageOf(error)
-    const fields = { node: target.node.id, path: target.path, error: why }
+    const fields = { node: target.node.id, path: target.path, error: messageOf(error) }
     ctx.log.warn(description.failureLog, fields)
-    const { problem = null, moved } = description.describeFailure?.(target, why, start) ?? {}
+    const { problem = null, moved } =
+      description.describeFailure?.(target, plainReason(error), start) ?? {}
     const share = { ...this.failedShare(target), ...(moved && { moved }) }
     ctx.folder.shareFailed(share, error, again === 'quietly' ? null : problem)
   }

@@ -125,7 +125,7 @@ test('a sound that meets a full disk is shared once there is room, unless a coll
     clock.run('30 s')
     assert.equal(problems.length, 0)
     await exports[1]!.end(new PluginStateShareError('unreadable', 'no copy', full()))
-    assert.equal(problems.length, 1)
+    assert.match(problems.map(({ message }) => message).join(), /\(this computer's disk is full\)/)
     if (isReplaced) edit('synth', { pluginState: fileRef(7), pluginSig: word(7) })
     clock.run('1 min')
     await exports[2]?.end(sound(2))

@@ -5,6 +5,7 @@ import { errorCode, messageOf, nodePath, passageKey, plural } from '@vantoro/cor
 import type { Cancel, FileRef } from '@vantoro/core'
 import { announce } from '../../capture/index.ts'
 import { keptCapture, passageSig, withTempo } from '../../render/index.ts'
+import { plainReason } from '../../storage/index.ts'
 import { setCapture, shortSig, stepsAt } from '../sound/clip-captures.ts'
 import type { ClipStep } from '../sound/clip-captures.ts'
 import { passageRef, passageText } from '../sound/passages.ts'
@@ -122,7 +123,7 @@ export class CaptureSharer {
       tailCut: sound.tailCut,
     })
     done.catch((error: unknown) => {
-      const message = `Could not share the sound of ${nodePath(ctx.client.doc, nodeId)}: ${messageOf(error)}`
+      const message = `Could not share the sound of ${nodePath(ctx.client.doc, nodeId)}: ${plainReason(error)}`
       if (loop.started) ctx.problem({ nodeId, code: 'file', message })
     })
   }

@@ -86,7 +86,8 @@ const NOT_NOW: readonly Rule[] = [
   ofCode('busy', (outcome, { retries, contents }, ctx) => {
     if (isOf(outcome, 'blobset')) contents.afterBlob(outcome)
     if (retries.retry('busy', outcome, outcome.work)) return
-    const message = outcome.result.error ?? 'Live stayed busy'
+    const why = outcome.result.error ?? 'it stayed busy'
+    const message = `Live couldn't take a change for ten minutes (${why}). Vantoro keeps trying`
     ctx.problem({ nodeId: outcome.docId, code: 'busy', message })
   }),
 ].map(harmless)

@@ -92,6 +92,15 @@ export function transferTrouble(error: unknown): TransferTrouble {
   return error instanceof WrongContent ? DAMAGED : NETWORK
 }
 
+/** The error in words for a person, to whom a disk's own ("ENOSPC: …") say nothing. */
+export function plainReason(error: unknown): string {
+  for (let cause = error; cause instanceof Error; cause = cause.cause) {
+    const onDisk = BY_CODE.get(errorCode(cause))
+    if (onDisk) return onDisk.text
+  }
+  return messageOf(error)
+}
+
 /** The same as a sentence of its own, which says whether anyone has to do something. */
 export function troubleDetail(error: unknown): string {
   const { kind, text } = transferTrouble(error)

@@ -8,7 +8,7 @@ import { announce } from '../../../capture/index.ts'
 import { fileHash } from '../../../context/index.ts'
 import { orphanStepProps, renderPool, renderPropsOf, stepKeys } from '../../../render/index.ts'
 import type { ChainPlugin, ClipRenders } from '../../../render/index.ts'
-import { sha256File, wroteWhole } from '../../../storage/index.ts'
+import { plainReason, sha256File, wroteWhole } from '../../../storage/index.ts'
 import { tidyOutputs } from '../../base/old-files.ts'
 import { allClips, capturedFiles } from '../../sound/captured-files.ts'
 import { deviceIds } from '../scope.ts'
@@ -147,7 +147,7 @@ export class RenderPublisher {
     done.catch((error: unknown) => {
       // Without its file it was taken back, and nobody misses it.
       if (nodeId === undefined || !loop.started || !existsSync(path)) return
-      const message = `Could not share the render of ${notices.where(nodeId)}: ${messageOf(error)}`
+      const message = `Could not share the render of ${notices.where(nodeId)}: ${plainReason(error)}`
       ctx.problem({ nodeId, code: 'file', message })
     })
   }
