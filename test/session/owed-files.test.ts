@@ -6,6 +6,7 @@ import { test } from 'node:test'
 import type { TestContext } from 'node:test'
 import { fileHash } from '../../app/engine/context/index.ts'
 import type { OwedLedger } from '../../app/engine/session/index.ts'
+import { failure, intercept } from '../../app/engine/storage/storage.testing.ts'
 import { assertSameSets } from '../world/index.ts'
 import type { Musician } from '../world/index.ts'
 import { PLUGINS, duo } from './contents.testing.ts'
@@ -114,6 +115,24 @@ test('an upload that gave up while the relay was away is made up for once it is 
   ann.computer.network.restore()
   await settle(60)
   ok(Buffer.from(ben.live.set.get(id).inside!.loop ?? '').includes('bells'))
+})
+
+test('what a relay with a full disk refuses is uploaded once it has room', async (t) => {
+  const { ann, ben, settle, clock, relay, track } = await duo(t)
+  const synth = await ann.do.load({ track, device: 'Glass', plugin: true })
+  const rack = await ann.do.load({ track, device: 'Audio Effect Rack' })
+  await settle()
+  let isFull = true
+  intercept(t, ['open'], (path) => isFull && path.startsWith(relay.filesDir) && failure('ENOSPC'))
+  await ann.do.pickSound({ id: synth, sound: 'bells' })
+  await ann.do.addChain({ id: rack, chain: { name: 'B', devices: [] } })
+  const path = ann.computer.writeFile('Samples/take.wav', 'a take')
+  const audio = await ann.do.addTracks({ kind: 'audio' })
+  await ann.do.addClips({ track: audio, path, props: { view: 'arrangement', start: 0, length: 4 } })
+  await clock.runAsync('5 min')
+  isFull = false
+  await clock.runAsync('3 min')
+  assertSameSets(ann, ben)
 })
 
 test("a Max device's data that was changed after the kill is shared in place of the owed one", async (t) => {

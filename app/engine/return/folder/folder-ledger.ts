@@ -12,6 +12,7 @@ import type {
   ShareKind,
   SoundPlace,
 } from '../../context/index.ts'
+import { transferTrouble } from '../../storage/index.ts'
 import { FailureTriage } from './failure-triage.ts'
 import { LiveRestarts } from './live-restarts.ts'
 import { runOf } from './options.ts'
@@ -27,6 +28,7 @@ import type { SlotName } from './slot-names.ts'
 
 const AGAIN_FIRST_MS = 5000
 const AGAIN_MAX_MS = 60_000
+const SEND_AGAIN_MS = 2 * 60_000
 
 const BEING_SHARED = 'it was being shared'
 const HELD_CONTESTED =
@@ -53,6 +55,7 @@ export class FolderLedger implements FolderLedgerPort {
   /** Owed files that the relay said it lacks. */
   private readonly lacked = new Set<string>()
   private cancelRetry: Cancel | undefined
+  private cancelSending: Cancel | undefined
   private retryMs = AGAIN_FIRST_MS
 
   constructor(deps: LedgerDeps, store?: OwedStore) {
@@ -276,6 +279,7 @@ export class FolderLedger implements FolderLedgerPort {
   failed(sha256: string, error?: unknown): void {
     this.owed.failed(sha256)
     this.triage.uploadCut(error)
+    if (error && transferTrouble(error).kind !== 'refused') this.sendOwedLater()
   }
 
   lacks(sha256: string): boolean {
@@ -315,6 +319,7 @@ export class FolderLedger implements FolderLedgerPort {
 
   owedUnanswered(): void {
     this.forgetOwed(() => true)
+    this.sendOwedLater()
   }
 
   give(entry: OwedEntry): void {
@@ -348,6 +353,8 @@ export class FolderLedger implements FolderLedgerPort {
   clear(): void {
     for (const part of [this.work, this.triage, this.restarts, this.lacked]) part.clear()
     this.againDone()
+    this.cancelSending?.()
+    this.cancelSending = undefined
   }
 
   private entryFor(share: FailedShare): FolderEntry {
@@ -382,6 +389,18 @@ export class FolderLedger implements FolderLedgerPort {
     }
     this.work.replan(nodes)
     return files
+  }
+
+  /** An upload can also give up on a relay that is there, as when its disk is full. */
+  private sendOwedLater(): void {
+    this.cancelSending ??= this.deps.clock.after(
+      SEND_AGAIN_MS,
+      () => {
+        this.cancelSending = undefined
+        this.deps.outlet().sendOwed()
+      },
+      true,
+    )
   }
 
   private passSoon(): void {
