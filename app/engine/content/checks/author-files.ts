@@ -1,6 +1,7 @@
 // The authors' lists of the files that their states read, fetched when a comparison needs them.
-import { readFileSync, statSync } from 'node:fs'
+import { stat } from 'node:fs/promises'
 import type { FileRef } from '@vantoro/core'
+import { readWhenFree } from '../../live/index.ts'
 import { filesOfShared } from '../../render/index.ts'
 import type { AuthorFiles } from '../../render/index.ts'
 import { MAX_HELD } from './check-cache.ts'
@@ -9,15 +10,17 @@ import type { ContentScope } from './options.ts'
 const MOST_LISTS = MAX_HELD / 4
 /** More than a list of the most files takes. Reading it holds the event loop, and a peer chose it. */
 const MOST_BYTES = 64 * 2 ** 20
+/** After one couldn't be had. */
+const AGAIN_MS = 5 * 60_000
 
 type Known = AuthorFiles | 'fetching' | 'failed' | null
 
 export class AuthorFileLists {
-  private readonly scope: Pick<ContentScope, 'samples' | 'files' | 'loop'>
+  private readonly scope: Pick<ContentScope, 'ctx' | 'samples' | 'files' | 'loop'>
   /** By the manifest's SHA-256. */
   private readonly lists = new Map<string, Known>()
 
-  constructor(scope: Pick<ContentScope, 'samples' | 'files' | 'loop'>) {
+  constructor(scope: Pick<ContentScope, 'ctx' | 'samples' | 'files' | 'loop'>) {
     this.scope = scope
   }
 
@@ -28,29 +31,29 @@ export class AuthorFileLists {
   }
 
   private get(manifest: FileRef): void {
-    const { samples, files, loop } = this.scope
+    const { ctx, samples, files, loop } = this.scope
     const { sha256 } = manifest
-    const cached = samples.cachedPath(manifest)
-    if (cached) return this.read(sha256, cached)
-    if (!files) return
+    const path = samples.cachedPath(manifest) ?? files?.fetch(manifest)
+    if (!path) return
     this.lists.set(sha256, 'fetching')
-    void files
-      .fetch(manifest)
+    void this.read(path)
       .then(
-        (path) => this.read(sha256, path),
-        () => this.lists.set(sha256, 'failed'),
+        (list) => {
+          if (this.lists.size >= MOST_LISTS) this.lists.clear()
+          this.lists.set(sha256, list)
+        },
+        () => {
+          this.lists.set(sha256, 'failed')
+          // Without it a library that is the same may count as different, and keep the plug-in out of Live.
+          ctx.clock.after(AGAIN_MS, () => this.lists.delete(sha256), true)
+        },
       )
       .then(() => loop.schedule(0))
   }
 
-  private read(sha256: string, path: string): void {
-    try {
-      if (statSync(path).size > MOST_BYTES) throw new RangeError('too large')
-      const list = filesOfShared(readFileSync(path, 'utf8'))
-      if (this.lists.size >= MOST_LISTS) this.lists.clear()
-      this.lists.set(sha256, list)
-    } catch {
-      this.lists.set(sha256, 'failed')
-    }
+  private async read(file: string | Promise<string>): Promise<AuthorFiles | null> {
+    const path = await file
+    if ((await stat(path)).size > MOST_BYTES) throw new RangeError('too large')
+    return filesOfShared(String(await readWhenFree(path, this.scope.ctx)))
   }
 }
