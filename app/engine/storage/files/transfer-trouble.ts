@@ -42,6 +42,11 @@ const BY_CODE = new Map<unknown, TransferTrouble>([
   ['EBUSY', BLOCKED],
   ['ENOENT', NOT_FOUND],
   ['ENOTDIR', NOT_FOUND],
+  ['ECONNRESET', NETWORK],
+  ['ECONNREFUSED', NETWORK],
+  ['ENOTFOUND', NETWORK],
+  ['EPIPE', NETWORK],
+  ['ETIMEDOUT', NETWORK],
 ])
 
 const REFUSED: TransferTrouble = { kind: 'refused', text: 'the session server refused it' }
@@ -82,8 +87,8 @@ function tooLarge(message: string): string {
 export function transferTrouble(error: unknown): TransferTrouble {
   const message = messageOf(error)
   if (error instanceof PlaceGoneError) return { kind: 'folder-missing', text: message }
-  const onDisk = BY_CODE.get(errorCode(error))
-  if (onDisk) return onDisk
+  const ofSystem = BY_CODE.get(errorCode(error))
+  if (ofSystem) return ofSystem
   if (error instanceof ApiError) {
     if (error.status === 413) return { kind: 'refused', text: tooLarge(message) }
     const refusal = BY_STATUS.get(error.status)
@@ -92,11 +97,11 @@ export function transferTrouble(error: unknown): TransferTrouble {
   return error instanceof WrongContent ? DAMAGED : NETWORK
 }
 
-/** The error in words for a person, to whom a disk's own ("ENOSPC: …") say nothing. */
+/** The error in words for a person, to whom the system's own ("ENOSPC: …") say nothing. */
 export function plainReason(error: unknown): string {
   for (let cause = error; cause instanceof Error; cause = cause.cause) {
-    const onDisk = BY_CODE.get(errorCode(cause))
-    if (onDisk) return onDisk.text
+    const trouble = BY_CODE.get(errorCode(cause))
+    if (trouble) return trouble.text
   }
   return messageOf(error)
 }

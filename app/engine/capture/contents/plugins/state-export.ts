@@ -6,6 +6,7 @@ import { deviceName, stateValue } from '../../../context/index.ts'
 import type { LeftSound, PreparedSound, UploadHooks, Wanted } from '../../../context/index.ts'
 import { PluginStateError } from '../../../live/index.ts'
 import type { LiveNode, PluginStateFile } from '../../../live/index.ts'
+import { plainReason } from '../../../storage/index.ts'
 import { consuming } from '../disk.ts'
 import {
   DEVICE_GONE,
@@ -121,7 +122,7 @@ export class StateExport {
       reportUploadFailure(
         this.ctx,
         error,
-        `Could not share the sound of ${name}: ${messageOf(error)}`,
+        `Could not share the sound of ${name}: ${plainReason(error)}`,
       )
       hooks.uploadFailed?.()
     }

@@ -24,6 +24,7 @@ import {
   withStatesOf,
 } from '../../../sets/index.ts'
 import type { FileRefBlock, PackSample } from '../../../sets/index.ts'
+import { plainReason } from '../../../storage/index.ts'
 import { removeLeftovers } from '../disk.ts'
 import { NOT_SHARED, reportUploadFailure } from '../manager-parts.ts'
 import type { LocalCopies, ManagerContext, SessionFiles } from '../manager-parts.ts'
@@ -183,7 +184,7 @@ export class Presets implements PresetManager {
     const results = await Promise.allSettled([...ofFiles, ofTemplate])
     const failure = results.find((result) => result.status === 'rejected')
     if (!failure) return
-    const message = `Could not share a file of ${name}: ${messageOf(failure.reason)}`
+    const message = `Could not share a file of ${name}: ${plainReason(failure.reason)}`
     if (failure === results.at(-1)) reportUploadFailure(this.ctx, failure.reason, message)
     else this.ctx.problem({ nodeId: '', code: 'file', message })
   }
