@@ -202,6 +202,24 @@ for (const who of ['host', 'guest'] as const) {
   })
 }
 
+test('a sample stays that a Simpler got while its track was deleted and brought back elsewhere', async (t) => {
+  const { ann, ben, clock, settle } = await band(t)
+  const track = await ann.do.addTracks({ kind: 'midi' })
+  const id = await ann.do.load({ track, device: 'Simpler' })
+  await settle()
+  ann.computer.network.freeze()
+  // What follows waits for its answer, and is sent as one batch.
+  await ann.do.rename({ id: track, name: 'Keys' })
+  await clock.runAsync('100 ms')
+  await ann.do.erase({ id: track })
+  await ann.do.undo()
+  await ben.do.sample({ id, path: ben.computer.writeFile('Samples/kick.wav', 'a kick') })
+  await clock.runAsync('3 s')
+  ann.computer.network.restore()
+  await settle()
+  assertSameSets(ann, ben)
+})
+
 test("a Simpler whose file is deleted while Live is open plays again, from the session's file", async (t) => {
   const { ann, ben, settle } = await band(t, { people: { ann: WATCHED, ben: WATCHED } })
   for (const one of [ann, ben]) await saveIntoProject(one)

@@ -121,7 +121,8 @@ export class Samples {
       const isSet = change.kind === 'set' && change.key === 'file'
       const id = change.kind === 'create' ? change.node.id : isSet ? change.id : ''
       const live = shadow.get(ids.toLive(id))
-      return live?.type === 'clip' ? live : []
+      // A Simpler may be empty, but not by being deleted and brought back.
+      return live?.type === 'clip' || change.kind === 'create' ? (live ?? []) : []
     })
     for (const [id, path] of missingFiles(lives, client.doc, (live) => ids.toDoc(live.id)))
       if (this.sharing.get(id) !== path) this.share(id, path)
