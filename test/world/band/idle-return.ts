@@ -49,13 +49,13 @@ function workIn({ type, parent, props }: DocNode): Map<string, unknown> {
 }
 
 /**
- * The watchdog signs what a device's file holds, and may write that file anew, or for the first time when a Set
- * from before a heal comes back. Its signature names first the file and the synced keys as they were then, which
- * are compared by themselves.
+ * The watchdog signs what a device's file holds, and may write that file anew, as when a Set from before a heal comes
+ * back: the others' Lives stay as they are. Its signature names first the file and the synced keys as they were then,
+ * which are compared by themselves.
  */
 function isOtherPreset(was: Shared, is: Shared): boolean {
   const [{ props: a }, { props: b }] = [was, is]
-  if (!a.preset && b.presetSig && isDeepStrictEqual(was.inside, is.inside)) return false
+  if (b.presetSig && isDeepStrictEqual(was.inside, is.inside)) return false
   const [one, other] = [a, b].map(({ presetSig: text }) =>
     typeof text === 'string' ? text.split(':').slice(2).join() : '',
   )
