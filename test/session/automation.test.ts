@@ -99,6 +99,37 @@ test('two people draw in one lane at once: at one beat the first to reach the re
 })
 
 for (const view of ['arrangement', 'session']) {
+  test('automation moves with the clips also when somebody draws as time is inserted, and once when two delete the same time', async (t) => {
+    const { ann, ben, clock, settle } = await band(t, {
+      people: { ann: { live: { tracks: 1 } }, ben: {} },
+    })
+    for (const start of [0, 8, 16]) {
+      const props = { view: 'arrangement', start, length: 8 }
+      await ann.do.addClips({ track: trackOf(ann), props, notes: [{ pitch: 60 + start }] })
+    }
+    await draw(ann, VOLUME, [
+      [4, 0.25],
+      [20, 0.75],
+    ])
+    await settle()
+    const points = [
+      [4, 0.25],
+      [20, 0.5],
+    ]
+    await draw(ann, VOLUME, points)
+    await clock.runAsync(100)
+    await ben.do.insertTime({ at: 8, length: 4 })
+    await settle()
+    assertSameSets(ann, ben)
+    assert.deepEqual(laneOf(ann, VOLUME)?.points, [points[0], [24, 0.5]])
+    assert.doesNotMatch(JSON.stringify(ben.live.record), /your change was undone/)
+
+    for (const who of [ann, ben]) await who.do.deleteTime({ at: 8, length: 4 })
+    await settle()
+    assertSameSets(ann, ben)
+    assert.deepEqual(laneOf(ann, VOLUME)?.points, points)
+  })
+
   test(`an envelope of a clip in the ${view} view arrives with its loop`, async (t) => {
     const { ann, ben, inStepAfter } = await begin(t)
     const knobOf = (who: Musician): string =>

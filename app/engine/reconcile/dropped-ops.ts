@@ -14,6 +14,7 @@ import type {
 import { notesLost, sameValue, textProp } from '../context/index.ts'
 import type { SyncContext } from '../context/index.ts'
 import type { LiveNode } from '../live/index.ts'
+import type { MovedLanes } from './corrections/moved-lanes.ts'
 import type { ValueRechecks } from './corrections/value-rechecks.ts'
 import type { DirtySet } from './dirty-set.ts'
 import type { DocChanges } from './doc-changes.ts'
@@ -69,6 +70,7 @@ export class DroppedOps {
   private readonly rechecks: Pick<ValueRechecks, 'retryRefused'>
   private readonly events: Pick<ReconcilerEvents, 'shareNew'>
   private readonly changes: Pick<DocChanges, 'noteDraggedOut'>
+  private readonly lanes: Pick<MovedLanes, 'followsLater'>
   /** The oldest first. */
   private readonly deletedAt = new Map<string, number>()
 
@@ -79,7 +81,9 @@ export class DroppedOps {
     rechecks: ValueRechecks,
     events: Pick<ReconcilerEvents, 'shareNew'>,
     changes: Pick<DocChanges, 'noteDraggedOut'>,
+    lanes: Pick<MovedLanes, 'followsLater'>,
   ) {
+    this.lanes = lanes
     this.events = events
     this.changes = changes
     this.rechecks = rechecks
@@ -164,10 +168,11 @@ export class DroppedOps {
     if (code === 'busy') {
       const refused = keys?.length ? keys : Object.keys('props' in op ? op.props : {})
       const unnoticed =
-        op.op === 'set' &&
-        (this.takeAgain(op, refused) ||
-          this.rechecks.retryRefused(op, refused) ||
-          this.isHarmless(op, refused))
+        this.lanes.followsLater(op) ||
+        (op.op === 'set' &&
+          (this.takeAgain(op, refused) ||
+            this.rechecks.retryRefused(op, refused) ||
+            this.isHarmless(op, refused)))
       if (!unnoticed) {
         const who = holder || 'someone'
         ctx.notify(`Vantoro: ${who} is editing this right now — your change was undone`)

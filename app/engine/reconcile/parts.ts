@@ -8,6 +8,7 @@ import { CrossedTime } from './corrections/crossed-time.ts'
 import type { LiveSight } from './corrections/crossed-time.ts'
 import { CutEdits } from './corrections/cut-edits.ts'
 import { FormerKnobs } from './corrections/former-knobs.ts'
+import { MovedLanes } from './corrections/moved-lanes.ts'
 import { NoteCorrections } from './corrections/note-corrections.ts'
 import { ValueCorrections } from './corrections/value-corrections.ts'
 import { ValueRechecks } from './corrections/value-rechecks.ts'
@@ -89,6 +90,7 @@ export function buildParts(
     },
     submitSoon: (ops) => void clock.after(0, () => submit(ops)),
   }
+  const movedLanes = new MovedLanes(ctx, clock, sight)
   const contents = new ContentResults(ctx, shared)
   const successes = new Successes(ctx, {
     ...shared,
@@ -122,9 +124,10 @@ export function buildParts(
     changes,
     loop,
     chainEdits: new ChainEdits(ctx, clock, submit),
-    crossedTime: new CrossedTime(ctx, clock, sight),
+    crossedTime: new CrossedTime(ctx, clock, sight, movedLanes),
+    movedLanes,
     cutEdits: new CutEdits(ctx, clock, sight),
-    dropped: new DroppedOps(ctx, clock, dirty, rechecks, events, changes),
+    dropped: new DroppedOps(ctx, clock, dirty, rechecks, events, changes, movedLanes),
     activity: new ActivityReporter(ctx, (activity) => events.activity(activity)),
   }
 }

@@ -5,6 +5,7 @@ import type { Clock, Doc, DocChange, DocOp, Json, SyncChange } from '@vantoro/co
 import { movedAsOne, movedBeat, movedTime } from '../../context/index.ts'
 import type { MovedClips, SyncContext } from '../../context/index.ts'
 import { liveOf, standsInLive } from '../lookups.ts'
+import type { MovedLanes } from './moved-lanes.ts'
 
 /** For whoever goes on editing without a pause. */
 const ANSWERS_MS = 2000
@@ -53,15 +54,17 @@ export class CrossedTime {
   private readonly ctx: Context
   private readonly clock: Clock
   private readonly sight: LiveSight
+  private readonly lanes: Pick<MovedLanes, 'noteTime'>
   /** What this Live has yet to show. */
   private unseen: MovedClips[] = []
   /** What the person does in one go. */
   private gesture: DocChange[] = []
 
-  constructor(ctx: Context, clock: Clock, sight: LiveSight) {
+  constructor(ctx: Context, clock: Clock, sight: LiveSight, lanes: Pick<MovedLanes, 'noteTime'>) {
     this.ctx = ctx
     this.clock = clock
     this.sight = sight
+    this.lanes = lanes
   }
 
   onDocChange(event: SyncChange): void {
@@ -97,6 +100,8 @@ export class CrossedTime {
     const { ctx, gesture } = this
     const { doc } = ctx.client
     this.gesture = []
+    const time = movedTime(gesture, doc)
+    if (time) this.lanes.noteTime(time)
     if (!movedAsOne(gesture, doc) || !this.comesFromLive(gesture.filter(placesClip))) return
     const lacking = doc
       .children(SONG_ID, 'track')
