@@ -114,24 +114,28 @@ test('a chain that is gone for a moment while Live saves the rack stays for ever
   assertSameSets(ann, ben)
 })
 
-test('a chain that is deleted while the rack is being shared keeps its name until that is shared too', async (t) => {
-  const { ann, ben, clock, id } = await rackOfFour(t)
-  const shares = settersOf(ben, 'preset')
-  const { bridge } = ann.session
-  const save = bridge.exportDevice.bind(bridge)
-  bridge.exportDevice = async (...device) => {
-    bridge.exportDevice = save
-    const file = await save(...device)
-    void ann.do.eraseChain({ id, chain: '3' })
-    return file
-  }
-  await ann.do.addInner({ id, at: '0.1', device: { className: 'Echo', name: 'Echo' } })
-  const name = () => ben.session.client.doc.get(id)!.props['c:3:name']
-  await clock.until(() => shares.length === 1)
-  equal(name(), 'Compressor')
-  await clock.until(() => shares.length === 2)
-  equal(name(), NO_CHAIN)
-})
+for (const undoes of [false, true]) {
+  test(`a chain that is deleted while the rack is being shared keeps its name until that is shared too${undoes ? ', also when what is shared was undone' : ''}`, async (t) => {
+    const { ann, ben, clock, id } = await rackOfFour(t)
+    const shares = settersOf(ben, 'preset')
+    const { bridge } = ann.session
+    const save = bridge.exportDevice.bind(bridge)
+    bridge.exportDevice = async (...device) => {
+      bridge.exportDevice = save
+      const file = await save(...device)
+      if (undoes) ann.live.set.takeBack('undo')
+      await pause(clock, 500)
+      void ann.do.eraseChain({ id, chain: '3' })
+      return file
+    }
+    await ann.do.addInner({ id, at: '0.1', device: { className: 'Echo', name: 'Echo' } })
+    const name = () => ben.session.client.doc.get(id)!.props['c:3:name']
+    await clock.until(() => shares.length === 1)
+    equal(name(), 'Compressor')
+    await clock.until(() => shares.length === 2)
+    equal(name(), NO_CHAIN)
+  })
+}
 
 test('a chain that is moved back while the rack is being shared keeps its mute', async (t) => {
   const { ann, ben, settle, id } = await rackOfFour(t)

@@ -83,7 +83,7 @@ export class Shares {
     const node = this.scope.nodeOf(live)
     // Until Live has told what is inside, all of it is the session's.
     if (!node || !(CONTENTS in changed) || before?._nsig === undefined) return changed
-    if (this.holdsSessions(node, before)) ctx.ids.chains.forget(node.id)
+    if (this.holdsSessions(node, before)) ctx.ids.chains.sameAsSession(node.id)
     const moves = ctx.ids.chains.rearranged(node.id, before, live.props)
     if (!moves) return changed
     const isNews = ([key, value]: [string, Json]): boolean => {

@@ -16,7 +16,7 @@ interface Rack {
   /** What automation inside the rack is called in Live, and what the session calls it by now. */
   targets?: Map<string, string>
   /** The contents that Live wrote to a file last. */
-  exported?: { places: Places; chains: readonly NamedChain[] }
+  exported?: { places: Places; chains: readonly NamedChain[] } | undefined
 }
 
 /** A chain in a file. One without a name is called after its devices in Live. */
@@ -81,6 +81,11 @@ export class ChainPlaces {
   found(id: string, live: Props, session: Props, isOwn: boolean): void {
     const places = chainMoves(live, session, isOwn)
     Object.assign(this.rack(id), { session: places, former: undefined })
+  }
+
+  /** Live holds the session's contents. What it wrote to a file before that may still be shared. */
+  sameAsSession(id: string): void {
+    this.racks.set(id, { session: null, exported: this.racks.get(id)?.exported })
   }
 
   /** The person may have moved chains in Live, made some or deleted some. Gives where each was before. */
