@@ -4,14 +4,15 @@ import { monitorEventLoopDelay } from 'node:perf_hooks'
 const RESOLUTION_MS = 20
 
 export class LoopLag {
-  private readonly histogram = monitorEventLoopDelay({ resolution: RESOLUTION_MS })
-
-  constructor() {
-    this.histogram.enable()
-  }
+  /** Made by the first call of `read`: its samples wake the process up 50 times a second. */
+  private histogram: ReturnType<typeof monitorEventLoopDelay> | undefined
 
   /** The 99th percentile in milliseconds since the last call. */
   read(): number {
+    if (!this.histogram) {
+      this.histogram = monitorEventLoopDelay({ resolution: RESOLUTION_MS })
+      this.histogram.enable()
+    }
     if (this.histogram.count === 0) return 0
     // What is measured is the time between two samples, which the resolution is part of.
     const lag = Math.max(0, this.histogram.percentile(99) / 1e6 - RESOLUTION_MS)
@@ -20,6 +21,6 @@ export class LoopLag {
   }
 
   stop(): void {
-    this.histogram.disable()
+    this.histogram?.disable()
   }
 }
