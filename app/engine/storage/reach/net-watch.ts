@@ -45,7 +45,7 @@ export class NetWatch {
     if (this.timer) return
     this.last = this.read()
     this.lastLook = this.now()
-    this.wait()
+    this.timer = this.clock.every(this.everyMs, () => this.look(), true)
   }
 
   stop(): void {
@@ -53,12 +53,7 @@ export class NetWatch {
     this.timer = null
   }
 
-  private wait(): void {
-    this.timer = this.clock.after(this.everyMs, () => this.look(), true)
-  }
-
   private look(): void {
-    this.wait()
     const now = this.now()
     const late = now - this.lastLook - this.everyMs
     this.lastLook = now

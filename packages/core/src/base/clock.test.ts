@@ -15,7 +15,6 @@ test('what repeats in the background wakes the process up once for all, until it
     },
     true,
   )
-  await sleep(100)
   const second = systemClock.every(500, () => runs.push('second'), true)
   const holdsProcess = setInterval(() => {}, 1000)
   await promise

@@ -22,8 +22,8 @@ export interface Clock {
 }
 
 /**
- * Background work that repeats in multiples of this is done together: each time that an idle process wakes up
- * costs more than most of that work.
+ * Background work that repeats in multiples of this is done on a common beat: each time that an idle process
+ * wakes up costs more than most of that work.
  */
 const BEAT_MS = 500
 
@@ -34,51 +34,53 @@ interface Repeated {
 }
 
 const repeated = new Set<Repeated>()
-let stopBeat: Cancel | undefined
+let stopWaiting: Cancel | undefined
 
-/** At the beat that is nearest. */
-const dueIn = (ms: number): number => performance.now() + ms - BEAT_MS / 2
+const beatNearest = (time: number): number => BEAT_MS * Math.round(time / BEAT_MS)
+
+function waitForBeat(): void {
+  stopWaiting?.()
+  const next = Math.min(...Array.from(repeated, ({ due }) => due))
+  stopWaiting = next < Infinity ? after(next - performance.now(), beat, true) : undefined
+}
 
 function beat(): void {
   const now = performance.now()
-  for (const work of repeated) {
-    if (work.due > now) continue
-    work.due = dueIn(work.ms)
-    work.run()
-  }
+  // Timers may come a little early.
+  const due = [...repeated].filter((work) => work.due < now + BEAT_MS / 2)
+  for (const work of due) work.due = beatNearest(now + work.ms)
+  waitForBeat()
+  for (const work of due) if (repeated.has(work)) work.run()
 }
 
 function onBeat(ms: number, run: () => void): Cancel {
-  const work = { ms, due: dueIn(ms), run }
+  const work = { ms, due: beatNearest(performance.now() + ms), run }
   repeated.add(work)
-  stopBeat ??= every(BEAT_MS, beat, true)
+  waitForBeat()
   return () => {
-    repeated.delete(work)
-    if (repeated.size > 0) return
-    stopBeat?.()
-    stopBeat = undefined
+    if (repeated.delete(work)) waitForBeat()
   }
-}
-
-function every(ms: number, run: () => void, inBackground: boolean): Cancel {
-  const timer = setInterval(run, Math.min(ms, LONGEST_TIMER))
-  if (inBackground) unref(timer)
-  return () => clearInterval(timer)
 }
 
 // `setTimeout` fires at once beyond this.
 const LONGEST_TIMER = 2 ** 31 - 1
 
+function after(ms: number, run: () => void, inBackground = false): Cancel {
+  const timer = setTimeout(run, Math.min(ms, LONGEST_TIMER))
+  if (inBackground) unref(timer)
+  return () => clearTimeout(timer)
+}
+
 export const systemClock: Clock = {
   now: () => Date.now(),
   monotonic: () => performance.now(),
-  after(ms, run, inBackground = false) {
-    const timer = setTimeout(run, Math.min(ms, LONGEST_TIMER))
+  after,
+  every(ms, run, inBackground = false) {
+    if (inBackground && ms % BEAT_MS === 0) return onBeat(ms, run)
+    const timer = setInterval(run, Math.min(ms, LONGEST_TIMER))
     if (inBackground) unref(timer)
-    return () => clearTimeout(timer)
+    return () => clearInterval(timer)
   },
-  every: (ms, run, inBackground = false) =>
-    inBackground && ms % BEAT_MS === 0 ? onBeat(ms, run) : every(ms, run, inBackground),
 }
 
 /** Only Node's timers hold a program; those of a browser are numbers. */
