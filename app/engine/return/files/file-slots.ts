@@ -130,6 +130,10 @@ export function valuesSetBy(ops: Iterable<DocOp>): Map<string, Json> {
   return values
 }
 
+/** The same of versions of conflicts, which may make an object with its files. */
+export const valuesInVersions = (versions: Iterable<readonly DocOp[]>): Map<string, Json> =>
+  valuesSetBy([...versions].flat().map((op) => (op.op === 'create' ? { ...op, op: 'set' } : op)))
+
 /** Of the versions of open conflicts, the one that is to play there. A rack's has the sounds inside. */
 export const versionFor = (
   versions: ReadonlyMap<string, Json>,

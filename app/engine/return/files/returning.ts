@@ -15,7 +15,7 @@ import {
 import { AgreedLedger } from './agreed-ledger.ts'
 import type { Ledger, StoredLedger } from './agreed-ledger.ts'
 import { FileReader } from './file-reader.ts'
-import { slotOf, valuesSetBy } from './file-slots.ts'
+import { slotOf, valuesInVersions } from './file-slots.ts'
 import type { FileSlot } from './file-slots.ts'
 import { HelperWaits } from './helper-waits.ts'
 import { KeptValues } from './kept-values.ts'
@@ -196,7 +196,6 @@ export class Returning {
   }
 
   private previewValues(): Map<string, Json> {
-    const ops = [...this.modules.previews().values()].flat()
-    return valuesSetBy(ops.map((op) => (op.op === 'create' ? { ...op, op: 'set' } : op)))
+    return valuesInVersions(this.modules.previews().values())
   }
 }

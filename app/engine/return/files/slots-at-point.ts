@@ -6,7 +6,14 @@ import { fileHash, isEmptyRack, loopHeld } from '../../context/index.ts'
 import type { LiveNode, LiveSnapshot } from '../../live/index.ts'
 import { hashOf } from '../merge-base.ts'
 import type { AgreedEntry, AgreedLedger } from './agreed-ledger.ts'
-import { filesOf, slotKey, slotValues, valuesSetBy, wordOn } from './file-slots.ts'
+import {
+  filesOf,
+  slotKey,
+  slotValues,
+  valuesInVersions,
+  valuesSetBy,
+  wordOn,
+} from './file-slots.ts'
 import type { FileSlot } from './file-slots.ts'
 import type { HelperWaits } from './helper-waits.ts'
 import type { ReturnContext } from './options.ts'
@@ -71,7 +78,7 @@ export class SlotsAtPoint {
     this.isRestarted = since === 'restarted' || since === 'same-sounds'
     this.doc = point.doc
     this.pending = valuesSetBy(point.pending)
-    this.previewed = valuesSetBy(Object.values(point.previews ?? {}).flat())
+    this.previewed = valuesInVersions(Object.values(point.previews ?? {}))
     const docIds = new Map(point.ids)
     for (const live of point.live.nodes) {
       if (live.type === 'device' || live.type === 'clip')
