@@ -1,5 +1,6 @@
 // Held operations must still find their nodes after someone else's delete: what they need is made
 // again before them.
+import { sendReturn } from '../document/index.ts'
 import type { Doc, DocNode, DocOp } from '../document/index.ts'
 import { SCHEMA } from '../schema/index.ts'
 import { targetRef } from './references.ts'
@@ -14,6 +15,12 @@ export function needsOf({
   const { group, scene, take, target } = props
   return [parent, group, scene, take, type === 'conflict' ? null : targetRef(target)]
 }
+
+/** With what the operations make come others' references to it, such as send levels: those need nobody. */
+const onlyRefers = (op: DocOp, made: ReadonlySet<unknown>): boolean =>
+  op.op === 'set' &&
+  Object.entries(op.props).every(([key, value]) => made.has(sendReturn(key) ?? value)) &&
+  Object.keys(op.props).length > 0
 
 /**
  * What has to be made again so that `ops` still apply once the nodes `taken` are gone, or null when
@@ -38,7 +45,7 @@ export function keptOps(
   for (const op of ops) {
     if (op.op === 'delete') continue
     if (op.op === 'create') need(needsOf(op))
-    else if (isLost(op.id)) whole.add(op.id)
+    else if (isLost(op.id) && !onlyRefers(op, made)) whole.add(op.id)
     if (op.op === 'move') need([op.parent])
     if (op.op === 'set') need([op.props.group, op.props.scene])
   }

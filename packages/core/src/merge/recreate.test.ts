@@ -170,4 +170,8 @@ test('only what held operations touch is made again', () => {
   assert.deepEqual(made(set('c001', { name: 'Solo' })), ['t001', 'c001'])
   assert.deepEqual(made(create('device', 'd002', 't001', { className: 'Eq8' })), ['t001'])
   assert.equal(made(set('song', { tempo: 90 }), { op: 'delete', id: 'c001' }), null)
+  // What a return or a group track is made again with is no work in the tracks that refer to it.
+  const group = create('track', 'g001', 'song', { kind: 'group' })
+  const references = set('t001', { 'send:r001': 1, group: 'g001' })
+  assert.equal(made(create('return', 'r001', 'song'), group, references), null)
 })
