@@ -268,6 +268,7 @@ test('a clip whose scene the person removed can still be kept', async (t) => {
 test('a track that was deleted under unshared work is built again by "keep mine"', async (t) => {
   for (const when of [
     'while away',
+    'while away again',
     'while the connection is down',
     'while the version plays',
     'while it does not play',
@@ -280,7 +281,8 @@ test('a track that was deleted under unshared work is built again by "keep mine"
     })
     if (when === 'while it does not play') conflictsOf(ben).ab(1)
     if (when === 'while the connection is down') ben.computer.network.cut()
-    if (when !== 'while away') await erase()
+    if (when === 'while away again') await away(erase)
+    else if (when !== 'while away') await erase()
     await clock.runAsync('5 s')
     ben.computer.network.restore()
     await settle()

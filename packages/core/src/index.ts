@@ -314,6 +314,7 @@ export {
   createOpsOf,
   inCreationOrder,
   inverseOps,
+  keptOps,
   merge3,
   moveOpOf,
   needsOf,

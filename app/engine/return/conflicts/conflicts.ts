@@ -1,14 +1,23 @@
 // Manages the conflict records on this computer: lists them, has Live play the person's version until
 // they decide, and answers each of their choices with one sentence.
 import { conflictId, messageOf } from '@vantoro/core'
-import type { Cancel, DocOp, FileRef, Json, KeptWork, SetOp, SyncEvents } from '@vantoro/core'
+import type {
+  Cancel,
+  DocOp,
+  DocSnapshot,
+  FileRef,
+  Json,
+  KeptWork,
+  SetOp,
+  SyncEvents,
+} from '@vantoro/core'
 import type { LiveWrite, SyncContext } from '../../context/index.ts'
 import { Choices } from './choices.ts'
 import type { ConflictChoices, SaveChoices, Side } from './choices.ts'
 import { CONFLICT_RETENTION_MS, DecisionNotices } from './decision-notices.ts'
 import type { DecisionNotice } from './decision-notices.ts'
 import { Decisions } from './decisions.ts'
-import { recordKeptWork, recordUnsaved } from './kept-work.ts'
+import { deletedSince, extendVersions, recordKeptWork, recordUnsaved } from './kept-work.ts'
 import { OwnWrites } from './own-writes.ts'
 import { Previews } from './previews.ts'
 import { Records, isOpenHere } from './records.ts'
@@ -51,7 +60,8 @@ export class Conflicts {
     this.decisions = new Decisions(ctx, records, choices, this.played)
   }
 
-  start(stored?: ConflictChoices): void {
+  /** `lastSeen`: the session, when this computer was last in it. */
+  start(stored?: ConflictChoices, lastSeen?: DocSnapshot): void {
     const { client } = this.ctx
     if (stored) this.choices.load(stored)
     this.subscriptions = [
@@ -59,6 +69,8 @@ export class Conflicts {
       client.on('kept', (kept) => this.onKept(kept)),
       client.on('merged', (merged) => this.onMerged(merged)),
     ]
+    if (lastSeen && client.role !== 'viewer')
+      extendVersions(this.ctx, this.records, deletedSince(client, this.records, lastSeen))
     this.played.sync()
   }
 

@@ -1,12 +1,14 @@
 // A collaborator's delete took something that this person has unshared work in. The sync client has kept
 // it; here it is written into records, so that it outlasts this run and the person can decide.
-import { SONG_ID, conflictId, nodePath } from '@vantoro/core'
-import type { DocOp, KeptWork, Props } from '@vantoro/core'
+import { Doc, SONG_ID, conflictId, keptOps, nodePath } from '@vantoro/core'
+import type { DocOp, DocSnapshot, KeptWork, Props, SyncClient } from '@vantoro/core'
 import type { SyncContext } from '../../context/index.ts'
-import { shortName } from './records.ts'
+import { isOpenHere, shortName } from './records.ts'
 import type { Records } from './records.ts'
 
 const LONGEST_LABEL = 256
+
+type Extended = Pick<KeptWork['extended'][number], 'id' | 'more' | 'roots'>
 
 const deletesOf = (roots: readonly string[]): DocOp[] => roots.map((id) => ({ op: 'delete', id }))
 
@@ -45,12 +47,34 @@ export function recordUnsaved(
   submit({ op: 'create', id, type: 'conflict', parent: SONG_ID, props }, 'decision')
 }
 
-export function recordKeptWork(
-  ctx: Pick<SyncContext, 'client' | 'clock' | 'log' | 'submit'>,
+/** What open versions need and the session has deleted since `then`. */
+export function deletedSince(
+  { confirmedDoc: session }: Pick<SyncClient, 'confirmedDoc'>,
   records: Records,
-  { batch, extended, made }: KeptWork,
+  then: DocSnapshot,
+): Extended[] {
+  const needing = records.all(session).filter((record) => {
+    const ops = records.stored(record, 'mine').filter(({ op }) => op !== 'delete')
+    const made = new Set(ops.flatMap(({ op, id }) => (op === 'create' ? id : [])))
+    const needs = ops.map((op) => (op.op === 'create' ? op.parent : op.id))
+    return isOpenHere(record) && needs.some((id) => !made.has(id) && !session.has(id))
+  })
+  if (needing.length === 0) return []
+  const before = Doc.fromSnapshot(then)
+  const gone = new Set(before.all().flatMap(({ id }) => (session.has(id) ? [] : id)))
+  return needing.flatMap((record) => {
+    const more = keptOps(before, records.stored(record, 'mine'), gone) ?? []
+    const roots = more.filter((op) => op.op === 'create' && !gone.has(op.parent))
+    return more.length > 0 ? { id: record.id, more, roots: roots.map(({ id }) => id) } : []
+  })
+}
+
+/** Has versions make again what they need. */
+export function extendVersions(
+  ctx: Pick<SyncContext, 'log' | 'submit'>,
+  records: Records,
+  extended: readonly Extended[],
 ): void {
-  const { client, clock, log } = ctx
   for (const { id, more, roots } of extended) {
     const record = records.openHere(id)
     if (!record) continue
@@ -61,11 +85,20 @@ export function recordKeptWork(
       ...records.stored(record, 'theirs').filter((op) => !remade.has(op.id)),
     ]
     ctx.submit({ op: 'set', id, props: records.versions(id, { mine, theirs }) }, 'decision')
-    log.info(
+    ctx.log.info(
       "a collaborator's delete took what a record's version here needs: the record makes it again",
       { record: id },
     )
   }
+}
+
+export function recordKeptWork(
+  ctx: Pick<SyncContext, 'client' | 'clock' | 'log' | 'submit'>,
+  records: Records,
+  { batch, extended, made }: KeptWork,
+): void {
+  const { client, clock, log } = ctx
+  extendVersions(ctx, records, extended)
   for (const { id, target, ops, roots } of made) {
     const props = {
       ...newRecord(records, nodePath(client.doc, target), clock.now()),

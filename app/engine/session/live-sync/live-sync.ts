@@ -175,7 +175,7 @@ export class LiveSync extends Emitter<LiveSyncEvents> {
     const { store, former = store } = this.options
     const choices = await former?.loadPrefs()
     await this.run.folder.owed.loadOwed()
-    if (this.started) workers.conflicts.start(choices)
+    if (this.started) workers.conflicts.start(choices, this.lastPoint?.doc)
     await this.pairing.initialize({ mode: this.options.mode ?? 'join', starting: true, workedIn })
     if (!this.started) return
     workers.conflicts.cleanup()
