@@ -1,6 +1,6 @@
 // A collaborator's delete took something that this person has unshared work in. The sync client has kept
 // it; here it is written into records, so that it outlasts this run and the person can decide.
-import { Doc, SONG_ID, conflictId, keptOps, nodePath } from '@vantoro/core'
+import { Doc, SONG_ID, conflictId, keptOps, madeBy, nodePath } from '@vantoro/core'
 import type { DocOp, DocSnapshot, KeptWork, Props, SyncClient } from '@vantoro/core'
 import type { SyncContext } from '../../context/index.ts'
 import { isOpenHere, shortName } from './records.ts'
@@ -55,7 +55,7 @@ export function deletedSince(
 ): Extended[] {
   const needing = records.all(session).filter((record) => {
     const ops = records.stored(record, 'mine').filter(({ op }) => op !== 'delete')
-    const made = new Set(ops.flatMap(({ op, id }) => (op === 'create' ? id : [])))
+    const made = madeBy(ops)
     const needs = ops.map((op) => (op.op === 'create' ? op.parent : op.id))
     return isOpenHere(record) && needs.some((id) => !made.has(id) && !session.has(id))
   })

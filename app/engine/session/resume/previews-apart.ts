@@ -1,6 +1,6 @@
 // Live plays the person's version of each open conflict, and that is no offline work. A preview that still
 // stands is taken out of their version; one that they edited over is merged with their edits.
-import { createOpOf, pointsOf, pointsWithin } from '@vantoro/core'
+import { createOpOf, madeBy, onlyRefers, pointsOf, pointsWithin } from '@vantoro/core'
 import type { CreateOp, Doc, DocOp, Point, SetOp } from '@vantoro/core'
 import { samePoints } from '../../context/index.ts'
 import { resumeKeyOf } from '../../return/index.ts'
@@ -51,7 +51,7 @@ function plays(docs: MergeDocs, op: DocOp, preview: Preview, filePlays: FilePlay
   const now = docs.mine.get(op.id)
   const before = preview.atPoint ? docs.base.get(op.id) : undefined
   if (op.op === 'delete') return !now || !!before
-  if (!now) return preview.atPoint && !before
+  if (!now) return (preview.atPoint && !before) || onlyRefers(op, madeBy(preview.ops))
   switch (op.op) {
     case 'set':
       return setPlays(docs, op, preview, filePlays)

@@ -2,6 +2,7 @@
 // it is undecided. Each list is held under an id, as a rule the conflict record's.
 import { claimedKeys } from '../document/index.ts'
 import type { Doc, DocOp } from '../document/index.ts'
+import { madeBy, onlyRefers } from '../merge/index.ts'
 
 export type HeldPreview = readonly [id: string, ops: DocOp[]]
 
@@ -54,10 +55,10 @@ export class HeldPreviews {
     const scene = moved?.props['scene'] ?? placed?.props['scene']
     if (typeof scene === 'string') above.add(scene)
     const claims = new Set(claimedKeys(op))
-    const touches = (held: DocOp): boolean =>
+    const touches = (held: DocOp, _: number, ops: DocOp[]): boolean =>
       (held.op === 'create' && above.has(held.id)) ||
       (held.id === op.id &&
-        (op.op === 'delete' ||
+        ((op.op === 'delete' && !onlyRefers(held, madeBy(ops))) ||
           held.op === 'delete' ||
           claimedKeys(held).some((key) => claims.has(key))))
     return this.entries()

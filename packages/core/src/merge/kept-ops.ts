@@ -1,5 +1,6 @@
 // Held operations must still find their nodes after someone else's delete: what they need is made
 // again before them.
+import type { Json } from '../base/index.ts'
 import { sendReturn } from '../document/index.ts'
 import type { Doc, DocNode, DocOp } from '../document/index.ts'
 import { SCHEMA } from '../schema/index.ts'
@@ -16,8 +17,11 @@ export function needsOf({
   return [parent, group, scene, take, type === 'conflict' ? null : targetRef(target)]
 }
 
-/** With what the operations make come others' references to it, such as send levels: those need nobody. */
-const onlyRefers = (op: DocOp, made: ReadonlySet<unknown>): boolean =>
+export const madeBy = (ops: readonly DocOp[]): Set<string> =>
+  new Set(ops.flatMap(({ op, id }) => (op === 'create' ? id : [])))
+
+/** With what operations make come others' references to it, such as send levels. Those are no work on the others. */
+export const onlyRefers = (op: DocOp, made: ReadonlySet<Json | undefined>): boolean =>
   op.op === 'set' &&
   Object.entries(op.props).every(([key, value]) => made.has(sendReturn(key) ?? value)) &&
   Object.keys(op.props).length > 0
@@ -31,7 +35,7 @@ export function keptOps(
   ops: readonly DocOp[],
   taken: ReadonlySet<string>,
 ): DocOp[] | null {
-  const made = new Set(ops.filter((op) => op.op === 'create').map((op) => op.id))
+  const made = madeBy(ops)
   const isLost = (id: unknown): id is string =>
     typeof id === 'string' && taken.has(id) && !made.has(id)
   /** Needed as they are, without what is inside them. */
