@@ -260,9 +260,15 @@ export function lanesAsSaved({ base, mine }: MergeDocs): void {
 /** What the session had confirmed at the point and Live received only afterwards. */
 export function onTheWay(
   docs: MergeDocs,
-  { pending, outdated = {} }: Pick<ResumePoint, 'pending' | 'outdated'>,
+  { pending, outdated = {}, previews = {} }: Pick<ResumePoint, 'pending' | 'outdated' | 'previews'>,
 ): { ids: string[]; values: string[] } {
   const { base, mine, point } = docs
+  // There Live was to play the person's version. If it has the session's now, they chose that by hand.
+  const played = new Set(
+    Object.values(previews).flatMap((ops) =>
+      ops.flatMap((op) => (op.op === 'set' ? Object.keys(op.props).map((key) => op.id + key) : [])),
+    ),
+  )
   const late = inCreationOrder(
     mine,
     mine.all().filter(({ id }) => point.has(id) && !base.has(id)),
@@ -284,7 +290,7 @@ export function onTheWay(
     const [before, now] = [base.get(id), mine.get(id)]
     if (!before || !now) continue
     for (const key in props) {
-      if (same(before.props[key], props[key], key)) continue
+      if (same(before.props[key], props[key], key) || played.has(id + key)) continue
       const isNew = !same(now.props[key], before.props[key], key) && isLeftToLive(docs, node, key)
       if (!isNew && !same(now.props[key], props[key], key)) continue
       putValue(base, id, key, props[key])
