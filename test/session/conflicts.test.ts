@@ -87,20 +87,65 @@ test("Live's echo of a switched version decides nothing, and the switch survives
 })
 
 test('another value for the same key decides, in the session or away from it; another key does not', async (t) => {
-  for (const isAway of [false, true]) {
+  for (const [isAway, volume] of [
+    [false, 0.75],
+    [true, 0.75],
+    // The session's.
+    [true, 0.5],
+  ] as const) {
     const { ann, ben, away, settle, close } = await clash(t)
     await change(ben, 'Lead', { pan: 0.5 })
     await settle()
     deepEqual(statuses(ann), ['open'])
-    const edit = () => change(ben, 'Lead', { volume: 0.75 })
+    const edit = () => change(ben, 'Lead', { volume })
     await (isAway ? away(edit) : edit())
     await settle()
-    deepEqual([conflictsOf(ben).list()[0]!.decided?.how, volumes(ann, ben)], ['edit', [0.75, 0.75]])
+    deepEqual(
+      [conflictsOf(ben).list()[0]!.decided?.how, volumes(ann, ben)],
+      ['edit', [volume, volume]],
+    )
     conflictsOf(ann).restore(1)
     await settle()
     deepEqual(volumes(ann, ben), [0.5, 0.5])
     await close()
   }
+})
+
+test('whoever deletes what only their version has lets it go, and can have it back', async (t) => {
+  for (const isAway of [false, true]) {
+    const { ann, ben, away, settle, close } = await song(t)
+    await away(async () => {
+      await change(ben, 'Lead', { volume: 0.25 })
+      await ann.do.erase({ id: named(ann, 'Lead') })
+    })
+    const told = noticesOf(ben)
+    const erase = () => ben.do.erase({ id: named(ben, 'Lead') })
+    await (isAway ? away(erase) : erase())
+    await settle()
+    deepEqual([statuses(ben), has(ann, 'Lead'), told], [['theirs'], false, []])
+    conflictsOf(ben).restore(1)
+    await settle()
+    deepEqual(volumes(ann, ben), [0.25, 0.25])
+    await close()
+  }
+})
+
+test('the version of a deleted return is no work on the tracks that send to it', async (t) => {
+  const { ann, ben, away, settle } = await song(t)
+  const returnOf = ({ live }: Musician): string => live.set.tree.order('returns')[0]!
+  const eraseTrack = async (who: Musician): Promise<void> => {
+    await who.do.erase({ id: who.live.set.tree.order('tracks').at(-1)! })
+    await settle()
+  }
+  await away(async () => {
+    await ben.do.set({ id: returnOf(ben), props: { volume: 0.25 } })
+    await ann.do.erase({ id: returnOf(ann) })
+  })
+  await eraseTrack(ann)
+  await eraseTrack(ben)
+  await away(() => eraseTrack(ben))
+  const counts = [ann, ben].map(({ live }) => live.set.tree.order('tracks').length)
+  deepEqual([statuses(ben), counts], [['open'], [2, 2]])
 })
 
 test('what was changed again just before the question came has answered it', async (t) => {

@@ -163,13 +163,15 @@ export class Conflicts {
     return this.writes.ownPart(op)
   }
 
-  /** Whoever edits their version has chosen it, unless they bring back what it deletes. */
+  /** Whoever edits their version has chosen it, unless they bring back what it deletes, or delete what it alone has. */
   beforeLocalEdit(op: DocOp): void {
     const { client } = this.ctx
     for (const id of new Set([...client.holdsTouchedBy(op), ...this.equalVersionsOf(op)])) {
       const record = this.records.openHere(id)
+      if (!record) continue
       const isBack = op.op === 'create' && client.confirmedDoc.has(op.id) && !client.doc.has(op.id)
-      if (record) this.decisions.decide([record], isBack ? 'theirs' : 'mine', 'edit')
+      const isGone = op.op === 'delete' && this.records.isLetGo(record, op.id)
+      this.decisions.decide([record], isBack || isGone ? 'theirs' : 'mine', 'edit')
     }
   }
 

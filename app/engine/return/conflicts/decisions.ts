@@ -87,7 +87,7 @@ export class Decisions {
   keptByEdit(record: ConflictRecord): void {
     this.previews.quietly([], () => {
       this.ctx.client.unhold(record.id)
-      this.record(record.id, 'mine', 'edit')
+      this.record(record.id, this.records.isLetGo(record) ? 'theirs' : 'mine', 'edit')
     })
   }
 

@@ -178,6 +178,14 @@ export class Records {
       : ops
   }
 
+  /** The author's version only adds something, of which nothing is left but `without`. */
+  isLetGo(record: ConflictRecord, without?: string): boolean {
+    const theirs = this.stored(record, 'theirs')
+    const isGone = ({ op, id }: DocOp): boolean =>
+      op === 'delete' && (id === without || !this.client.doc.has(id))
+    return theirs.length > 0 && theirs.every(isGone)
+  }
+
   /** Both versions. */
   opsOf(record: ConflictRecord): DocOp[] {
     return [...this.mineOps(record), ...this.stored(record, 'theirs')]
