@@ -1,6 +1,6 @@
 // Objects of the person's that stand in Live and not in the session. Without care they look as if a
 // collaborator had deleted them, and the next full plan removes them from Live.
-import { createOpOf, isNodeType } from '@vantoro/core'
+import { createOpOf, isNodeType, madeBy } from '@vantoro/core'
 import type { Doc, DocNode } from '@vantoro/core'
 import type { SyncContext } from '../../context/index.ts'
 import { docIdOfLive } from '../../live/index.ts'
@@ -24,11 +24,13 @@ export function unsharedObjects(ctx: SyncContext): string[] {
 export function keepUnplaced(ctx: Context, { base, mine, point }: MergeDocs): void {
   const { client, shadow, ids, localOnly } = ctx
   const unplaced = new Map<string, string>()
+  // The person's version of a conflict may hide some of it.
+  const merged = madeBy(client.unconfirmedEdits())
   for (const live of shadow.nodes.values()) {
     // An envelope is shared once what it moves is in the session.
     if (live.type === 'envelope' || !isNodeType(live.type)) continue
     const id = docIdOfLive(ids, live)
-    if (!client.doc.has(id) && !base.has(id) && !point.has(id)) unplaced.set(live.id, id)
+    if (![client.doc, base, point, merged].some((known) => known.has(id))) unplaced.set(live.id, id)
   }
   let trial: Doc | undefined
   const refusalOf = (node: DocNode | undefined) => {
