@@ -2,8 +2,7 @@
 // couldn't read.
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
-import { isPlainObject, newId, withoutAbsent } from '@vantoro/core'
-import type { Computer } from '../computer.ts'
+import { isPlainObject, withoutAbsent } from '@vantoro/core'
 import { readJson, readJsonToReplace, writeJsonAtomic } from '../files/index.ts'
 import type { Timed } from '../files/index.ts'
 import { sanitize } from './app-config.ts'
@@ -50,22 +49,6 @@ export const updateAppConfig = (
     lastKnown,
   )
 
-/** This installation's id among its peers, made and saved on first use. */
-export async function ensurePeerId(
-  folder?: string,
-  computer?: Pick<Computer, 'clock' | 'newId'>,
-): Promise<string> {
-  const { peer } = await loadAppConfig(folder, computer)
-  if (peer) return peer
-  const made = (computer?.newId ?? newId)()
-  const config = await changeAppConfig(
-    (now) => (now.peer ? now : { ...now, peer: made }),
-    folder,
-    computer,
-  )
-  return config.peer ?? made
-}
-
 /** By folder. */
 const lastChanges = new Map<string, Promise<unknown>>()
 
@@ -78,9 +61,8 @@ function changeAppConfig(
 ): Promise<AppConfig> {
   const lastChange = lastChanges.get(folder) ?? Promise.resolve()
   const saved = lastChange.then(async () => {
-    const now = await storedConfig(folder, timed, lastKnown?.())
-    const changed = change(now)
-    if (changed !== now) await writeJsonAtomic(join(folder, FILE), changed, timed)
+    const changed = change(await storedConfig(folder, timed, lastKnown?.()))
+    await writeJsonAtomic(join(folder, FILE), changed, timed)
     return changed
   })
   lastChanges.set(

@@ -10,7 +10,7 @@ import type { Clock } from '@vantoro/core'
 import { temporaryFolder } from '../../temporary-folder.testing.ts'
 import type { RunCommand } from '../files/index.ts'
 import { sanitize } from './app-config.ts'
-import { ensurePeerId, loadAppConfig, saveAppConfig, updateAppConfig } from './app-config-file.ts'
+import { loadAppConfig, saveAppConfig, updateAppConfig } from './app-config-file.ts'
 import { hostingOf } from './hosting.ts'
 import { machineId } from './machine-id.ts'
 import type { Machine } from './machine-id.ts'
@@ -68,7 +68,8 @@ test('settings that cannot be read now are never written over', async (t) => {
   await writeFile(older, '{"name":"Mia"}')
   await writeFile(file, 'not JSON')
   assert.deepEqual(await loadAppConfig(folder), { name: 'Mia' })
-  const peer = await ensurePeerId(folder)
+  const peer = 'P0ebV4xTqLm2'
+  await updateAppConfig({ peer }, folder)
   await Promise.all([
     updateAppConfig({ theme: 'light', setupDone: true }, folder),
     updateAppConfig({ name: undefined }, folder),
@@ -81,7 +82,6 @@ test('settings that cannot be read now are never written over', async (t) => {
   assert.deepEqual(await loadAppConfig(folder), { name: 'Mia' }, 'the engine still starts')
   await assert.rejects(updateAppConfig({ theme: 'dark' }, folder), { code: 'EISDIR' })
   await assert.rejects(saveAppConfig({}, folder), { code: 'EISDIR' })
-  await assert.rejects(ensurePeerId(folder), { code: 'EISDIR' })
 })
 
 test('settings that can be read only a moment later are not taken for absent', async (t) => {
