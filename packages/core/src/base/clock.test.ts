@@ -10,18 +10,24 @@ test('what repeats in the background wakes the process up once for all, until it
     500,
     () => {
       runs.push('first')
+      first()
       // Node runs this between two timers.
-      queueMicrotask(() => (runs.push('over'), resolve()))
+      queueMicrotask(() => runs.push('over'))
     },
     true,
   )
-  const second = systemClock.every(500, () => runs.push('second'), true)
+  const second = systemClock.every(
+    500,
+    () => {
+      if (runs.push('second') < 4) return
+      second()
+      resolve()
+    },
+    true,
+  )
   const holdsProcess = setInterval(() => {}, 1000)
   await promise
-  first()
-  await sleep(600)
-  second()
-  await sleep(600)
+  await sleep(800)
   clearInterval(holdsProcess)
   assert.deepEqual(runs, ['first', 'second', 'over', 'second'])
 })

@@ -41,7 +41,8 @@ const beatNearest = (time: number): number => BEAT_MS * Math.round(time / BEAT_M
 function waitForBeat(): void {
   stopWaiting?.()
   const next = Math.min(...Array.from(repeated, ({ due }) => due))
-  stopWaiting = next < Infinity ? after(next - performance.now(), beat, true) : undefined
+  const waitMs = Math.max(0, next - performance.now())
+  stopWaiting = next < Infinity ? after(waitMs, beat, true) : undefined
 }
 
 function beat(): void {
