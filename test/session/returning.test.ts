@@ -113,6 +113,18 @@ test('a saved file whose merge a full disk kept from being noted brings its work
   deepEqual([has(ann, 'Night'), statuses(ben)], [false, []])
 })
 
+test('a sound from home is shared although the disk is full as its return begins', async (t) => {
+  const { ann, ben, away, clock, track } = await song(t)
+  const id = await ann.do.load({ track, device: 'Glass', plugin: true })
+  await away()
+  let isFull = true
+  intercept(t, ['copyFile'], (path) => isFull && /ben.+Exports/.test(path) && failure('ENOSPC'))
+  clock.after(120_000, () => (isFull = false))
+  await away(() => ben.do.pickSound({ id, sound: 'bells' }))
+  assertSameSets(ann, ben)
+  deepEqual([isFull, codes(ben)], [false, []])
+})
+
 test('what is changed just as a return merges is no conflict with the saved file when that is opened again', async (t) => {
   const { ann, ben, away, clock, settle } = await song(t)
   const { network } = ben.computer

@@ -21,8 +21,10 @@ export const renameWithRetry = (
 ): Promise<void> => whileHeld(() => move(from, to), retrying)
 
 /** Retries for a moment while a file that is there can't be read. */
-export const readWhileHeld = <T>(read: () => Promise<T>, timed: Timed = {}): Promise<T> =>
-  whileHeld(read, { ...timed, again: (error) => errorCode(error) !== 'ENOENT' })
+export const readWhileHeld = <T>(
+  read: () => Promise<T>,
+  options: Timed & Pick<WhileHeldOptions, 'retries'> = {},
+): Promise<T> => whileHeld(read, { ...options, again: (error) => errorCode(error) !== 'ENOENT' })
 
 /** The bytes of a file that may be new, as a download or an export of Live's is. */
 export const readWhenFree = (path: string, timed?: Timed): Promise<Buffer> =>

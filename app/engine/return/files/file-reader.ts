@@ -1,5 +1,6 @@
 // Reads a file slot until Live gives it. A refusal that will never pass leaves the value in Live instead.
 import { errorCode, messageOf, pause } from '@vantoro/core'
+import { mayPass } from '../../capture/index.ts'
 import { textProp } from '../../context/index.ts'
 import type { FileKind } from './file-slots.ts'
 import type { KeptValues } from './kept-values.ts'
@@ -89,7 +90,8 @@ export class FileReader {
           return content
         } catch (error) {
           checkWanted(abort)
-          const reason = shadow.has(live.id) ? refusedForGood(kind, error) : undefined
+          const isFinal = shadow.has(live.id) && !mayPass(error)
+          const reason = isFinal ? refusedForGood(kind, error) : undefined
           if (reason !== undefined) {
             this.kept.keep({ docId, liveId: live.id, slot, keys, reason })
             return { note: () => this.exports.noteKept(read) }

@@ -319,7 +319,6 @@ export class FolderLedger implements FolderLedgerPort {
 
   owedUnanswered(): void {
     this.forgetOwed(() => true)
-    this.sendOwedLater()
   }
 
   give(entry: OwedEntry): void {

@@ -37,6 +37,8 @@ const POINT_ID = /^[A-Za-z0-9_-]{1,64}$/
 const LEFT_FILE = /^left-[A-Za-z0-9_-]+\.json\.gz$/
 const RETURN_COPY = /^\d+(?:-\d+)?\.als$/
 
+/** For ten seconds: without its point, a return can only ask whose Set is to stay. */
+const READ_RETRIES = 20
 const LEFT_KEPT = 4
 const RETURN_COPIES = 10
 const RETURN_COPY_MS = 7 * 24 * 3600_000
@@ -225,7 +227,8 @@ export class SessionStore {
   // These files are replaced later: one that is only held for a moment must not count as empty.
 
   private read(file: string): Promise<Buffer> {
-    return readWhileHeld(() => readFile(join(this.dir, file)), this.computer)
+    const { clock } = this.computer
+    return readWhileHeld(() => readFile(join(this.dir, file)), { clock, retries: READ_RETRIES })
   }
 
   private loadJson(file: string): Promise<unknown> {

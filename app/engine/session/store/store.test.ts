@@ -152,14 +152,14 @@ test('files that can be read only a moment later are not taken for absent', asyn
   const sha = 'a'.repeat(64)
   await store.saveLatest(takenPoint(point('p')))
   await store.saveOwed({ owed: [sha], at: {} })
-  const held = ['latest.json.gz', 'owed.json'].map((name) => join(dir, name))
+  const held = ['owed.json', 'latest.json.gz'].map((name) => join(dir, name))
   for (const path of held) {
     renameSync(path, `${path}.there`)
     mkdirSync(path)
   }
   const loads = Promise.all([store.loadLatest(), store.loadOwed()])
-  await clock.runAsync('20 ms')
   for (const path of held) {
+    await clock.runAsync(path === held[0] ? '20 ms' : '8 s')
     rmdirSync(path)
     renameSync(`${path}.there`, path)
   }
