@@ -157,6 +157,19 @@ for (const [lacks, settings] of [
   })
 }
 
+test("another's sound is checked soon after a full disk took no policy for its check", async (t) => {
+  const { ann, ben, settle } = await checkingDuo(t)
+  const { device } = await synthTrack(ann)
+  await settle(30)
+  let isFull = true
+  intercept(t, ['writeFile'], (path) => isFull && /policy.txt$/.test(path) && failure('ENOSPC'))
+  await ann.do.pickSound({ id: device, sound: 'bells' })
+  await settle(20)
+  isFull = false
+  await settle(40)
+  assertSameSets(ann, ben)
+})
+
 test('a state that could not be fetched at first still waits for its check', async (t) => {
   const { ann, ben, settle } = await checkingDuo(t)
   const { device } = await synthTrack(ann)

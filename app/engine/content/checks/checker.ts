@@ -1,6 +1,7 @@
 // Runs the render program on one state, another peer's only inside the sandbox, and keeps the result.
 import { existsSync } from 'node:fs'
 import { messageOf } from '@vantoro/core'
+import { mayPass } from '../../capture/index.ts'
 import { staysHeld } from '../../live/index.ts'
 import { conclusive, contentOf } from '../../render/index.ts'
 import type {
@@ -163,8 +164,8 @@ export class Checker {
         plugin: unit.name,
         error: messageOf(error),
       })
-      const noProgram = error instanceof BaseUnknown ? error.noProgram : undefined
-      return sandboxFailure(unit, messageOf(error), noProgram)
+      const passes = error instanceof BaseUnknown ? error.noProgram : mayPass(error)
+      return sandboxFailure(unit, messageOf(error), passes || undefined)
     }
 
     const base = sandbox.baseManifest(plugin)
