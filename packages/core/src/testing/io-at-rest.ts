@@ -24,9 +24,11 @@ export function ioAtRest(): Promise<void> {
       reject(new Error(`real work never came to rest: ${workUnderWay()}`))
     }
     const look = (): void => {
-      if (workUnderWay() !== undefined) {
-        // Unreferenced, so that the event loop sleeps until something ends, and looks then.
-        next = setImmediate(look).unref()
+      const work = workUnderWay()
+      if (work !== undefined) {
+        next = setImmediate(look)
+        // So that the event loop sleeps until something ends, and looks then. An immediate wakes nobody.
+        if (work !== 'Immediate') next.unref()
         limit ??= setTimeout(giveUp, GIVE_UP_MS)
         return
       }
