@@ -13,6 +13,8 @@ export async function presetOnly(xml: string): Promise<string | null> {
   const norm = await normalizeInSlices('device', xml)
   if (!norm) return null
   const settings = norm.members.filter(({ status }) => !KEYED.has(status)).map(lineOf)
-  const parts = [DATA, ORDER].flatMap((part) => xml.match(part) ?? [])
+  // A Max device outside of racks has a key for its data.
+  const carried = norm.cls.startsWith('MxDevice') ? [ORDER] : [DATA, ORDER]
+  const parts = carried.flatMap((part) => xml.match(part) ?? [])
   return [devicesIn(norm.members), ...settings, ...parts].join('\n')
 }

@@ -52,6 +52,8 @@ test('only a preset carries the devices inside, their data and what no key does'
     [inOrder('Vst3', 'AbletonDevice'), inOrder('AbletonDevice', 'Vst3'), false],
   ]
   for (const [a, b, isSame] of cases) assert.equal(await same(a, b), isSame, a)
+  const alone = (data: string) => presetOnly(file(device('MxDeviceAudioEffect', max(data))))
+  assert.equal(await alone('00'), await alone('FF'))
 })
 
 test('a sample that lies under another name on each computer is the same', () => {
