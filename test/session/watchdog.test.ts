@@ -470,15 +470,17 @@ for (const [adopts, parent] of [
   })
 }
 
-test('a change that could not be sent for minutes, as the drive was away, is sent once it is back', async (t) => {
-  const { ann, ben, pass } = await watched(t, { drive: true })
-  ben.drive!.setPlugged(false)
-  await drift(ben, 'Saturator', 1)
-  for (let minute = 0; minute < 5; minute++) await pass()
-  ben.drive!.setPlugged(true)
-  for (let minute = 0; minute < 3; minute++) await pass()
-  assert.deepEqual(hidden('Saturator', ann, ben), [1, 1])
-})
+for (const author of ['ann', 'ben']) {
+  test(`a change of ${author}'s that waits for ben's drive for minutes is in both Lives once it is back`, async (t) => {
+    const { ann, ben, pass } = await watched(t, { drive: true })
+    ben.drive!.setPlugged(false)
+    await drift(author === 'ann' ? ann : ben, 'Saturator', 1)
+    for (let minute = 0; minute < 5; minute++) await pass()
+    ben.drive!.setPlugged(true)
+    for (let minute = 0; minute < 3; minute++) await pass()
+    assert.deepEqual(hidden('Saturator', ann, ben), [1, 1])
+  })
+}
 
 test("a device that keeps changing by itself stops counting as the person's work", async (t) => {
   const { ann, ben, pass } = await watched(t, { watchdog: { claimsPerHour: 9, healsPerHour: 9 } })

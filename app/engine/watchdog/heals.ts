@@ -134,9 +134,10 @@ export class Heals {
     if (heal?.is !== 'healing') return false
     if (heal.appliedAt === undefined) {
       // A clip's copy is written once only, and may have to wait for long: for the transport, or for
-      // another clip to make room.
+      // another clip to make room. A device's may wait for the drive that it is to be kept on.
+      const mayWait = type === 'clip' || !scope.samples.cachedPath(heal.claim.file)
       const isOverdue = look.at - heal.decidedAt > scope.settings.healWaitMs
-      if (isOverdue && type !== 'clip') heal.appliedAt = look.at
+      if (isOverdue && !mayWait) heal.appliedAt = look.at
       return false
     }
     if (look.at <= heal.appliedAt) return false
