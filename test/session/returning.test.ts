@@ -146,6 +146,32 @@ test('what is changed just as a return merges is no conflict with the saved file
   deepEqual([statuses(ben), valueOf(ann, 'Lead', 'pan')], [[], -0.5])
 })
 
+test('a clip that is added as somebody else inserts time before it, one of them away, stands where it was meant', async (t) => {
+  const { ann, ben, away, settle } = await song(t)
+  const track = await ann.do.addTracks({ name: 'Parts' })
+  const add = (who: Musician, start: number) => {
+    const props = { view: 'arrangement', start, length: 8 }
+    return who.do.addClips({ track: named(who, 'Parts'), props, notes: [{ pitch: 60 }] })
+  }
+  for (const start of [100, 108, 116]) await add(ann, start)
+  await settle()
+  for (const [inserts, adds, start] of [
+    [ann, ben, 124],
+    [ben, ann, 136],
+  ] as const) {
+    await away(async () => {
+      await inserts.do.insertTime({ at: 104, length: 4 })
+      await add(adds, start)
+    })
+    assertSameSets(ann, ben)
+  }
+  const starts = ann.live.set.tree.children(track, 'clip').map(({ props }) => Number(props.start))
+  deepEqual(
+    starts.sort((a, b) => a - b),
+    [100, 112, 116, 124, 132, 140],
+  )
+})
+
 test('audio that is only in the saved file, as its Set was made like the session since, stays erased', async (t) => {
   const { ann, ben, away, clock, settle } = await song(t)
   const track = await ben.do.addTracks({ kind: 'audio' })

@@ -1,9 +1,9 @@
 // Work done offline isn't simply replayed: the session may have moved on. At the return it is merged,
 // and what can stand goes to the relay in merge batches, one at a time, each refused by the relay when
 // someone changed the same nodes since the merge was computed.
-import type { Cancel, Clock, Logger } from '../base/index.ts'
+import type { Cancel, Clock, Json, Logger } from '../base/index.ts'
 import type { Doc, DocOp } from '../document/index.ts'
-import { merge3, provenanceOf } from '../merge/index.ts'
+import { followedStarts, merge3, provenanceOf } from '../merge/index.ts'
 import type { Conflict, MergeAuthor, MergeSettings, Provenance } from '../merge/index.ts'
 import type { BatchRecord, DroppedOp, RejectCode } from '../protocol/index.ts'
 import { RATE_LIMIT_WAIT_MS } from './send-scheduler.ts'
@@ -27,6 +27,8 @@ export interface OfflineWork {
   taken: DocOp[]
   /** Conflicts of it that the person has decided since. */
   decided: Set<string>
+  /** Others' new clips that have followed time that the person moved. */
+  followed: Set<string>
 }
 
 export const offlineWork = (base: Doc, mine: Doc, settings: MergeSettings = {}): OfflineWork => ({
@@ -35,6 +37,7 @@ export const offlineWork = (base: Doc, mine: Doc, settings: MergeSettings = {}):
   settings,
   taken: [],
   decided: new Set(),
+  followed: new Set(),
 })
 
 /** All that is to be merged, with what is known of the session's history. */
@@ -83,6 +86,13 @@ export interface MergeHost {
   refused(ops: DocOp[], message: string, b?: string): void
   finished(applied: number, conflicts: Conflict[]): void
   settled(): void
+}
+
+function withStarts(doc: Doc, starts: ReadonlyMap<string, Json>): Doc {
+  if (starts.size === 0) return doc
+  const placed = doc.clone()
+  for (const [id, start] of starts) placed.apply({ op: 'set', id, props: { start } })
+  return placed
 }
 
 export class OfflineMerge {
@@ -223,8 +233,20 @@ export class OfflineMerge {
     const before = this.opsOnTheirWay(run)
     const session = before.length > 0 ? replica.confirmed.clone() : replica.confirmed
     for (const op of before) session.apply(op)
-    for (const op of work.taken.splice(0)) work.base.apply(op)
-    const result = merge3(work.base, work.mine, session, {
+    const taken = work.taken.splice(0)
+    for (const op of taken) {
+      if (op.op === 'set' && !work.base.has(op.id)) work.followed.add(op.id)
+      work.base.apply(op)
+    }
+    // What the session has taken is where it followed the time that others have moved.
+    const starts = taken.flatMap((op): [string, Json][] =>
+      op.op === 'create' && op.type === 'clip' && op.props.start != null
+        ? [[op.id, op.props.start]]
+        : [],
+    )
+    work.mine = withStarts(work.mine, new Map(starts))
+    const mine = withStarts(work.mine, followedStarts(work.base, work.mine, session))
+    const result = merge3(work.base, mine, session, {
       ...work.settings,
       author: this.host.author(),
       provenance: this.provenance(run, work, before),
@@ -238,7 +260,11 @@ export class OfflineMerge {
       held.set(conflict.id, conflict.mine)
     }
     const ops = run.full ? this.withoutCreates(run, run.full.reported, result.ops) : result.ops
-    run.queue.push(...this.cut(run, work, ops))
+    const theirs = followedStarts(work.base, session, work.mine)
+      .entries()
+      .filter(([id]) => !work.followed.has(id))
+      .map(([id, start]): DocOp => ({ op: 'set', id, props: { start } }))
+    run.queue.push(...this.cut(run, work, [...ops, ...theirs]))
   }
 
   private withoutCreates(run: Run, reported: Set<string>, ops: DocOp[]): DocOp[] {

@@ -9,6 +9,7 @@ export type {
   Same,
 } from './types.ts'
 export { conflictId } from './conflict-records.ts'
+export { followedStarts } from './followed-time.ts'
 export { keptOps, madeBy, needsOf, onlyRefers } from './kept-ops.ts'
 export { merge3 } from './merger.ts'
 export { provenanceOf } from './provenance.ts'
