@@ -172,6 +172,24 @@ test('a clip that is added as somebody else inserts time before it, one of them 
   )
 })
 
+test("what was done after a save, offline and without another, takes nothing back of a collaborator's", async (t) => {
+  const { ann, ben, clock, settle } = await song(t)
+  const { network } = ben.computer
+  await change(ben, 'Lead', { color: 7 })
+  await ben.do.save({})
+  await change(ann, 'Lead', { pan: 0.5 })
+  await clock.runAsync('1 s')
+  network.cut()
+  await change(ben, 'Lead', { pan: -0.5 })
+  await clock.runAsync('10 s')
+  await clock.finish(ben.leave())
+  await clock.finish(ben.restartLive())
+  network.restore()
+  await clock.finish(ben.join())
+  await settle()
+  deepEqual([valueOf(ann, 'Lead', 'pan'), valueOf(ben, 'Lead', 'pan')], [0.5, 0.5])
+})
+
 test('audio that is only in the saved file, as its Set was made like the session since, stays erased', async (t) => {
   const { ann, ben, away, clock, settle } = await song(t)
   const track = await ben.do.addTracks({ kind: 'audio' })

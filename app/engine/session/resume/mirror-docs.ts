@@ -1,12 +1,12 @@
 // Live's mirror as a document, at a resume point and now. A large Set takes a while, so both are made in
 // slices between which the event loop runs.
 import { pause } from '@vantoro/core'
-import type { Doc, NodeType } from '@vantoro/core'
+import type { Doc, DocOp, NodeType } from '@vantoro/core'
 import type { SyncContext } from '../../context/index.ts'
 import { IdMap, Shadow, liveToDoc, liveToDocSteps } from '../../live/index.ts'
 import type { HeldKeys, LiveToDocOptions } from '../../live/index.ts'
 import type { ResumePoint } from '../store/index.ts'
-import { revertOps } from './corrections.ts'
+import { revertOps, same } from './corrections.ts'
 
 type Context = Pick<
   SyncContext,
@@ -22,10 +22,30 @@ function frozen(held: HeldKeys): HeldKeys {
   }
 }
 
+/**
+ * The pending values that Live held, as `atPoint` says. A save's point also lists what was done soon afterwards,
+ * which is not in the Set's file.
+ */
+function heldByLive(atPoint: Doc, { file, pending }: ResumePoint): DocOp[] {
+  if (!file) return pending
+  const byNode = Map.groupBy(pending, ({ id }) => id)
+  return pending.map((op) => {
+    const held = op.op === 'set' && atPoint.get(op.id)?.props
+    if (!held) return op
+    const isHeld = (key: string): boolean =>
+      !(key in held) ||
+      byNode.get(op.id)!.some((one) => one.op === 'set' && same(one.props[key], held[key], key))
+    return {
+      ...op,
+      props: Object.fromEntries(Object.entries(op.props).filter(([key]) => isHeld(key))),
+    }
+  })
+}
+
 /** What Live and the session agreed on. What Live held beyond that is the person's work still. */
 export function agreedBase(atPoint: Doc, point: ResumePoint, confirmed: Doc): Doc {
   const base = atPoint.clone()
-  revertOps(base, confirmed, point.pending)
+  revertOps(base, confirmed, heldByLive(atPoint, point))
   // Live held an edit of what the session had deleted. Any difference makes that a conflict.
   for (const op of point.pending)
     if (op.op === 'set' && !confirmed.has(op.id)) base.unset(op.id, Object.keys(op.props))
