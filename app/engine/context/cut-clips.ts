@@ -16,17 +16,18 @@ export const zeroOf = ({ props }: DocNode): number =>
 
 /** The clips that lost a part to a new one, or all but that. `doc` is the document then, or later. */
 export function cutClips(changes: readonly DocChange[], doc: Doc): Cut[] {
-  const made = changes.filter((change) => change.kind === 'create')
   const gone = changes.flatMap((change) => (change.kind === 'delete' ? change.node : []))
-  const goneIds = new Set(gone.map(({ id }) => id))
-  const pieces = made
-    .filter(({ node }) => isArrangementClip(node) && !goneIds.has(node.id))
-    .map(({ node }) => doc.get(node.id) ?? node)
-  if (pieces.length === 0) return []
   const cut = changes
     .flatMap((change) => (change.kind === 'set' && change.key === 'length' ? change.id : []))
     .flatMap((id) => doc.get(id) ?? [])
   const clips = Map.groupBy([...cut, ...gone.filter(isArrangementClip)], ({ parent }) => parent)
+  if (clips.size === 0) return []
+  const goneIds = new Set(gone.map(({ id }) => id))
+  const made = changes.filter((change) => change.kind === 'create')
+  const pieces = made
+    .filter(({ node }) => isArrangementClip(node) && !goneIds.has(node.id))
+    .map(({ node }) => doc.get(node.id) ?? node)
+  if (pieces.length === 0) return []
   const madeInside = Map.groupBy(made, ({ node }) => node.parent)
   const goneFrom = Map.groupBy(gone, ({ parent }) => parent)
   /** What a clip plays, under whatever ids. */

@@ -334,8 +334,7 @@ export class UndoHistory extends Emitter<{ state: [state: UndoState] }> {
       const clip = isPlaced && !followed.has(id) && doc.get(id)
       return clip && isArrangementClip(clip) ? clip : []
     })
-    if (!time && cuts.length === 0 && placed.length === 0) return
-    this.live?.placeAll()
+    if (time || cuts.length > 0) this.live?.placeAll()
     for (const steps of [this.lists.undo, this.lists.redo]) {
       if (time) followTime(steps, time, doc)
       for (const cut of cuts) steps.reduceRight((later, step) => followCut(step, later), cut)

@@ -369,7 +369,7 @@ test('a long turn of two knobs at once is one change of each', () => {
 })
 
 test('automation belongs to the step that Live reports just after it', async () => {
-  const { clock, doc, edit, undo, props } = history()
+  const { clock, doc, edit, byOthers, undo, props } = history()
   const report = (serial: number): UndoHist => {
     const steps = [{ serial, kind: 'person' }] as const
     return { seq: serial, serial, top: serial, redo: 0, open: false, steps: [...steps] }
@@ -379,6 +379,7 @@ test('automation belongs to the step that Live reports just after it', async () 
   clock.run('1 s')
   const drawn = lane('mixer:pan', [[0, 0.2]])
   edit(drawn)
+  byOthers(clipAt('c001', 8))
   clock.run(40)
   undo.hist({ ...report(6), alone: true })
   await undo.undoStep()
