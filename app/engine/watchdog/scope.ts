@@ -206,11 +206,15 @@ export class WatchScope {
 
   publishNow(entry: Entry): void {
     this.keepEntry(entry)
-    this.hooks.advertise()
+    this.tell()
   }
 
   tellLooks(): void {
-    if (this.untoldAt === undefined || this.now - this.untoldAt < this.settings.tellMs) return
+    if (this.untoldAt !== undefined && this.now - this.untoldAt >= this.settings.tellMs) this.tell()
+  }
+
+  /** All of them: the looks that wait go along. */
+  private tell(): void {
     this.untoldAt = undefined
     this.hooks.advertise()
   }

@@ -25,6 +25,7 @@ const BLOCKED: TransferTrouble = {
   kind: 'blocked',
   text: "it couldn't be saved on this computer (another program, such as a security program, may be holding it)",
 }
+const HELD = 'another program, such as a security program, may be holding its file'
 const NOT_FOUND: TransferTrouble = {
   kind: 'not-found',
   text: "it isn't there on this computer (it may have been moved or deleted, or its drive isn't connected)",
@@ -97,10 +98,12 @@ export function transferTrouble(error: unknown): TransferTrouble {
   return error instanceof WrongContent ? DAMAGED : NETWORK
 }
 
-/** The error in words for a person, to whom the system's own ("ENOSPC: …") say nothing. */
+/** Why something couldn't be shared, for a person, to whom the system's own words ("ENOSPC: …") say nothing. */
 export function plainReason(error: unknown): string {
   for (let cause = error; cause instanceof Error; cause = cause.cause) {
     const trouble = BY_CODE.get(errorCode(cause))
+    // Nothing was to be saved here.
+    if (trouble === BLOCKED) return HELD
     if (trouble) return trouble.text
   }
   return messageOf(error)
