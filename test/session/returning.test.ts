@@ -190,6 +190,37 @@ test("what was done after a save, offline and without another, takes nothing bac
   deepEqual([valueOf(ann, 'Lead', 'pan'), valueOf(ben, 'Lead', 'pan')], [0.5, 0.5])
 })
 
+test('a clip that one side edits and the other cuts in two, one of them away, has the edit in both parts', async (t) => {
+  const { ann, ben, away, settle } = await song(t)
+  const track = await ann.do.addTracks({ name: 'Parts' })
+  for (const [place, [cuts, edits]] of [[ann, ben] as const, [ben, ann] as const].entries()) {
+    const name = `Verse ${place}`
+    const start = 100 + 8 * place
+    const props = { view: 'arrangement', start, length: 8, name }
+    await ann.do.addClips({ track, props, notes: [{ pitch: 60 }] })
+    await settle()
+    await away(async () => {
+      await cuts.do.split({ clip: named(cuts, name), at: start + 4 })
+      const clip = named(edits, name)
+      await edits.do.set({ id: clip, props: { muted: true } })
+      await edits.do.draw({ id: clip, target: 'mixer:volume', points: [[6, 0.5]] })
+      await edits.do.notes({ clip, add: [{ props: { pitch: 72, start: 6 } }] })
+    })
+    assertSameSets(ann, ben)
+    const { tree } = ann.live.set
+    const parts = tree
+      .children(track, 'clip')
+      .filter((clip) => Number(clip.props.start) >= start)
+      .map(({ id, props: { muted } }) => [
+        muted,
+        tree.lane(id, 'mixer:volume')?.points.at(-1),
+        tree.children(id, 'note').length,
+      ])
+    const edited = [true, [6, 0.5], 2]
+    deepEqual(parts, [edited, edited])
+  }
+})
+
 test('audio that is only in the saved file, as its Set was made like the session since, stays erased', async (t) => {
   const { ann, ben, away, clock, settle } = await song(t)
   const track = await ben.do.addTracks({ kind: 'audio' })

@@ -1,8 +1,7 @@
 // When somebody inserts or deletes time, all that lies behind it moves. What was done before, or without having
 // seen that, goes on to mean the same place in the song.
-import { SONG_ID, isArrangementClip } from '@vantoro/core'
+import { SONG_ID, cutClips, isArrangementClip, zeroOf } from '@vantoro/core'
 import type { Doc, DocChange } from '@vantoro/core'
-import { cutClips, zeroOf } from './cut-clips.ts'
 
 export interface MovedTime {
   from: number

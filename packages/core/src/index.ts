@@ -310,10 +310,16 @@ export type { ChangeLine, FlashTarget, NoteCount, NoteVerb, Span } from './words
 export {
   TYPE_RANK,
   conflictId,
+  copiedClips,
   createOpOf,
   createOpsOf,
+  cutClips,
+  editInCopy,
+  editsOf,
+  envelopeInCopy,
   inCreationOrder,
   inverseOps,
+  isClipSetting,
   keptOps,
   madeBy,
   merge3,
@@ -324,8 +330,9 @@ export {
   recreateOps,
   splitRefs,
   targetRef,
+  zeroOf,
 } from './merge/index.ts'
-export type { Conflict, Same } from './merge/index.ts'
+export type { Conflict, CopiedClip, Cut, Same } from './merge/index.ts'
 export { SyncClient } from './client/index.ts'
 export type {
   ClientSocket,

@@ -1,7 +1,6 @@
 // What the steps from before somebody cut a clip in two did to the clip, they did to both pieces.
 import { cloneNode } from '@vantoro/core'
-import type { DocChange, DocNode } from '@vantoro/core'
-import type { Cut } from '../../context/index.ts'
+import type { Cut, DocChange, DocNode } from '@vantoro/core'
 import { idOfChange, restore } from './plan-inverse.ts'
 import type { HistoryStep } from './step-lists.ts'
 

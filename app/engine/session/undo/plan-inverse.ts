@@ -8,6 +8,7 @@ import {
   chainPlaceOf,
   cloneNode,
   createOpsOf,
+  cutClips,
   isFileRef,
   isNestedSoundKey,
   isOverrideKey,
@@ -19,7 +20,7 @@ import {
   targetReferences,
 } from '@vantoro/core'
 import type { Doc, DocChange, DocNode, DocOp, Json, Point, Props } from '@vantoro/core'
-import { cutClips, isInstrument } from '../../context/index.ts'
+import { isInstrument } from '../../context/index.ts'
 import { scenesNow } from '../../return/index.ts'
 import { chainsBefore } from './chains-before.ts'
 

@@ -3,6 +3,7 @@
 import {
   Emitter,
   capitalize,
+  cutClips,
   isArrangementClip,
   laneLosers,
   messageOf,
@@ -22,7 +23,7 @@ import type {
   SyncChange,
   SyncClient,
 } from '@vantoro/core'
-import { cutClips, movedTime } from '../../context/index.ts'
+import { movedTime } from '../../context/index.ts'
 import type { ChainsClient } from '../../context/index.ts'
 import type { UndoHist, UndoneStep } from '../../live/index.ts'
 import { followCut } from './cut-clips.ts'

@@ -3,7 +3,7 @@
 // someone changed the same nodes since the merge was computed.
 import type { Cancel, Clock, Json, Logger } from '../base/index.ts'
 import type { Doc, DocOp } from '../document/index.ts'
-import { followedStarts, merge3, provenanceOf } from '../merge/index.ts'
+import { editsInCopies, followedStarts, merge3, provenanceOf } from '../merge/index.ts'
 import type { Conflict, MergeAuthor, MergeSettings, Provenance } from '../merge/index.ts'
 import type { BatchRecord, DroppedOp, RejectCode } from '../protocol/index.ts'
 import { RATE_LIMIT_WAIT_MS } from './send-scheduler.ts'
@@ -88,12 +88,15 @@ export interface MergeHost {
   settled(): void
 }
 
-function withStarts(doc: Doc, starts: ReadonlyMap<string, Json>): Doc {
-  if (starts.size === 0) return doc
-  const placed = doc.clone()
-  for (const [id, start] of starts) placed.apply({ op: 'set', id, props: { start } })
-  return placed
+function withOps(doc: Doc, ops: readonly DocOp[]): Doc {
+  if (ops.length === 0) return doc
+  const changed = doc.clone()
+  for (const op of ops) changed.apply(op)
+  return changed
 }
+
+const startOps = (starts: ReadonlyMap<string, Json>): DocOp[] =>
+  Array.from(starts, ([id, start]) => ({ op: 'set', id, props: { start } }))
 
 export class OfflineMerge {
   private readonly host: MergeHost
@@ -235,7 +238,7 @@ export class OfflineMerge {
     for (const op of before) session.apply(op)
     const taken = work.taken.splice(0)
     for (const op of taken) {
-      if (op.op === 'set' && !work.base.has(op.id)) work.followed.add(op.id)
+      if (op.op === 'set' && 'start' in op.props && !work.base.has(op.id)) work.followed.add(op.id)
       work.base.apply(op)
     }
     // What the session has taken is where it followed the time that others have moved.
@@ -244,8 +247,10 @@ export class OfflineMerge {
         ? [[op.id, op.props.start]]
         : [],
     )
-    work.mine = withStarts(work.mine, new Map(starts))
-    const mine = withStarts(work.mine, followedStarts(work.base, work.mine, session))
+    const inTheirs = editsInCopies(work.base, session, work.mine)
+    const inMine = editsInCopies(work.base, work.mine, session)
+    work.mine = withOps(work.mine, [...startOps(new Map(starts)), ...inMine])
+    const mine = withOps(work.mine, startOps(followedStarts(work.base, work.mine, session)))
     const result = merge3(work.base, mine, session, {
       ...work.settings,
       author: this.host.author(),
@@ -259,11 +264,11 @@ export class OfflineMerge {
       run.held.add(conflict.id)
       held.set(conflict.id, conflict.mine)
     }
-    const ops = run.full ? this.withoutCreates(run, run.full.reported, result.ops) : result.ops
-    const theirs = followedStarts(work.base, session, work.mine)
-      .entries()
-      .filter(([id]) => !work.followed.has(id))
-      .map(([id, start]): DocOp => ({ op: 'set', id, props: { start } }))
+    const edits = [...inTheirs, ...result.ops]
+    const ops = run.full ? this.withoutCreates(run, run.full.reported, edits) : edits
+    const theirs = startOps(followedStarts(work.base, session, work.mine)).filter(
+      ({ id }) => !work.followed.has(id),
+    )
     run.queue.push(...this.cut(run, work, [...ops, ...theirs]))
   }
 

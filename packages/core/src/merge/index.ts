@@ -9,6 +9,17 @@ export type {
   Same,
 } from './types.ts'
 export { conflictId } from './conflict-records.ts'
+export {
+  copiedClips,
+  editInCopy,
+  editsInCopies,
+  editsOf,
+  envelopeInCopy,
+  isClipSetting,
+} from './copied-clips.ts'
+export type { CopiedClip } from './copied-clips.ts'
+export { cutClips, zeroOf } from './cut-clips.ts'
+export type { Cut } from './cut-clips.ts'
 export { followedStarts } from './followed-time.ts'
 export { keptOps, madeBy, needsOf, onlyRefers } from './kept-ops.ts'
 export { merge3 } from './merger.ts'

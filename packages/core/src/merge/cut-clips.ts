@@ -1,6 +1,9 @@
 // Somebody cuts a clip in two, as also when they insert time inside it.
-import { isArrangementClip, isFileRef, valuesEqual } from '@vantoro/core'
-import type { Doc, DocChange, DocNode, Json } from '@vantoro/core'
+import { valuesEqual } from '../base/index.ts'
+import type { Json } from '../base/index.ts'
+import type { Doc, DocChange, DocNode } from '../document/index.ts'
+import { isFileRef } from '../schema/index.ts'
+import { isArrangementClip } from '../words/index.ts'
 
 export interface Cut {
   clip: DocNode

@@ -1,0 +1,138 @@
+// Somebody edits a clip or its notes while somebody else cuts the clip in two, or consolidates its end with other clips.
+// The new clip has copies of what is edited, so the edit is repeated there: that may be where it is heard.
+import { deriveId, envelopeId, nearlyEqual, textOf, valuesEqual } from '../base/index.ts'
+import { diffDocs } from '../document/index.ts'
+import type { Doc, DocChange, DocNode, DocOp, Props, SetOp } from '../document/index.ts'
+import { isArrangementClip } from '../words/index.ts'
+import { cutClips, zeroOf } from './cut-clips.ts'
+import type { Cut } from './cut-clips.ts'
+
+const IDENTITY = ['pitch', 'start', 'duration'] as const
+const SAME_BEAT = 1e-5
+
+export interface CopiedClip extends Pick<Cut, 'clip' | 'piece'> {
+  /** How many beats later the notes are in the new clip: 0 in what was cut off. */
+  by: number
+}
+
+/** What holds for all of a clip, and not for its edges. */
+const SETTINGS =
+  /^(?:name|color|muted|looping|gain|pitch\w+|warping|warpMode|ws:.+|ram|velocityAmount|sig\w+|groove\w*|bank|subBank|program|scale\..+|info)$/
+
+export const isClipSetting = (key: string): boolean => SETTINGS.test(key)
+
+function settingsFor({ id }: DocNode, { props }: SetOp): DocOp[] {
+  const settings = Object.entries(props).filter(([key]) => isClipSetting(key))
+  return settings.length > 0 ? [{ op: 'set', id, props: Object.fromEntries(settings) }] : []
+}
+
+const later = (props: Props, by: number): Props =>
+  'start' in props ? { ...props, start: Number(props.start) + by } : props
+
+function copyOf(note: DocNode, { piece, by }: CopiedClip, doc: Doc): DocNode | undefined {
+  const props = later(note.props, by)
+  return doc
+    .children(piece.id, 'note')
+    .find((one) =>
+      IDENTITY.every((key) => nearlyEqual(Number(one.props[key]), Number(props[key]), SAME_BEAT)),
+    )
+}
+
+/** A consolidated clip has the notes where they were heard. Any other that covers the end of a clip has its own. */
+function consolidatedEnds(changes: readonly DocChange[], doc: Doc): CopiedClip[] {
+  const made = changes.flatMap((change) => (change.kind === 'create' ? change.node.id : []))
+  const clips = made.flatMap((id) => doc.get(id) ?? []).filter(isArrangementClip)
+  return changes.flatMap((change): CopiedClip[] => {
+    const clip = change.kind === 'set' && change.key === 'length' && doc.get(change.id)
+    if (!clip) return []
+    const end = Number(clip.props.start) + Number(clip.props.length)
+    const piece = clips.find(
+      ({ parent, props }) =>
+        parent === clip.parent && nearlyEqual(Number(props.start), end, SAME_BEAT),
+    )
+    if (!piece) return []
+    const copied = { clip, piece, by: zeroOf(clip) - zeroOf(piece) }
+    return doc.children(clip.id, 'note').some((note) => copyOf(note, copied, doc)) ? [copied] : []
+  })
+}
+
+/** The clips that a part was cut off, or whose end is in a consolidated one. */
+export function copiedClips(changes: readonly DocChange[], doc: Doc): CopiedClip[] {
+  const cuts = cutClips(changes, doc).map((cut) => ({ ...cut, by: 0 }))
+  const pieces = new Set(cuts.map(({ piece }) => piece.id))
+  return [...cuts, ...consolidatedEnds(changes, doc).filter(({ piece }) => !pieces.has(piece.id))]
+}
+
+export function editsOf(changes: readonly DocChange[], doc: Doc): DocOp[] {
+  return changes.flatMap((change): DocOp | [] => {
+    if (change.kind === 'create') return { op: 'create', ...change.node } as DocOp
+    if (change.kind === 'delete') {
+      const { id, parent } = change.node
+      // What went with its clip isn't edited.
+      return parent !== null && doc.has(parent) ? { op: 'delete', id } : []
+    }
+    if (change.kind === 'splice') {
+      const { id, from, to, points } = change
+      return { op: 'splice', id, from, to, points }
+    }
+    if (change.kind !== 'set' || change.value === undefined) return []
+    return { op: 'set', id: change.id, props: { [change.key]: change.value } }
+  })
+}
+
+/** The edit of a clip or its notes, done in the new clip of `doc`. */
+export function editInCopy(copied: CopiedClip, op: DocOp, doc: Doc): DocOp[] {
+  const { clip, piece, by } = copied
+  if (op.op === 'create') {
+    if (op.type !== 'note' || op.parent !== clip.id) return []
+    const props = later(op.props, by)
+    return [{ ...op, id: deriveId(op.id, piece.id), parent: piece.id, props }]
+  }
+  if (op.op === 'set' && op.id === clip.id) return by === 0 ? settingsFor(piece, op) : []
+  const note = doc.get(op.id)
+  if (note?.type !== 'note' || note.parent !== clip.id) return []
+  const there = copyOf(note, copied, doc)
+  if (!there) return []
+  return [{ ...op, id: there.id, ...(op.op === 'set' && { props: later(op.props, by) }) }]
+}
+
+/** The edit of a clip's envelope, done in the new clip of `doc`. `edited` has what was drawn on a new one since. */
+export function envelopeInCopy(
+  { clip, piece, by }: CopiedClip,
+  op: DocOp,
+  doc: Doc,
+  edited = doc,
+): DocOp[] {
+  if (by !== 0 || !doc.has(piece.id)) return []
+  if (op.op !== 'create') {
+    const there = doc
+      .children(piece.id, 'envelope')
+      .find(({ props }) => envelopeId(clip.id, textOf(props.target)) === op.id)
+    return there ? [{ ...op, id: there.id }] : []
+  }
+  const props = op.parent === clip.id && op.type === 'envelope' && edited.get(op.id)?.props
+  const id = props && envelopeId(piece.id, textOf(props.target))
+  return id && !doc.has(id) ? [{ ...op, id, parent: piece.id, props }] : []
+}
+
+/** What one side has edited since `base` in clips that the other has copied: the same edits, in its new clips. */
+export function editsInCopies(base: Doc, copying: Doc, edited: Doc): DocOp[] {
+  const copies = copiedClips(diffDocs(base, copying), copying).filter(
+    ({ clip, piece }) => edited.has(clip.id) && !edited.has(piece.id),
+  )
+  if (copies.length === 0) return []
+  return editsOf(diffDocs(base, edited), edited).flatMap((op) => {
+    const before = base.get(op.id)?.props
+    // What the other side has changed there since stands.
+    const isAsBefore = (there: DocOp, by: number): boolean =>
+      there.op !== 'set' ||
+      Object.keys(there.props).every((key) =>
+        valuesEqual(copying.get(there.id)?.props[key], before && later(before, by)[key]),
+      )
+    return copies.flatMap((one) =>
+      [...editInCopy(one, op, copying), ...envelopeInCopy(one, op, copying, edited)].filter(
+        (there) => isAsBefore(there, one.by) && !(there.op === 'create' && copying.has(there.id)),
+      ),
+    )
+  })
+}
