@@ -25,6 +25,8 @@ export class MovedLanes {
   private latest: MovedClips | null = null
   /** By lane: what its latest own change belonged to. */
   private readonly followed = new Map<string, MovedClips>()
+  /** The lanes that are about to follow: of several refusals only one moves them. */
+  private readonly due = new Set<string>()
 
   constructor(
     { client }: Pick<SyncContext, 'client'>,
@@ -54,19 +56,21 @@ export class MovedLanes {
 
   /** Whether the refused operation only moved automation with clips that the session has moved. */
   followsLater({ op, id }: DocOp): boolean {
-    const { client, clock, followed, sight } = this
+    const { client, clock, due, followed, sight } = this
     if (op !== 'splice') {
       // The clips themselves were refused, and what moves with them will be.
       if (this.latest?.ids.includes(id)) this.latest = null
       for (const [lane, { ids }] of followed) if (ids.includes(id)) followed.delete(lane)
       return false
     }
-    const time = followed.get(id)
-    if (!time) return false
+    if (!followed.has(id)) return false
+    if (due.has(id)) return true
+    due.add(id)
     clock.after(AGAIN_MS, () => {
-      const lane = client.doc.get(id)
-      const splice = lane && diffPoints(pointsOf(lane), movedPoints(pointsOf(lane), time))
-      if (splice && followed.get(id) === time) sight.submitSoon([{ op: 'splice', id, ...splice }])
+      due.delete(id)
+      const [lane, time] = [client.doc.get(id), followed.get(id)]
+      const splice = lane && time && diffPoints(pointsOf(lane), movedPoints(pointsOf(lane), time))
+      if (splice) sight.submitSoon([{ op: 'splice', id, ...splice }])
     })
     return true
   }

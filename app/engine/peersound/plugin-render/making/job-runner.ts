@@ -59,6 +59,7 @@ export class JobRunner {
   async runCold(jobPath: string, timeoutMs: number, policy?: SandboxPolicy): Promise<RenderResult> {
     const exe = this.scope.tool()
     if (exe === undefined) throw new Error("the render program isn't here")
+    // The program opens them only once.
     for (const file of [jobPath, policy?.file]) if (file) await staysHeld(file, this.scope.ctx)
     // A warm render that the stop cut short falls back to this.
     if (this.stopped) return { clips: new Map(), done: false, timedOut: false }
