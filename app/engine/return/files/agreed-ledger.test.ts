@@ -51,7 +51,7 @@ function ledgerWhere(
 }
 
 test('after a merge, Live is said to hold the file that was read from it only where the session took that', () => {
-  const wordsAfter = (taken: string): unknown => {
+  const wordsAfter = (taken: string): unknown[] => {
     const records = {
       agrees: () => false,
       applied: () => ({}),
@@ -61,9 +61,12 @@ test('after a merge, Live is said to hold the file that was read from it only wh
     }
     const ledger = ledgerWhere(glass, { pluginState: soundOf(taken) }, {}, records)
     ledger.noteMerged('device', filesOf(glass)[0]!, { pluginState: soundOf('a') })
-    return ledger.asRead().device?.sound?.word
+    const { word, notMine } = ledger.asRead().device?.sound ?? {}
+    return [word, notMine]
   }
-  deepEqual([wordsAfter('a'), wordsAfter('b')], ['glass:gongs:14', undefined])
+  deepEqual(wordsAfter('a'), ['glass:gongs:14', undefined])
+  // Else the next return with the same Set would take it for new work.
+  deepEqual(wordsAfter('b'), [undefined, 'glass:gongs:14'])
 })
 
 test('a sound picked a moment ago is a change to the one that the session has, however old the last point is', () => {

@@ -225,20 +225,19 @@ export class AgreedLedger {
     for (const [docId, file] of this.slots()) {
       if (file.word === undefined) continue
       const merged = this.merged.get(slotKey(docId, file.slot))
-      if (merged === undefined) {
+      const node = this.ctx.client.doc.get(docId)
+      const isTaken = !node || merged === (fileHash(node.props[file.keys[0]]) ?? 'none')
+      if (merged === undefined || !isTaken) {
         const entry = ledger.get(docId)?.get(file.slot)
         const isKnown = [entry?.word, entry?.notMine, entry?.preview].includes(file.word)
         const waits =
           this.sources.kept.isKept(docId, file.slot) ||
           this.ctx.folder.isUnshared(docId, file.kind, file.inner?.path)
-        // The return found nothing of the person's there.
+        // The return found nothing of the person's there, or what the session has changed since.
         if (!entry || !(isKnown || waits))
           put(ledger, docId, file.slot, { ...entry, notMine: file.word })
         continue
       }
-      const node = this.ctx.client.doc.get(docId)
-      // The session kept another: the person's stands in a conflict.
-      if (node && merged !== (fileHash(node.props[file.keys[0]]) ?? 'none')) continue
       // The content key was the earlier preset's.
       const { key: _, ...entry } = this.entry(docId, file) ?? {}
       put(ledger, docId, file.slot, {
