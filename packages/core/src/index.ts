@@ -180,6 +180,7 @@ export {
   parseOp,
   parseOps,
   pointsOf,
+  sendReturn,
 } from './document/index.ts'
 export type {
   ApplyResult,

@@ -1,7 +1,7 @@
 import { deepEqual } from 'node:assert/strict'
 import { test } from 'node:test'
 import { Doc, SONG_ID, laneId } from '@vantoro/core'
-import type { DocOp } from '@vantoro/core'
+import type { DocOp, Props } from '@vantoro/core'
 import { previewsApart } from './previews-apart.ts'
 
 test("an edit over one's version of a conflict stays one when the app ended before it noted the decision", () => {
@@ -23,6 +23,21 @@ test("an edit over one's version of a conflict stays one when the app ended befo
   }
   // Live also shows the session's value once the person has switched to it.
   deepEqual([editedWhen(true), editedWhen(false)], [['conflict'], []])
+})
+
+test('a level that went with its return is no edit over the version of its track', () => {
+  const level: DocOp = { op: 'set', id: 'track', props: { 'send:room': 0.5 } }
+  const add = (id: string, type: 'return' | 'track', props: Props): DocOp => {
+    return { op: 'create', id, type, parent: SONG_ID, order: 'a0', props }
+  }
+  const point = Doc.empty()
+  point.apply(add('track', 'track', { kind: 'midi' }))
+  const [session, base, mine] = [point.clone(), point.clone(), point.clone()]
+  for (const op of [add('room', 'return', {}), level]) base.apply(op)
+  const preview = { ops: [level], atPoint: true, current: true, recorded: true }
+  const docs = { point, base, mine, session }
+  const edited = previewsApart(docs, new Map([['conflict', preview]]), () => true)
+  deepEqual(edited, [])
 })
 
 test('a note in a clip of a late preview stays though its slot was taken before', () => {

@@ -1,6 +1,6 @@
 // Live plays the person's version of each open conflict, and that is no offline work. A preview that still
 // stands is taken out of their version; one that they edited over is merged with their edits.
-import { createOpOf, madeBy, onlyRefers, pointsOf, pointsWithin } from '@vantoro/core'
+import { createOpOf, madeBy, onlyRefers, pointsOf, pointsWithin, sendReturn } from '@vantoro/core'
 import type { CreateOp, Doc, DocOp, Point, SetOp } from '@vantoro/core'
 import { samePoints } from '../../context/index.ts'
 import { resumeKeyOf } from '../../return/index.ts'
@@ -33,6 +33,9 @@ function setPlays(
   const { type, props } = mine.get(op.id)!
   const before = preview.atPoint ? base.get(op.id) : undefined
   return Object.entries(op.props).every(([key, value]) => {
+    const sendsTo = sendReturn(key)
+    // The level went with its return.
+    if (sendsTo !== undefined && !mine.has(sendsTo)) return true
     const shows = (other: unknown): boolean =>
       key === 'points'
         ? sameDrawn((props[key] ?? []) as Point[], (other ?? []) as Point[])
