@@ -172,6 +172,26 @@ test('a clip that is added as somebody else inserts time before it, one of them 
   )
 })
 
+test('a clip that is added as somebody else drags two others around it stays where it was put', async (t) => {
+  const { ann, ben, away, settle } = await song(t)
+  const track = await ann.do.addTracks({ name: 'Voice' })
+  await ann.do.addTracks({ name: 'Drums' })
+  const add = (who: Musician, to: string, start: number, name: string) => {
+    const props = { view: 'arrangement', start, length: 4, name }
+    return who.do.addClips({ track: named(who, to), props, notes: [{ pitch: 60 }] })
+  }
+  for (const start of [100, 108]) await add(ann, 'Voice', start, 'Line')
+  await add(ann, 'Drums', 112, 'Fill')
+  await settle()
+  await away(async () => {
+    for (const { id, props } of ann.live.set.tree.children(track, 'clip').reverse())
+      await ann.do.set({ id, props: { start: Number(props.start) + 100 } })
+    await add(ben, 'Drums', 104, 'Groove')
+  })
+  assertSameSets(ann, ben)
+  equal(valueOf(ann, 'Groove', 'start'), 104)
+})
+
 test("what was done after a save, offline and without another, takes nothing back of a collaborator's", async (t) => {
   const { ann, ben, clock, settle } = await song(t)
   const { network } = ben.computer

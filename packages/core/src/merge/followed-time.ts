@@ -25,13 +25,14 @@ export function followedStarts(base: Doc, made: Doc, moved: Doc): Map<string, nu
       by: startIn(moved, id) - Number(props.start),
     }))
     .sort((a, b) => a.start - b.start)
-  if (known.every(({ by }) => by === 0)) return starts
+  // Clips that were dragged have others behind them that stayed.
+  const stayed = known.findLast(({ by }) => by === 0)?.start ?? -Infinity
   for (const { id, props } of own) {
     const start = Number(props.start)
+    if (start <= stayed) continue
     const next = known.findIndex((one) => one.start > start)
     const before = known.at(next < 0 ? -1 : next - 1)
     const other = known.at(next < 0 ? -2 : next)
-    // Clips that were dragged have neighbours that stayed.
     if (next !== 0 && before && before.by !== 0 && before.by === other?.by)
       starts.set(id, start + before.by)
   }
