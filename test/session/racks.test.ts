@@ -123,7 +123,8 @@ test('what a person changes is shared although a virus scanner held the file tha
   await addReverb(ann, id)
   await ann.do.pickSound({ id: glass, sound: 'bells' })
   await settle()
-  ok(held.size >= 3)
+  // The rack's file and the plug-in's.
+  equal(held.size, 2)
   deepEqual(codes(ann), [])
   assertSameSets(ann, ben)
 })
