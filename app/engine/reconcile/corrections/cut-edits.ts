@@ -82,12 +82,12 @@ export class CutEdits {
   private repeat(edits: readonly DocOp[], copied: readonly CopiedClip[]): void {
     if (edits.length === 0 || copied.length === 0) return
     const { client, clock, sight } = this
-    const inPieces = (repeated: (one: CopiedClip, op: DocOp) => DocOp[]): DocOp[] =>
-      copied.flatMap((one) => edits.flatMap((op) => repeated(one, op)))
-    const ops = inPieces((one, op) => editInCopy(one, op, client.confirmedDoc))
+    const inPieces = (editIn: (one: CopiedClip) => (op: DocOp) => DocOp[]): DocOp[] =>
+      copied.flatMap((one) => edits.flatMap(editIn(one)))
+    const ops = inPieces((one) => editInCopy(one, client.confirmedDoc))
     if (ops.length > 0) sight.submitSoon(ops)
     clock.after(DRAWN_MS, () => {
-      const drawn = inPieces((one, op) => envelopeInCopy(one, op, client.doc))
+      const drawn = inPieces((one) => (op) => envelopeInCopy(one, op, client.doc))
       if (drawn.length > 0) sight.submitSoon(drawn)
     })
   }

@@ -7,7 +7,6 @@ import { isArrangementClip } from '../words/index.ts'
 import { cutClips, zeroOf } from './cut-clips.ts'
 import type { Cut } from './cut-clips.ts'
 
-const IDENTITY = ['pitch', 'start', 'duration'] as const
 const SAME_BEAT = 1e-5
 
 export interface CopiedClip extends Pick<Cut, 'clip' | 'piece'> {
@@ -29,13 +28,16 @@ function settingsFor({ id }: DocNode, { props }: SetOp): DocOp[] {
 const later = (props: Props, by: number): Props =>
   'start' in props ? { ...props, start: Number(props.start) + by } : props
 
-function copyOf(note: DocNode, { piece, by }: CopiedClip, doc: Doc): DocNode | undefined {
-  const props = later(note.props, by)
-  return doc
-    .children(piece.id, 'note')
-    .find((one) =>
-      IDENTITY.every((key) => nearlyEqual(Number(one.props[key]), Number(props[key]), SAME_BEAT)),
-    )
+/** Finds the copies of notes in the new clip of `doc`. */
+function copiesIn({ piece, by }: CopiedClip, doc: Doc): (note: DocNode) => DocNode | undefined {
+  let byPitch: Map<unknown, DocNode[]> | undefined
+  return (note) => {
+    byPitch ??= Map.groupBy(doc.children(piece.id, 'note'), ({ props }) => props.pitch)
+    const props = later(note.props, by)
+    const isSame = (one: DocNode, key: string): boolean =>
+      nearlyEqual(Number(one.props[key]), Number(props[key]), SAME_BEAT)
+    return byPitch.get(props.pitch)?.find((one) => isSame(one, 'start') && isSame(one, 'duration'))
+  }
 }
 
 /** A consolidated clip has the notes where they were heard. Any other that covers the end of a clip has its own. */
@@ -52,7 +54,7 @@ function consolidatedEnds(changes: readonly DocChange[], doc: Doc): CopiedClip[]
     )
     if (!piece) return []
     const copied = { clip, piece, by: zeroOf(clip) - zeroOf(piece) }
-    return doc.children(clip.id, 'note').some((note) => copyOf(note, copied, doc)) ? [copied] : []
+    return doc.children(clip.id, 'note').some(copiesIn(copied, doc)) ? [copied] : []
   })
 }
 
@@ -80,20 +82,23 @@ export function editsOf(changes: readonly DocChange[], doc: Doc): DocOp[] {
   })
 }
 
-/** The edit of a clip or its notes, done in the new clip of `doc`. */
-export function editInCopy(copied: CopiedClip, op: DocOp, doc: Doc): DocOp[] {
+/** Gives the edit of a clip or its notes as it is done in the new clip of `doc`. */
+export function editInCopy(copied: CopiedClip, doc: Doc): (op: DocOp) => DocOp[] {
   const { clip, piece, by } = copied
-  if (op.op === 'create') {
-    if (op.type !== 'note' || op.parent !== clip.id) return []
-    const props = later(op.props, by)
-    return [{ ...op, id: deriveId(op.id, piece.id), parent: piece.id, props }]
+  const copyOf = copiesIn(copied, doc)
+  return (op) => {
+    if (op.op === 'create') {
+      if (op.type !== 'note' || op.parent !== clip.id) return []
+      const props = later(op.props, by)
+      return [{ ...op, id: deriveId(op.id, piece.id), parent: piece.id, props }]
+    }
+    if (op.op === 'set' && op.id === clip.id) return by === 0 ? settingsFor(piece, op) : []
+    const note = doc.get(op.id)
+    if (note?.type !== 'note' || note.parent !== clip.id) return []
+    const there = copyOf(note)
+    if (!there) return []
+    return [{ ...op, id: there.id, ...(op.op === 'set' && { props: later(op.props, by) }) }]
   }
-  if (op.op === 'set' && op.id === clip.id) return by === 0 ? settingsFor(piece, op) : []
-  const note = doc.get(op.id)
-  if (note?.type !== 'note' || note.parent !== clip.id) return []
-  const there = copyOf(note, copied, doc)
-  if (!there) return []
-  return [{ ...op, id: there.id, ...(op.op === 'set' && { props: later(op.props, by) }) }]
 }
 
 /** The edit of a clip's envelope, done in the new clip of `doc`. `edited` has what was drawn on a new one since. */
@@ -121,16 +126,20 @@ export function editsInCopies(base: Doc, copying: Doc, edited: Doc): DocOp[] {
     ({ clip, piece }) => edited.has(clip.id) && !edited.has(piece.id),
   )
   if (copies.length === 0) return []
+  const inCopies = copies.map((one) => ({ one, editIn: editInCopy(one, copying) }))
+  const byClip = Map.groupBy(inCopies, ({ one }) => one.clip.id)
   return editsOf(diffDocs(base, edited), edited).flatMap((op) => {
-    const before = base.get(op.id)?.props
+    const node = base.get(op.id)
+    const before = node?.props
+    const copied = byClip.get(op.id) ?? byClip.get((op.op === 'create' ? op : node)?.parent ?? '')
     // What the other side has changed there since stands.
     const isAsBefore = (there: DocOp, by: number): boolean =>
       there.op !== 'set' ||
       Object.keys(there.props).every((key) =>
         valuesEqual(copying.get(there.id)?.props[key], before && later(before, by)[key]),
       )
-    return copies.flatMap((one) =>
-      [...editInCopy(one, op, copying), ...envelopeInCopy(one, op, copying, edited)].filter(
+    return (copied ?? []).flatMap(({ one, editIn }) =>
+      [...editIn(op), ...envelopeInCopy(one, op, copying, edited)].filter(
         (there) => isAsBefore(there, one.by) && !(there.op === 'create' && copying.has(there.id)),
       ),
     )
