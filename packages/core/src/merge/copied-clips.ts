@@ -6,6 +6,7 @@ import type { Doc, DocChange, DocNode, DocOp, Props, SetOp } from '../document/i
 import { isArrangementClip } from '../words/index.ts'
 import { cutClips, zeroOf } from './cut-clips.ts'
 import type { Cut } from './cut-clips.ts'
+import { arrangedClips } from './followed-time.ts'
 
 const SAME_BEAT = 1e-5
 
@@ -122,6 +123,8 @@ export function envelopeInCopy(
 
 /** What one side has edited since `base` in clips that the other has copied: the same edits, in its new clips. */
 export function editsInCopies(base: Doc, copying: Doc, edited: Doc): DocOp[] {
+  // Comparing documents costs as much as the merge itself.
+  if (arrangedClips(copying).every(({ id }) => base.has(id) || edited.has(id))) return []
   const copies = copiedClips(diffDocs(base, copying), copying).filter(
     ({ clip, piece }) => edited.has(clip.id) && !edited.has(piece.id),
   )

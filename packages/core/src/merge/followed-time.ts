@@ -4,7 +4,7 @@ import { SONG_ID } from '../base/index.ts'
 import type { Doc, DocNode } from '../document/index.ts'
 import { isArrangementClip } from '../words/index.ts'
 
-const arrangedClips = (doc: Doc): DocNode[] =>
+export const arrangedClips = (doc: Doc): DocNode[] =>
   doc
     .children(SONG_ID, 'track')
     .flatMap(({ id }) => doc.children(id, 'clip'))
