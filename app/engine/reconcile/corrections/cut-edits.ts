@@ -87,7 +87,7 @@ export class CutEdits {
     const ops = inPieces((one) => editInCopy(one, client.confirmedDoc))
     if (ops.length > 0) sight.submitSoon(ops)
     clock.after(DRAWN_MS, () => {
-      const drawn = inPieces((one) => (op) => envelopeInCopy(one, op, client.doc))
+      const drawn = inPieces((one) => envelopeInCopy(one, client.doc))
       if (drawn.length > 0) sight.submitSoon(drawn)
     })
   }

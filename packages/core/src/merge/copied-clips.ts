@@ -102,23 +102,25 @@ export function editInCopy(copied: CopiedClip, doc: Doc): (op: DocOp) => DocOp[]
   }
 }
 
-/** The edit of a clip's envelope, done in the new clip of `doc`. `edited` has what was drawn on a new one since. */
+/** The same of the clip's envelopes. `edited` has what was drawn on a new one since. */
 export function envelopeInCopy(
   { clip, piece, by }: CopiedClip,
-  op: DocOp,
   doc: Doc,
   edited = doc,
-): DocOp[] {
-  if (by !== 0 || !doc.has(piece.id)) return []
-  if (op.op !== 'create') {
-    const there = doc
-      .children(piece.id, 'envelope')
-      .find(({ props }) => envelopeId(clip.id, textOf(props.target)) === op.id)
-    return there ? [{ ...op, id: there.id }] : []
+): (op: DocOp) => DocOp[] {
+  if (by !== 0 || !doc.has(piece.id)) return () => []
+  const idIn = (one: DocNode, { target }: Props): string => envelopeId(one.id, textOf(target))
+  const envelopes = doc.children(piece.id, 'envelope')
+  const copies = new Map(envelopes.map(({ id, props }) => [idIn(clip, props), id]))
+  return (op) => {
+    if (op.op !== 'create') {
+      const id = copies.get(op.id)
+      return id === undefined ? [] : [{ ...op, id }]
+    }
+    const props = op.parent === clip.id && op.type === 'envelope' && edited.get(op.id)?.props
+    const id = props && idIn(piece, props)
+    return id && !doc.has(id) ? [{ ...op, id, parent: piece.id, props }] : []
   }
-  const props = op.parent === clip.id && op.type === 'envelope' && edited.get(op.id)?.props
-  const id = props && envelopeId(piece.id, textOf(props.target))
-  return id && !doc.has(id) ? [{ ...op, id, parent: piece.id, props }] : []
 }
 
 /** What one side has edited since `base` in clips that the other has copied: the same edits, in its new clips. */
@@ -129,8 +131,11 @@ export function editsInCopies(base: Doc, copying: Doc, edited: Doc): DocOp[] {
     ({ clip, piece }) => edited.has(clip.id) && !edited.has(piece.id),
   )
   if (copies.length === 0) return []
-  const inCopies = copies.map((one) => ({ one, editIn: editInCopy(one, copying) }))
-  const byClip = Map.groupBy(inCopies, ({ one }) => one.clip.id)
+  const inCopies = copies.map((one) => ({
+    ...one,
+    editsIn: [editInCopy(one, copying), envelopeInCopy(one, copying, edited)],
+  }))
+  const byClip = Map.groupBy(inCopies, ({ clip }) => clip.id)
   return editsOf(diffDocs(base, edited), edited).flatMap((op) => {
     const node = base.get(op.id)
     const before = node?.props
@@ -141,10 +146,12 @@ export function editsInCopies(base: Doc, copying: Doc, edited: Doc): DocOp[] {
       Object.keys(there.props).every((key) =>
         valuesEqual(copying.get(there.id)?.props[key], before && later(before, by)[key]),
       )
-    return (copied ?? []).flatMap(({ one, editIn }) =>
-      [...editIn(op), ...envelopeInCopy(one, op, copying, edited)].filter(
-        (there) => isAsBefore(there, one.by) && !(there.op === 'create' && copying.has(there.id)),
-      ),
+    return (copied ?? []).flatMap(({ by, editsIn }) =>
+      editsIn
+        .flatMap((editIn) => editIn(op))
+        .filter(
+          (there) => isAsBefore(there, by) && !(there.op === 'create' && copying.has(there.id)),
+        ),
     )
   })
 }
