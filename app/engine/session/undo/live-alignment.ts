@@ -74,8 +74,7 @@ export class LiveAlignment {
     const made = report.steps.find((step) => step.kind === 'person' && step.serial > before)
     if (this.placeEarly(made?.serial)) changed = true
     if (ack && this.placeTicks(ack.seq, ack.serial)) changed = true
-    const stale = [...this.ticks].findLast(([, { at }]) => now - at > TICK_WAIT_MS)
-    if (stale && this.placeTicks(stale[0], before)) changed = true
+    if (this.placeOverdue(before)) changed = true
     if (!this.ticks.has(seq)) {
       const byPerson = report.steps.some(({ kind }) => kind === 'person')
       const scripts = byPerson
@@ -110,6 +109,13 @@ export class LiveAlignment {
     if (tick) this.placeTicks(this.report.seq, this.serial)
     append(this.targetStep(), changes, now)
     return true
+  }
+
+  /** Places what no report has followed for long. Later changes may still belong to a step that is yet to come. */
+  placeOverdue(serial = this.serial): boolean {
+    const now = this.options.now()
+    const overdue = [...this.ticks].findLast(([, { at }]) => now - at > TICK_WAIT_MS)
+    return overdue !== undefined && this.placeTicks(overdue[0], serial)
   }
 
   /** Places all that waits. Changes that still arrive for the latest report wait anew. */

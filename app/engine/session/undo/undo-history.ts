@@ -336,6 +336,7 @@ export class UndoHistory extends Emitter<{ state: [state: UndoState] }> {
       return clip && isArrangementClip(clip) ? clip : []
     })
     if (time || cuts.length > 0) this.live?.placeAll()
+    else if (placed.length > 0) this.live?.placeOverdue()
     for (const steps of [this.lists.undo, this.lists.redo]) {
       if (time) followTime(steps, time, doc)
       for (const cut of cuts) steps.reduceRight((later, step) => followCut(step, later), cut)

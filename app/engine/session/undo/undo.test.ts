@@ -273,14 +273,17 @@ test('deleted time comes back between what others have left of both its sides', 
 })
 
 test('what others have put behind deleted time goes back with all the rest, and again with a Redo', () => {
-  const { doc, edit, byOthers, undo } = history()
+  const { clock, doc, edit, byOthers, undo } = history()
   const start = (id: string, beat: number): DocOp => set(id, { start: beat })
   const starts = (): unknown[] => ['c003', 'c004', 'c005'].map((id) => doc.get(id)?.props.start)
   changesOf(
     doc,
     [0, 8, 16, 24].map((beat, place) => clipAt(`c00${place + 1}`, beat)),
   )
+  undo.hist({ seq: 1, serial: 1, top: 1, redo: 0, open: false, steps: [] })
   edit({ op: 'delete', id: 'c002' }, start('c003', 8), start('c004', 16))
+  // Live has nothing more to report.
+  clock.run('1 s')
   byOthers(clipAt('c005', 24))
   byOthers(start('c004', 32))
   undo.undo()
