@@ -192,6 +192,59 @@ test('a clip that is added as somebody else drags two others around it stays whe
   equal(valueOf(ann, 'Groove', 'start'), 104)
 })
 
+test('a clip that both sides cut at one beat, of whom one inserts time there, is cut once', async (t) => {
+  const { ann, ben, away, settle } = await song(t)
+  const track = await ann.do.addTracks({ name: 'Parts' })
+  const inserts = (who: Musician, at: number) => who.do.insertTime({ at, length: 4 })
+  const splits = async (who: Musician, at: number) => {
+    await who.do.split({ clip: named(who, 'Verse'), at })
+    const clips = who.live.set.tree.children(named(who, 'Parts'), 'clip')
+    const end = clips.find(({ props }) => props.start === at)!
+    await who.do.set({ id: end.id, props: { muted: true } })
+  }
+  for (const [anns, bens, start] of [
+    [splits, inserts, 108],
+    [inserts, splits, 108],
+    [splits, splits, 104],
+  ] as const) {
+    for (const [at, name] of [[100, 'Verse'] as const, [108, 'Chorus'] as const]) {
+      const props = { view: 'arrangement', start: at, length: 8, name }
+      await ann.do.addClips({ track, props, notes: [{ pitch: 60, start: 1 / 3 }] })
+    }
+    await settle()
+    await away(async () => {
+      await anns(ann, 104)
+      await bens(ben, 104)
+    })
+    assertSameSets(ann, ben)
+    const clips = ann.live.set.tree.children(track, 'clip')
+    const muted = Object.fromEntries(clips.map(({ props: one }) => [Number(one.start), one.muted]))
+    deepEqual(muted, { 100: false, [start]: true, [start + 4]: false })
+    equal(clips.length, 3)
+    for (const { id } of clips) await ann.do.erase({ id })
+  }
+})
+
+test('copies that both sides make of one part of a clip, one of them away, both stay', async (t) => {
+  const { ann, ben, away, settle } = await song(t)
+  const track = await ann.do.addTracks({ name: 'Parts' })
+  const props = { view: 'arrangement', start: 100, length: 8, name: 'Verse' }
+  await ann.do.split({ clip: await ann.do.addClips({ track, props, notes: [{}] }), at: 104 })
+  await settle()
+  const copyTo = async (who: Musician, start: number) => {
+    const clips = who.live.set.tree.children(named(who, 'Parts'), 'clip')
+    const end = clips.find((one) => one.props.start === 104)!
+    await who.do.set({ id: await who.do.duplicate({ id: end.id }), props: { start } })
+  }
+  await away(async () => {
+    await copyTo(ann, 200)
+    await copyTo(ben, 300)
+  })
+  assertSameSets(ann, ben)
+  const clips = ann.live.set.tree.children(track, 'clip')
+  deepEqual(new Set(clips.map((one) => one.props.start)), new Set([100, 104, 200, 300]))
+})
+
 test("what was done after a save, offline and without another, takes nothing back of a collaborator's", async (t) => {
   const { ann, ben, clock, settle } = await song(t)
   const { network } = ben.computer

@@ -3,7 +3,7 @@
 // someone changed the same nodes since the merge was computed.
 import type { Cancel, Clock, Json, Logger } from '../base/index.ts'
 import type { Doc, DocOp } from '../document/index.ts'
-import { editsInCopies, followedStarts, merge3, provenanceOf } from '../merge/index.ts'
+import { editsInCopies, followedStarts, merge3, provenanceOf, sameCuts } from '../merge/index.ts'
 import type { Conflict, MergeAuthor, MergeSettings, Provenance } from '../merge/index.ts'
 import type { BatchRecord, DroppedOp, RejectCode } from '../protocol/index.ts'
 import { RATE_LIMIT_WAIT_MS } from './send-scheduler.ts'
@@ -234,8 +234,7 @@ export class OfflineMerge {
   private add(run: Run, work: OfflineWork): void {
     const { replica, held, clock } = this.host
     const before = this.opsOnTheirWay(run)
-    const session = before.length > 0 ? replica.confirmed.clone() : replica.confirmed
-    for (const op of before) session.apply(op)
+    const current = withOps(replica.confirmed, before)
     const taken = work.taken.splice(0)
     for (const op of taken) {
       if (op.op === 'set' && 'start' in op.props && !work.base.has(op.id)) work.followed.add(op.id)
@@ -247,10 +246,13 @@ export class OfflineMerge {
         ? [[op.id, op.props.start]]
         : [],
     )
+    const cuts = sameCuts(work.base, work.mine, current)
+    const session = withOps(current, cuts.inSession)
     const inTheirs = editsInCopies(work.base, session, work.mine)
     const inMine = editsInCopies(work.base, work.mine, session)
-    work.mine = withOps(work.mine, [...startOps(new Map(starts)), ...inMine])
-    const mine = withOps(work.mine, startOps(followedStarts(work.base, work.mine, session)))
+    work.mine = withOps(work.mine, [...startOps(new Map(starts)), ...cuts.inMine, ...inMine])
+    const followed = followedStarts(work.base, work.mine, session)
+    const mine = withOps(work.mine, startOps(new Map([...followed, ...cuts.starts])))
     const result = merge3(work.base, mine, session, {
       ...work.settings,
       author: this.host.author(),
@@ -264,7 +266,7 @@ export class OfflineMerge {
       run.held.add(conflict.id)
       held.set(conflict.id, conflict.mine)
     }
-    const edits = [...inTheirs, ...result.ops]
+    const edits = [...cuts.inSession, ...inTheirs, ...result.ops]
     const ops = run.full ? this.withoutCreates(run, run.full.reported, edits) : edits
     const theirs = startOps(followedStarts(work.base, session, work.mine)).filter(
       ({ id }) => !work.followed.has(id),

@@ -144,7 +144,10 @@ export function editsInCopies(base: Doc, copying: Doc, edited: Doc): DocOp[] {
     const isAsBefore = (there: DocOp, by: number): boolean =>
       there.op !== 'set' ||
       Object.keys(there.props).every((key) =>
-        valuesEqual(copying.get(there.id)?.props[key], before && later(before, by)[key]),
+        valuesEqual(
+          copying.get(there.id)?.props[key] ?? null,
+          (before && later(before, by)[key]) ?? null,
+        ),
       )
     return (copied ?? []).flatMap(({ by, editsIn }) =>
       editsIn

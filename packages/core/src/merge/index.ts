@@ -24,6 +24,7 @@ export { followedStarts } from './followed-time.ts'
 export { keptOps, madeBy, needsOf, onlyRefers } from './kept-ops.ts'
 export { merge3 } from './merger.ts'
 export { provenanceOf } from './provenance.ts'
+export { sameCuts } from './same-cuts.ts'
 export { splitRefs, targetRef } from './references.ts'
 export {
   TYPE_RANK,
