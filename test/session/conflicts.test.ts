@@ -429,6 +429,30 @@ test("a deleted clip that Live's own Undo brings back is the clip of the undecid
   }
 })
 
+test('a version that gives way to work in an older Set can still be had', async (t) => {
+  const { ann, ben, settle, clock } = await song(t)
+  const notes = () => ann.session.client.doc.noteCount(named(ann, 'Riff'))
+  ben.computer.network.cut()
+  await ben.do.notes({ clip: named(ben, 'Riff'), add: [{ props: { pitch: 72 } }] })
+  await ann.do.erase({ id: named(ann, 'Riff') })
+  await clock.runAsync('3 s')
+  ben.computer.network.restore()
+  await settle()
+  await clock.finish(ben.leave())
+  await clock.finish(ben.restartLive())
+  await change(ben, 'Riff', { color: 7 })
+  await clock.finish(ben.join())
+  await settle()
+  deepEqual(statuses(ben), ['open', 'theirs'])
+  conflictsOf(ben).keep('mine', 1)
+  await settle()
+  equal(notes(), 1)
+  conflictsOf(ben).restore(2)
+  await settle()
+  deepEqual([notes(), valueOf(ann, 'Riff', 'color')], [2, 7])
+  assertSameSets(ann, ben)
+})
+
 test("a version too large for its record outlasts a failed save, and is only its author's to keep", async (t) => {
   const { ann, ben, away, clock, settle } = await song(t)
   await clock.finish(ben.leave())

@@ -45,6 +45,7 @@ import { decidedIn, pointAsWritten, recordsAt } from './point-records.ts'
 import { prepareMerge } from './prepare-merge.ts'
 import type { MergeSources } from './prepare-merge.ts'
 import { keepUnplaced } from './unplaced.ts'
+import { keepFormer } from './unsaved-work.ts'
 
 /** After so many tries Live's Set is converted in one go, however long that holds the event loop. */
 const SLICED_TRIES = 2
@@ -382,6 +383,8 @@ export class Resumer {
       client.unconfirmedEdits().map((op) => op.op === 'set' && op.props.status === 'open' && op.id),
     )
     for (const id of edited) if (!reopened.has(id)) conflicts.keptByEdit(id)
+    const former = [...sources.previews].filter(([id]) => reopened.has(id))
+    if (!plan.sameLive) keepFormer(ctx, conflicts, point, former)
     keepUnplaced(ctx, docs)
     const madeOf = (isOne: (node: DocNode) => boolean): string[] =>
       made.filter(isOne).map(({ id }) => id)

@@ -1,8 +1,8 @@
-// The computer died after its person had worked offline, and their Set was never saved: only the last point
-// still has that work. Not saving can be meant, so it isn't merged. They are told of it, and can have it
-// from a record that is decided for the session's version.
-import { Doc, merge3 } from '@vantoro/core'
-import { samePoint } from '../../context/index.ts'
+// Work of the person's that was never saved, so that the Set they have opened lacks it. Not saving can be meant: it
+// isn't merged. They are told of it, and can have it from a record that is decided for the session's version.
+import { Doc, merge3, valuesEqual } from '@vantoro/core'
+import type { DocOp } from '@vantoro/core'
+import { samePoint, textProp } from '../../context/index.ts'
 import type { SyncContext } from '../../context/index.ts'
 import { carrierOf } from '../../return/index.ts'
 import type { Conflicts, Me } from '../../return/index.ts'
@@ -11,7 +11,7 @@ import { same } from './corrections.ts'
 
 const WHAT = 'the work that was never saved'
 
-/** `point`: the last of a run of Live that has ended. */
+/** The computer died after its person had worked offline. `point`: the last of a run of Live that has ended. */
 export function keepUnsaved(
   { client, problem }: Pick<SyncContext, 'client' | 'problem'>,
   conflicts: Pick<Conflicts, 'recordUnsaved'>,
@@ -31,5 +31,29 @@ export function keepUnsaved(
   if (ops.length === 0) return
   conflicts.recordUnsaved(WHAT, ops, point.at)
   const message = `Live opened a Set from before your last offline work, which was never saved. Vantoro still has it: to bring it into the session, restore “${WHAT}” under Conflicts.`
+  problem({ nodeId: '', code: 'unsaved', message })
+}
+
+/**
+ * The person opened a Set from before their version of an open conflict, and worked on the same things there: the
+ * record has that now. `former`: what stood in the records that the return opened anew.
+ */
+export function keepFormer(
+  { client, clock, problem }: Pick<SyncContext, 'client' | 'clock' | 'problem'>,
+  conflicts: Pick<Conflicts, 'recordUnsaved'>,
+  { previews = {}, ids }: Pick<ResumePoint, 'previews' | 'ids'>,
+  former: readonly (readonly [record: string, version: DocOp[]])[],
+): void {
+  const inSet = new Set(former.length > 0 ? ids.map(([, docId]) => docId) : [])
+  const replaced = former.filter(([id, ops]) => {
+    const wasInSet = id in previews && ops.every((op) => op.op !== 'create' || inSet.has(op.id))
+    return !wasInSet && !valuesEqual(ops, client.heldOps(id))
+  })
+  if (replaced.length === 0) return
+  const names = replaced.map(([id]) => textProp(client.doc.get(id), 'what'))
+  const what = `${names.join(', ')} as it was before`
+  const ops = replaced.flatMap(([, version]) => version)
+  conflicts.recordUnsaved(what, ops, clock.now())
+  const message = `Live opened a Set from before your version of an open conflict, and you changed the same thing there. Vantoro still has that version: to bring it into the session, go to Conflicts and restore ${what}.`
   problem({ nodeId: '', code: 'unsaved', message })
 }
