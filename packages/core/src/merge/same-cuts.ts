@@ -51,14 +51,12 @@ function cutClip(base: Doc, doc: Doc, piece: DocNode): DocNode | undefined {
 }
 
 /** New clips by what they are of which clip. Nobody knows of several alike which is the cut, and which its copy. */
-function piecesIn(base: Doc, doc: Doc, other: Doc): Map<string, DocNode[]> {
-  const made = arrangedClips(doc).filter(({ id }) => !base.has(id) && !other.has(id))
-  return Map.groupBy(made, (piece) => {
+const byCut = (base: Doc, doc: Doc, made: DocNode[]): Map<string, DocNode[]> =>
+  Map.groupBy(made, (piece) => {
     const { startMarker, length, take } = piece.props
     const clip = cutClip(base, doc, piece)?.id ?? piece.id
     return JSON.stringify([clip, rounded(startMarker), rounded(length), take ?? null])
   })
-}
 
 /** Whether the piece lies behind its clip still, or went as far as others: else it may be a copy, put elsewhere. */
 const wentAlong = (base: Doc, doc: Doc, clip: DocNode, piece: DocNode): boolean =>
@@ -69,9 +67,13 @@ const wentAlong = (base: Doc, doc: Doc, clip: DocNode, piece: DocNode): boolean 
 
 export function sameCuts(base: Doc, mine: Doc, session: Doc): SameCuts {
   const cuts: SameCuts = { inSession: [], inMine: [], starts: new Map() }
-  const theirs = piecesIn(base, session, mine)
-  if (theirs.size === 0) return cuts
-  for (const [what, [piece, ...copies]] of piecesIn(base, mine, session)) {
+  const madeIn = (doc: Doc, other: Doc): DocNode[] =>
+    arrangedClips(doc).filter(({ id }) => !base.has(id) && !other.has(id))
+  const own = madeIn(mine, session)
+  const others = own.length > 0 ? madeIn(session, mine) : []
+  if (others.length === 0) return cuts
+  const theirs = byCut(base, session, others)
+  for (const [what, [piece, ...copies]] of byCut(base, mine, own)) {
     const [there, ...theirCopies] = theirs.get(what) ?? []
     const clip = there && base.get(cutClip(base, session, there)!.id)
     if (!piece || !clip || copies.length > 0 || theirCopies.length > 0) continue
