@@ -345,6 +345,37 @@ test('a track that was deleted under unshared work is built again by "keep mine"
   }
 })
 
+test('what a collaborator does in a track while its delete is on its way comes back with it', async (t) => {
+  for (const isFirst of [true, false]) {
+    const { ann, ben, clock, settle, track } = await song(t)
+    for (const { computer } of [ann, ben]) computer.network.latency = [500, 500]
+    if (!isFirst) await ann.do.erase({ id: track })
+    await change(ben, 'Lead', { pan: 0.25 })
+    await ben.do.load({ track: named(ben, 'Lead'), device: 'Gate' })
+    await ben.do.notes({ clip: named(ben, 'Riff'), add: [{ props: { pitch: 72 } }] })
+    if (isFirst) await clock.runAsync('100 ms')
+    if (isFirst) await ann.do.erase({ id: track })
+    await clock.finish(ann.session.undo.undoStep())
+    await settle(20)
+    const notes = ann.live.set.tree.children(named(ann, 'Riff'), 'note')
+    deepEqual([valueOf(ann, 'Lead', 'pan'), has(ann, 'Gate'), notes.length], [0.25, true, 2])
+    assertSameSets(ann, ben)
+  }
+})
+
+test("a note that Live hadn't got yet when its clip was deleted comes back with the clip", async (t) => {
+  const { ann, ben, clock, settle } = await song(t)
+  const clip = named(ann, 'Riff')
+  await ben.do.notes({ clip: named(ben, 'Riff'), add: [{ props: { pitch: 72 } }] })
+  const { doc } = ann.session.client
+  await clock.until(() => doc.children(ann.session.sync.ids.toDoc(clip), 'note').length === 2)
+  await ann.do.erase({ id: clip })
+  await clock.finish(ann.session.undo.undoStep())
+  await settle()
+  equal(ann.live.set.tree.children(named(ann, 'Riff'), 'note').length, 2)
+  assertSameSets(ann, ben)
+})
+
 test('undoing the delete of a track that a collaborator changed brings back what the session has', async (t) => {
   const { ann, ben, away, settle, clock } = await song(t)
   const work = async (volume: number): Promise<void> => {

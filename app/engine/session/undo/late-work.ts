@@ -1,5 +1,6 @@
-// What collaborators did in something that this person had just deleted, before the session heard of the
-// delete. It went with the delete, though no step holds it: it has to come back with the rest.
+// What somebody did in something that somebody else had just deleted, before they heard of the delete. It went
+// with the delete, though no step holds it: it has to come back with the rest.
+import { hasPoints } from '@vantoro/core'
 import type { Doc, DocChange, DocOp } from '@vantoro/core'
 
 const MOST_KEPT = 10_000
@@ -7,7 +8,7 @@ const MOST_KEPT = 10_000
 export class LateWork {
   private ops: DocOp[] = []
 
-  /** Takes a collaborator's operations once the document has them. */
+  /** Takes the operations once the document has them, or the session has refused them. */
   note(ops: readonly DocOp[], doc: Doc): void {
     for (const op of ops) if (op.op !== 'delete' && !doc.has(op.id)) this.ops.push(op)
     if (this.ops.length > MOST_KEPT) this.ops = this.ops.slice(-MOST_KEPT)
@@ -15,8 +16,24 @@ export class LateWork {
 
   /** Those that belong to what `ops` create again. */
   inside(ops: readonly DocOp[]): DocOp[] {
+    return this.within(ops.flatMap(({ op, id }) => (op === 'create' ? id : [])))
+  }
+
+  /** Those that belong to what has just been created again. They are kept no longer. */
+  take(changes: readonly DocChange[]): DocOp[] {
     if (this.ops.length === 0) return []
-    const made = new Set(ops.flatMap(({ op, id }) => (op === 'create' ? id : [])))
+    const nodes = changes.flatMap((change) => (change.kind === 'create' ? change.node : []))
+    const ids = new Set<string | null>(nodes.map(({ id }) => id))
+    // Automation that is drawn anew has its former id.
+    const again = nodes.filter(({ type, parent }) => !hasPoints(type) || ids.has(parent))
+    const ops = new Set(this.within(again.map(({ id }) => id)))
+    this.ops = this.ops.filter((op) => !ops.has(op))
+    return [...ops]
+  }
+
+  private within(ids: readonly string[]): DocOp[] {
+    if (this.ops.length === 0 || ids.length === 0) return []
+    const made = new Set(ids)
     return this.ops.filter((op) => {
       if (op.op === 'create' && made.has(op.parent)) made.add(op.id)
       return made.has(op.id)

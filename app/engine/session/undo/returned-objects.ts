@@ -5,6 +5,7 @@ import type { CreateOp, Doc, Json, NodeType, Props, SyncClient } from '@vantoro/
 import type { IdMap, LiveChanges, Shadow } from '../../live/index.ts'
 
 const PRECISION = 1e-6
+const LACKED = new Set<NodeType | undefined>(['device', 'clip', 'note'])
 
 /** What tells an object from its siblings. Those that are alike in it come back in their order. */
 const MARKS: Partial<Record<NodeType, readonly string[]>> = {
@@ -18,7 +19,7 @@ const MARKS: Partial<Record<NodeType, readonly string[]>> = {
 }
 
 /**
- * The devices and clips that Live never had, with all in them, of what it deletes now. Call it before the
+ * The devices, clips and notes that Live never had, with all in them, of what it deletes now. Call it before the
  * deletes are read.
  */
 export function lackedIn(
@@ -29,7 +30,7 @@ export function lackedIn(
   const within = (id: string): string[] => [...doc.deletionEffects(id).deleted]
   const isLacked = (id: string): boolean => {
     const type = doc.get(id)?.type
-    return (type === 'device' || type === 'clip') && !shadow.has(ids.toLive(id))
+    return LACKED.has(type) && !shadow.has(ids.toLive(id))
   }
   return deletes.flatMap((id) => within(ids.toDoc(id)).filter(isLacked)).flatMap(within)
 }

@@ -4,6 +4,7 @@ import {
   Emitter,
   capitalize,
   cutClips,
+  hasPoints,
   isArrangementClip,
   laneLosers,
   messageOf,
@@ -59,6 +60,9 @@ const WAYS = {
   },
 } as const
 
+type UndoClient = ChainsClient &
+  Pick<SyncClient, 'isMerging' | 'on' | 'submitLate' | 'unconfirmedEdits'>
+
 export interface UndoOptions {
   /** Applies operations as the person's edits; the client emits their changes during the call. */
   apply(ops: DocOp[]): ApplyResult[]
@@ -104,10 +108,11 @@ export interface UndoResult {
 
 const notDone = (message: string, kept = 0): UndoResult => ({ done: false, message, kept })
 
+const isGone = (code: string): boolean => code === 'parent_missing' || code === 'missing'
+
 /** Somebody else deleted what the operation names, such as the scene that a clip was in. */
 const lacksPlace = (result: ApplyResult): boolean =>
-  result.status === 'noop' ||
-  (result.status === 'dropped' && (result.code === 'parent_missing' || result.code === 'missing'))
+  result.status === 'noop' || (result.status === 'dropped' && isGone(result.code))
 
 /**
  * Whether clips would go back over others, as when somebody has worked in the time that the step inserted. What it
@@ -133,12 +138,14 @@ function leftAlone(kept: number): string {
 
 export class UndoHistory extends Emitter<{ state: [state: UndoState] }> {
   private readonly subscriptions: Cancel[]
-  private readonly client: ChainsClient
+  private readonly client: UndoClient
   private readonly options: UndoOptions
   private readonly log: Logger
   private readonly quietMs: number
   private readonly lists: StepLists
   private readonly late = new LateWork()
+  /** What the person did in something that a collaborator had just deleted. */
+  private readonly refused = new LateWork()
   private readonly lacked = new LackedObjects()
   private isOn: boolean
   private live: LiveAlignment | null = null
@@ -149,7 +156,7 @@ export class UndoHistory extends Emitter<{ state: [state: UndoState] }> {
   /** What Live's own Undo or Redo brings back, until the person does something else. */
   private broughtBack: readonly CreateOp[] = []
 
-  constructor(client: ChainsClient & Pick<SyncClient, 'on'>, options: UndoOptions) {
+  constructor(client: UndoClient, options: UndoOptions) {
     super()
     const { maxSteps = DEFAULT_MAX_STEPS, maxChanges = DEFAULT_MAX_CHANGES } = options
     this.client = client
@@ -160,8 +167,11 @@ export class UndoHistory extends Emitter<{ state: [state: UndoState] }> {
     this.isOn = options.enabled ?? true
     this.subscriptions = [
       client.on('change', (change) => this.record(change)),
-      client.on('batch', ({ ops }, own) => own || this.late.note(ops, client.doc)),
+      client.on('batch', ({ ops }, own) => own || this.takeOthers(ops)),
       client.on('dropped', ({ dropped, ops }) => {
+        const late = dropped.flatMap(({ i, code }) => (isGone(code) && ops[i]) || [])
+        // Offline work that finds no place is a conflict.
+        if (!client.isMerging) this.refused.note(late, client.doc)
         const busy = dropped.flatMap(({ i, code }) => (code === 'busy' && ops[i]) || [])
         this.forgetDeletes(busy.filter(({ op }) => op === 'delete'))
       }),
@@ -290,6 +300,10 @@ export class UndoHistory extends Emitter<{ state: [state: UndoState] }> {
   }
 
   private record(event: SyncChange): void {
+    if (event.origin === 'remote') this.bringBack(this.refused, event.changes)
+    else if (event.origin === 'local' && event.kind === 'edit')
+      this.bringBack(this.late, event.changes, this.gathering)
+    this.refused.forget(event.changes)
     this.late.forget(event.changes)
     this.lacked.forget(event.changes)
     if (event.origin !== 'local' || !event.isShown) this.followRacks(event)
@@ -314,6 +328,22 @@ export class UndoHistory extends Emitter<{ state: [state: UndoState] }> {
       lists.dropRedo()
     }
     this.trimAndPublish()
+  }
+
+  /** What the person has just deleted and brought back will lack them in the session: so they follow it there. */
+  private takeOthers(ops: readonly DocOp[]): void {
+    const { client } = this
+    const { doc, confirmedDoc } = client
+    const emptied = new Set(
+      client.unconfirmedEdits().flatMap(({ op, id }) => {
+        const back = op === 'delete' && doc.get(id)
+        // Automation that is drawn anew has its former id.
+        return back && !hasPoints(back.type) ? [...confirmedDoc.deletionEffects(id).deleted] : []
+      }),
+    )
+    for (const op of ops)
+      if (op.op !== 'delete' && emptied.has(op.id) && doc.has(op.id)) client.submitLate(op)
+    this.late.note(ops, doc)
   }
 
   private followRacks(event: SyncChange): void {
@@ -364,6 +394,18 @@ export class UndoHistory extends Emitter<{ state: [state: UndoState] }> {
         if (left.length === 0) this.lists.remove(which, step)
       }
     this.publish()
+  }
+
+  /** An Undo has brought back what the work was in. */
+  private bringBack(
+    work: LateWork,
+    changes: readonly DocChange[],
+    step: HistoryStep | null = null,
+  ): void {
+    const ops = work.take(changes)
+    // After this change has been heard by everyone.
+    if (ops.length > 0)
+      queueMicrotask(() => this.applyInto(step ?? { changes: [], last: this.now }, ops))
   }
 
   /** Live's own Undo may have brought back what they were in, also while this history is off. */
@@ -482,7 +524,7 @@ export class UndoHistory extends Emitter<{ state: [state: UndoState] }> {
       return kept > 0 ? drop(isOthers, kept) : drop('That change is already gone.')
     if (coversClips(ops, this.client.doc)) return drop(isOthers, kept)
     const made = this.stepMadeFrom(step)
-    const results = this.applyInto(made, [...ops, ...this.late.inside(ops)])
+    const results = this.applyInto(made, ops)
     // What a conflict hid has come back by itself, as the session has it.
     const isBack = (): boolean => planInverse(step.changes, this.client.doc).ops.length === 0
     if (!results.some(({ status }) => status === 'applied') && !isBack()) {
@@ -497,6 +539,7 @@ export class UndoHistory extends Emitter<{ state: [state: UndoState] }> {
   }
 
   private applyInto(step: HistoryStep, ops: DocOp[]): ApplyResult[] {
+    const before = this.gathering
     this.gathering = step
     try {
       return this.options.apply(ops)
@@ -504,7 +547,7 @@ export class UndoHistory extends Emitter<{ state: [state: UndoState] }> {
       this.log.warn('could not apply an undo', { error: messageOf(error) })
       return []
     } finally {
-      this.gathering = null
+      this.gathering = before
     }
   }
 

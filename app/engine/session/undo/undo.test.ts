@@ -155,7 +155,8 @@ function history(options: Partial<UndoOptions> = {}) {
   const clock = new ManualClock()
   const doc = Doc.empty()
   const confirmed = { confirmedDoc: doc, hasPendingWrite: () => false }
-  const client = Object.assign(new Emitter<SyncEvents>(), { doc, ...confirmed })
+  const nothingUnsent = { isMerging: false, unconfirmedEdits: () => [], submitLate() {} }
+  const client = Object.assign(new Emitter<SyncEvents>(), { doc, ...confirmed, ...nothingUnsent })
   client.doc.apply(track('t001'))
   const edit = (...ops: DocOp[]) =>
     ops.map((op) => {
