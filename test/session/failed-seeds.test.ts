@@ -10,6 +10,10 @@ const EVENINGS: [title: string, options: Parameters<typeof runRandomBand>[0]][] 
     { seed: 4_008_773 },
   ],
   [
+    "a sound in a rack isn't barred by the half of another one that the missing drive kept",
+    { seed: 204_000_272, troubles: true },
+  ],
+  [
     'a sample whose upload ended with its app and its Live is told as missing',
     { seed: 315_248, away: true, actions: 16 },
   ],

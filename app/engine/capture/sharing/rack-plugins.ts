@@ -225,6 +225,8 @@ export class RackPlugins {
         this.sharingContents(ctx.ids.toLive(docId)) ||
         ctx.contentsPreviewed(docId) ||
         ctx.folder.isUnshared(docId, 'preset') ||
+        // A collaborator's sound inside that is still to be merged can't be cleared.
+        ctx.folder.keeps(docId, 'preset', undefined, false) ||
         fileHash(node?.props.preset) === former ||
         (node && heldPreset(this.records, node).behind)
       // With the former contents, the session's sounds would go to other plug-ins.
