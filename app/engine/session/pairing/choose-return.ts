@@ -58,7 +58,7 @@ const sameRun = (point: ResumePoint, welcome: Welcome | null): boolean =>
  * The point after the named one stands in for it when Live never learned the newer id, but not for a file
  * from before it: what that file lacks would be merged as the person's deletes.
  */
-export async function keptPoint(
+async function keptPoint(
   store: SessionStore,
   welcome: Welcome | null,
 ): Promise<ResumePoint | null> {

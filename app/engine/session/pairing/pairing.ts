@@ -15,7 +15,6 @@ import type { FormerParts } from './adopt.ts'
 import {
   chooseResumePoint,
   chooseReturn,
-  keptPoint,
   namedPoint,
   setFileOf,
   whyNoResumePoint,
@@ -298,12 +297,12 @@ export class Pairing {
   ): Promise<void> {
     const { welcome } = this.ctx.bridge
     const [pairedAt, file] = [await store.loadPaired(), await setFileOf(welcome)]
-    // One that names a point from here was saved since, even if the computer's clock was set back.
+    // One that names a point was saved in the session, even if the computer's clock was set back since.
     const older =
+      namedPoint(welcome) === undefined &&
       pairedAt !== null &&
       file !== null &&
-      pairedAt > file.mtimeMs &&
-      !(await keptPoint(store, welcome))
+      pairedAt > file.mtimeMs
     if (older && (mode !== 'host' || (await wasAllShared(store)))) {
       look ??= await this.look(store)
       if (look.same) {
