@@ -76,7 +76,7 @@ export class ContentsShares implements FlowDescription<ContentsStart, PreparedPr
   private readonly changedMeanwhile = new Set<string>()
   /** By document id: the collaborator's preset that the person was told has undone their change. */
   private readonly crossed = new Map<string, string>()
-  /** Devices that the person changed before Live got to the load that was sent to it. */
+  /** Devices that the person changed before the session's contents are loaded over that. */
   private readonly overtaken = new Set<string>()
   /** By device: its own files of the changes that stay here until the session's newer contents are loaded. */
   private readonly staying = new Map<string, FileRef[]>()
@@ -241,6 +241,11 @@ export class ContentsShares implements FlowDescription<ContentsStart, PreparedPr
     this.records.noteKnown(node.id, { digest: start.digest })
     this.deps.racks.contentsFailed(live, node)
     this.recheck(target, start)
+  }
+
+  gaveWay({ node: { id } }: Target): void {
+    this.records.noteGaveWay(id)
+    this.overtaken.add(id)
   }
 
   /**

@@ -58,6 +58,8 @@ export interface FlowDescription<Start, Prepared> {
   isChange?(target: Target): boolean
   /** After the failure was reported. The word must become known here, or it is exported for ever. */
   failed?(target: Target, start: Start): void
+  /** A collaborator's file is loaded over what couldn't be shared, also if it is the one from before that change. */
+  gaveWay?(target: Target): void
   cancelled?(target: Target): void
   /** Starts a share without filters or waits; false when none can start. `entry`: for the folder ledger. */
   reshare(target: Target, entry?: FailedShare): boolean
@@ -292,6 +294,7 @@ export class ShareFlow<Start, Prepared> {
       // There is none either where a rack was rearranged and its contents are yet to be shared.
       if (current !== null && current !== base) {
         giveUp(target)
+        this.description.gaveWay?.(target)
         this.scope.giveBack(target.node.id)
       } else if (!this.description.reshare(target)) this.settle(target, pauseMs, again)
     }

@@ -182,6 +182,10 @@ export class SoundShares implements FlowDescription<SoundStart, PreparedSound> {
     if (wordOf(live) !== word) this.changed(live)
   }
 
+  gaveWay({ node: { id, props } }: Target): void {
+    this.plugins.retake(id, fileHash(props.pluginState) ?? '')
+  }
+
   /** Gives the state from which the new one was made by knob turns alone, if any. */
   private submit(
     { node: { id, props } }: Target,
