@@ -14,6 +14,10 @@ const EVENINGS: [title: string, options: Parameters<typeof runRandomBand>[0]][] 
     { seed: 204_000_272, troubles: true },
   ],
   [
+    "a rack that was changed on a full disk takes the session's contents, also those from before",
+    { seed: 224_000_050, troubles: true },
+  ],
+  [
     'a sample whose upload ended with its app and its Live is told as missing',
     { seed: 315_248, away: true, actions: 16 },
   ],
