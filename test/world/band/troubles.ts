@@ -63,6 +63,8 @@ export class Troubles {
   private readonly group: Band
   private readonly kinds: ReadonlySet<Trouble>
   private readonly full = new Set<Musician>()
+  /** What people send has no room on the relay. */
+  private isRelayFull = false
   /** By path: until when a scanner has the file, and whether it lets others read. */
   private readonly scans = new Map<string, { until: number; shares: boolean }>()
   /** Files that the app has open: no other program can take them then. */
@@ -82,13 +84,13 @@ export class Troubles {
       for (const musician of this.group.musicians) musician.agreesToReplace = 'with a copy'
     }
     const spells = [...this.kinds].flatMap((kind) => this.spells[kind] ?? [])
-    await Promise.all(
-      this.group.musicians.flatMap((musician, place) => {
-        const random = seededRandom(seed * 8 + place)
-        // Somebody has a good evening.
-        return random.chance(0.3) ? [] : spells.map((spell) => this.repeat(musician, spell, random))
-      }),
-    )
+    const people = this.group.musicians.flatMap((musician, place) => {
+      const random = seededRandom(seed * 8 + place)
+      // Somebody has a good evening.
+      return random.chance(0.3) ? [] : spells.map((spell) => this.repeat(musician, spell, random))
+    })
+    const relay = this.kinds.has('full') && this.fillRelay(seededRandom(seed * 8 + 7))
+    await Promise.all([...people, relay])
   }
 
   /** Lines are good again, and no Live is busy, so that whoever waits for quiet waits for neither. */
@@ -109,6 +111,13 @@ export class Troubles {
     while (!this.over) {
       await spell(musician, random, random.pick([1, 5, 20, 60]) * 1000 * random())
       await pause(this.group.clock, 1000 * (1 + random.int(40)))
+    }
+  }
+
+  private async fillRelay(random: SeededRandom): Promise<void> {
+    while (!this.over) {
+      await pause(this.group.clock, 1000 * random.int(200))
+      this.isRelayFull = !this.isRelayFull
     }
   }
 
@@ -189,6 +198,8 @@ export class Troubles {
   }
 
   private failureOf(call: string, path: string, writes: boolean): Error | undefined {
+    const isRelays = path.startsWith(this.group.relay.filesDir)
+    if (isRelays && writes && this.isRelayFull && !this.over) return systemError('ENOSPC', call)
     const owner = this.group.musicians.find(({ computer }) =>
       path.startsWith(computer.homeDir + sep),
     )
