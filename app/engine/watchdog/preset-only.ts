@@ -5,8 +5,6 @@ import { KEYED } from './tables/status.ts'
 
 /** Of Max devices and Loopers inside. A plug-in's sound lies in other elements. */
 const DATA = /<(?:Blob|Data)>[^<]*/g
-/** Members are numbered among their like: none tells whether a plug-in comes before a device of Live's. */
-const ORDER = /<\w+Preset(?= Id=)/g
 
 /** Equal for two presets that differ only in what keys carry. Null when the text holds no device. */
 export async function presetOnly(xml: string): Promise<string | null> {
@@ -14,7 +12,6 @@ export async function presetOnly(xml: string): Promise<string | null> {
   if (!norm) return null
   const settings = norm.members.filter(({ status }) => !KEYED.has(status)).map(lineOf)
   // A Max device outside of racks has a key for its data.
-  const carried = norm.cls.startsWith('MxDevice') ? [ORDER] : [DATA, ORDER]
-  const parts = carried.flatMap((part) => xml.match(part) ?? [])
-  return [devicesIn(norm.members), ...settings, ...parts].join('\n')
+  const data = norm.cls.startsWith('MxDevice') ? null : xml.match(DATA)
+  return [devicesIn(norm.members), ...settings, ...(data ?? [])].join('\n')
 }

@@ -78,6 +78,7 @@ class DeviceWalk {
   }
 
   *visit(parent: WatchElement, holder: Holder, at: Place): Steps<void> {
+    if (parent.tag === 'DevicePresets') this.addOrder(parent, holder, at)
     for (const [kid, place] of placedKids(parent, at)) {
       if (++this.visited % SLICE === 0) yield
       const nested = chainClass(kid) ?? (isDevice(kid) ? kid.tag : undefined)
@@ -88,6 +89,12 @@ class DeviceWalk {
         if (kid.kids.length > 0) yield* this.visit(kid, holder, place)
       }
     }
+  }
+
+  /** Paths number what a chain holds among its like: none tells whether a plug-in comes before a device of Live's. */
+  private addOrder({ kids }: WatchElement, { obj, cls }: Holder, { path, shape }: Place): void {
+    const value = kids.map(({ tag }) => tag).join(' ')
+    this.members.push({ obj, cls, path, family: shape, value, status: 'content' })
   }
 
   /** A knob's value is none of the members: keys carry it. */

@@ -40,7 +40,7 @@ test('only a preset carries the devices inside, their data and what no key does'
   const max = (data: string): string => tag('BlobSlot', tag('Value', tag('Blob', data)))
   const vst = (state: string): string => tag('PluginDesc', tag('Buffer', state))
   const inOrder = (...kinds: string[]): string =>
-    kinds.map((kind, at) => tag(`${kind}Preset`, '', ` Id="${at}"`)).join('')
+    tag('DevicePresets', kinds.map((kind, at) => tag(`${kind}Preset`, '', ` Id="${at}"`)).join(''))
   const same = async (a: string, b: string): Promise<boolean> =>
     (await presetOnly(file(device('Vinyl', a)))) === (await presetOnly(file(device('Vinyl', b))))
   const cases: [a: string, b: string, isSame: boolean][] = [
@@ -154,6 +154,7 @@ test("a rack preset's chains and devices are objects of their own, without names
     tag('PresetRef', values({ Name: 'x' })) +
     tag('BranchPresets', tag('DrumBranchPreset', chain, ' Id="0"'))
   assert.deepEqual(lines(normalizeDevice(file(tag('GroupDevicePreset', rack)))), [
+    '(preset)/BranchPresets/DrumBranchPreset[0] DevicePresets=Eq8 content',
     '(preset)/BranchPresets/DrumBranchPreset[0] IsSoloed=true api',
     '(preset)/BranchPresets/DrumBranchPreset[0]/DevicePresets/Eq8[0] Mode=1 api',
     '(preset)/BranchPresets/DrumBranchPreset[0]/DevicePresets/Eq8[0] UserName=Low cut api',

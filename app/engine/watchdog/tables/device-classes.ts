@@ -5,7 +5,7 @@ import { OWN_SETTINGS } from './own-settings.ts'
 import { MPE_SETTINGS, routing, setOf, tableOf, under } from './status.ts'
 import type { Rows, Status, StatusTable } from './status.ts'
 
-export const DEVICE_LOOK_VERSION = '10:'
+export const DEVICE_LOOK_VERSION = '11:'
 
 const RANGE = '{CrossfadeMax,CrossfadeMin,Max,Min}'
 const SELECTOR = `BranchSelectorRange/${RANGE}`
