@@ -147,7 +147,7 @@ test('a share waits until the conflict about what its preset carries is decided'
 })
 
 test('a new rack that Live is too busy to save comes empty, and is tried until Live saves it', async (t) => {
-  const { add, clock, exports, doc, problems, sets } = captureRig(t)
+  const { add, report, clock, exports, doc, problems, sets } = captureRig(t)
   add('rack', 'device', 'midi', { ...RACK, _digest: KNOWN })
   assert.equal(doc.has('rack'), false)
   for (const seconds of [30, 60, 120, 240, 240]) {
@@ -160,9 +160,12 @@ test('a new rack that Live is too busy to save comes empty, and is tried until L
   )
   assert.equal(problems.length, 1)
   assert.match(problems[0]!.message, /is shared as an empty Audio Effect Rack.*Live is busy/)
+  await exports.at(-1)!.end(new PresetError('busy', 'Live is busy'))
+  report('rack', { _digest: KNOWN })
+  clock.run('4 min')
   await exports.at(-1)!.end({ preset: fileRef(1), files: [], left: [], key: 'whole' })
   clock.run('1 h')
-  assert.deepEqual([sets().length, exports.length], [1, 6])
+  assert.deepEqual([sets().length, exports.length], [1, 7])
 })
 
 test('a new groove comes with its file, or else by its name', async (t) => {

@@ -335,6 +335,8 @@ export class ContentsShares implements FlowDescription<ContentsStart, PreparedPr
       ...(sig && { sig }),
     } as const
     const again = this.flow.triesAgain({ live, node: scope.nodeOf(live)! }, error)
+    // A known digest that Live reports once more would end the tries.
+    if (again) records.noteKnown(docId, { digest: UNSURE })
     const problem = again ? null : unsharedNotice(scope, live, plainReason(error))
     scope.ctx.folder.shareFailed(share, error, problem)
   }
