@@ -446,6 +446,27 @@ test('a laptop that was set up from another takes part beside it', async (t) => 
   assertSameSets(ann, laptop)
 })
 
+test("the notice of a file that doesn't come goes when it has come", async (t) => {
+  const { ann, ben, clock, relay, settle } = await apps(t)
+  await ann.call('settings.update', { hosting: { mode: 'server', url: relay.url } })
+  await ann.call('session.host')
+  await ben.call('session.join', { link: ann.link })
+  await settle()
+  const track = await ann.do.addTracks({ kind: 'audio' })
+  const { network } = ann.computer
+  network.bytesPerSecond = 50_000
+  const path = ann.computer.writeFile('take.wav', Buffer.alloc(1_000_000, 1))
+  const props = { view: 'arrangement', start: 0, length: 4 } as const
+  const clip = await ann.do.addClips({ track, props, path })
+  await clock.runAsync('10 s')
+  network.cut()
+  await clock.runAsync('15 min')
+  match(ben.state.notices[0]!.body, /^take.wav couldn't be downloaded/)
+  network.restore()
+  await clock.runAsync('6 min')
+  deepEqual([ben.live.set.tree.has(clip), ben.state.notices], [true, []])
+})
+
 test('offline work that collides shows as a conflict, which its author decides', async (t) => {
   const { ann, ben, settle } = await together(t)
   await ben.call('session.leave')

@@ -72,6 +72,7 @@ export function captureRig(t: TestContext, folder?: Partial<FolderLedgerPort>) {
   }
   const submitted: Submitted[] = []
   const problems: Problem[] = []
+  const solved: Problem[] = []
   const notices: string[] = []
   const mineFirst: Props[] = []
   const dirty: { id: string; at: number }[] = []
@@ -124,6 +125,7 @@ export function captureRig(t: TestContext, folder?: Partial<FolderLedgerPort>) {
       if (result.status === 'dropped') problems.push({ code: 'dropped', message: result.reason })
     },
     problem: (problem) => problems.push(problem),
+    solved: (problem) => solved.push(problem),
     notify: (text) => notices.push(text),
     flash: () => {},
     outputLatency: () => 20.4,
@@ -221,6 +223,7 @@ export function captureRig(t: TestContext, folder?: Partial<FolderLedgerPort>) {
     loops,
     submitted,
     problems,
+    solved,
     notices,
     mineFirst,
     dirty,

@@ -99,6 +99,8 @@ export interface SyncContext extends SharedState {
   ) => void
   /** The Reconciler swaps this for a while: call it through the context and never keep a copy. */
   problem: (problem: Problem) => void
+  /** What was reported is over: the person needn't read it any more. */
+  readonly solved: (problem: Problem) => void
   /** A line for Live's status bar, throttled. */
   readonly notify: (text: string, ofOthers?: boolean) => void
   readonly flash: (by: { name: string; color: string }, targets: readonly FlashTarget[]) => void

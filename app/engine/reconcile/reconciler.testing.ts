@@ -76,6 +76,7 @@ export async function rig(
     switches: new SharedSwitches(),
     submit: (op, kind) => void client.submit([op], { sync: kind === 'sync' }),
     problem: (problem) => void problems.push(problem),
+    solved: () => {},
     notify: (text) => void notices.push(text),
     flash: t.mock.fn(),
     wroteInto: nothing,

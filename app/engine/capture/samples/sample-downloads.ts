@@ -3,7 +3,7 @@
 import { Pauses, isFileRef } from '@vantoro/core'
 import type { FileRef } from '@vantoro/core'
 import { KeyedTimers, signature } from '../../context/index.ts'
-import type { SyncContext } from '../../context/index.ts'
+import type { Problem, SyncContext } from '../../context/index.ts'
 import { transferTrouble } from '../../storage/index.ts'
 import type { FileSync, TransferTrouble, TroubleKind } from '../../storage/index.ts'
 
@@ -17,12 +17,12 @@ const NO_PROJECT = "your Set's project folder isn't there (its drive may not be 
 const BRIEF: ReadonlySet<TroubleKind> = new Set(['blocked', 'not-found'])
 
 interface Retry {
-  waiters: Set<string>
+  waiters: string[]
   tries: number
-  told?: TroubleKind
+  told?: { kind: TroubleKind; problems: Problem[] }
 }
 
-type Deps = Pick<SyncContext, 'client' | 'clock' | 'failed' | 'log' | 'problem'>
+type Deps = Pick<SyncContext, 'client' | 'clock' | 'failed' | 'log' | 'problem' | 'solved'>
 type Files = Pick<FileSync, 'fetch' | 'refetchMs' | 'waitsForFolder' | 'waitsForUpload'>
 
 export interface DownloadHooks {
@@ -82,15 +82,8 @@ export class SampleDownloads {
     return this.running.values().some(({ since }) => now - since < SLOW_MS)
   }
 
-  /** A file that the relay never got is asked for minutes on, also once the session has replaced it. */
   waiters(): string[] {
-    const names = (docId: string, sha256: string): boolean =>
-      Object.values(this.ctx.client.doc.get(docId)?.props ?? {})
-        .flat()
-        .some((value) => isFileRef(value) && value.sha256 === sha256)
-    return [...this.running].flatMap(([sha256, { waiters }]) =>
-      [...waiters].filter((docId) => names(docId, sha256)),
-    )
+    return [...this.running].flatMap(([sha256, { waiters }]) => this.waitingFor(sha256, waiters))
   }
 
   stop(): void {
@@ -98,6 +91,17 @@ export class SampleDownloads {
     this.timers.clear()
     this.retries.clear()
     this.pauses.end()
+  }
+
+  /** A file that the relay never got is asked for minutes on, also once the session has replaced it. */
+  private waitingFor(sha256: string, waiters: Iterable<string>): string[] {
+    const isIt = (value: unknown): boolean => isFileRef(value) && value.sha256 === sha256
+    const { doc } = this.ctx.client
+    return [...waiters].filter((docId) =>
+      Object.values(doc.get(docId)?.props ?? {})
+        .flat()
+        .some(isIt),
+    )
   }
 
   private async download(ref: FileRef, intoProject: boolean, waiters: Set<string>): Promise<void> {
@@ -124,24 +128,23 @@ export class SampleDownloads {
     const retry = this.retries.get(sha256)
     if (retry) {
       this.timers.cancel(sha256)
-      this.retries.delete(sha256)
       this.ctx.log.info('a file that failed to download arrived', { name, tries: retry.tries })
       // Another node may have brought the file while these still waited for their retry.
-      this.wake(retry.waiters)
+      this.wake(sha256, retry)
+      this.end(sha256, retry)
     }
     for (const docId of waiters) this.hooks.fetched(docId)
   }
 
-  private failed({ sha256, name }: FileRef, waiters: ReadonlySet<string>, error: unknown): void {
+  private failed({ sha256, name }: FileRef, askers: ReadonlySet<string>, error: unknown): void {
     const { ctx } = this
-    const retry = this.retries.get(sha256) ?? { waiters: new Set(), tries: 0 }
+    const retry = this.retries.get(sha256) ?? { waiters: [], tries: 0 }
+    const waiters = this.waitingFor(sha256, askers.union(new Set(retry.waiters)))
+    if (waiters.length === 0) return this.end(sha256, retry)
+    retry.waiters = waiters
     this.retries.set(sha256, retry)
-    for (const docId of waiters) {
-      const node = ctx.client.doc.get(docId)
-      // The planner leaves the node alone until it changes or is woken.
-      if (node) ctx.failed.set(docId, signature(node))
-      retry.waiters.add(docId)
-    }
+    // The planner leaves the nodes alone until they change or are woken.
+    for (const docId of waiters) ctx.failed.set(docId, signature(ctx.client.doc.get(docId)!))
     const { kind, text } = transferTrouble(error)
     const tries = ++retry.tries
     ctx.log.warn('a download failed; trying again later', {
@@ -151,11 +154,12 @@ export class SampleDownloads {
       error: String(error),
     })
     const isBrief = tries === 1 && BRIEF.has(kind)
-    if (kind !== 'network' && kind !== retry.told && !isBrief) {
-      retry.told = kind
+    if (kind !== 'network' && kind !== retry.told?.kind && !isBrief) {
       const why = troubleSentence({ kind, text: kind === 'not-found' ? NO_PROJECT : text })
       const message = `${name} couldn't be downloaded: ${why}`
-      for (const nodeId of waiters) ctx.problem({ nodeId, code: 'file', message })
+      this.untell(retry)
+      retry.told = { kind, problems: waiters.map((nodeId) => ({ nodeId, code: 'file', message })) }
+      for (const problem of retry.told.problems) ctx.problem(problem)
     }
     if (kind === 'refused') return
     const delay = Math.min(REFETCH_MAX_MS, this.files.refetchMs * 2 ** (tries - 1))
@@ -163,19 +167,27 @@ export class SampleDownloads {
   }
 
   /** The planner asks for the file again, if the nodes still need it. */
-  private retry(sha256: string, { waiters }: Retry): void {
+  private retry(sha256: string, retry: Retry): void {
     this.timers.cancel(sha256)
-    this.wake(waiters)
-    if (waiters.size === 0) this.retries.delete(sha256)
+    this.wake(sha256, retry)
+    if (retry.waiters.length === 0) this.end(sha256, retry)
     else this.hooks.fetched(null)
   }
 
-  private wake(waiters: Set<string>): void {
-    for (const docId of waiters) {
-      if (this.ctx.client.doc.has(docId)) {
-        this.ctx.failed.delete(docId)
-        this.hooks.fetched(docId)
-      } else waiters.delete(docId)
+  private wake(sha256: string, retry: Retry): void {
+    retry.waiters = this.waitingFor(sha256, retry.waiters)
+    for (const docId of retry.waiters) {
+      this.ctx.failed.delete(docId)
+      this.hooks.fetched(docId)
     }
+  }
+
+  private end(sha256: string, retry: Retry): void {
+    this.retries.delete(sha256)
+    this.untell(retry)
+  }
+
+  private untell({ told }: Retry): void {
+    for (const problem of told?.problems ?? []) this.ctx.solved(problem)
   }
 }

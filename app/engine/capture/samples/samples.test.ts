@@ -31,22 +31,26 @@ function begin(t: TestContext, files: Partial<FileSync>) {
     },
   )
   for (const id of ['clip1', 'clip2']) rig.both(id, 'clip', 'audio', CLIP)
-  return { ...rig, samples, woken }
+  const ask = (id: string, file = FILE): void => {
+    rig.doc.apply({ op: 'set', id, props: { file } })
+    samples.fetch(id, file)
+  }
+  return { ...rig, samples, woken, ask }
 }
 
 test('a file that the relay lacks is told once, asked for ever more rarely, and arrives by itself', async (t) => {
   const asked: number[] = []
-  const { samples, clock, problems, ctx } = begin(t, {
+  const { ask, clock, problems, solved, ctx } = begin(t, {
     localPath: () => (asked.length > 3 ? '/cache/file' : null),
     async fetch() {
       if (asked.push(clock.monotonic()) <= 3) throw new ApiError(404, 'not found')
       return '/cache/file'
     },
   })
-  samples.fetch('clip1', FILE)
-  samples.fetch('clip2', FILE)
+  ask('clip1')
+  ask('clip2')
   await clock.runAsync('1 s')
-  assert.deepEqual([...ctx.failed.keys()], ['clip1', 'clip2'])
+  assert.deepEqual([[...ctx.failed.keys()], solved], [['clip1', 'clip2'], []])
   await clock.runAsync('1 h')
   assert.deepEqual(asked, [0, 15_000, 45_000, 105_000])
   assert.deepEqual([problems.map(({ nodeId }) => nodeId), ctx.failed.size], [['clip1', 'clip2'], 0])
@@ -54,23 +58,27 @@ test('a file that the relay lacks is told once, asked for ever more rarely, and 
     problems[0]!.message,
     /^file 1.bin couldn't be downloaded: .* tries again by itself\.$/,
   )
+  assert.deepEqual(solved, problems)
 })
 
-test('a clip waits for no file that the session has replaced', (t) => {
-  const { samples, ctx } = begin(t, { fetch: () => new Promise(() => {}), localPath: () => null })
-  const { doc } = ctx.client
-  for (const file of [FILE, fileRef(2)]) {
-    doc.apply({ op: 'set', id: 'clip1', props: { file } })
-    assert.deepEqual(samples.waiters(), [])
-    samples.fetch('clip1', file)
-    assert.deepEqual(samples.waiters(), ['clip1'])
-  }
+test('a clip waits for no file that the session has replaced, and nobody is told of it', async (t) => {
+  const first = Promise.withResolvers<string>()
+  const { samples, ask, clock, problems, ctx } = begin(t, {
+    fetch: (file) => (file === FILE ? first.promise : new Promise(() => {})),
+    localPath: () => null,
+  })
+  ask('clip1')
+  ask('clip1', fileRef(2))
+  assert.deepEqual(samples.waiters(), ['clip1'])
+  first.reject(new ApiError(404, 'not found'))
+  await clock.runAsync('1 min')
+  assert.deepEqual([problems, ctx.failed.size], [[], 0])
 })
 
 test('a refused download is tried again only on request', async (t) => {
   const fetch = t.mock.fn(() => Promise.reject(new ApiError(403, 'no')))
-  const { samples, clock, problems } = begin(t, { fetch, localPath: () => null })
-  samples.fetch('clip1', FILE)
+  const { samples, ask, clock, problems } = begin(t, { fetch, localPath: () => null })
+  ask('clip1')
   await clock.runAsync('1 h')
   samples.retryNow()
   await clock.runAsync('1 h')

@@ -71,6 +71,9 @@ export class ActivityEvents implements Flow {
       }),
     )
     run.on(session, 'problem', (problem) => this.onProblem(run, problem))
+    run.on(session, 'solved', ({ message }) =>
+      this.ctx.store.removeNotices(({ body }) => body === message),
+    )
     run.on(session, 'pauseWait', () => run.tell(WAITS_FOR_PAUSE))
     run.on(session, 'takeMoved', (move) => run.tell(takeText(move)))
     run.on(session, 'merged', ({ applied, conflicts }) => {

@@ -48,6 +48,7 @@ export function createContext(
 
     submit: (...args) => workers().gate.submit(...args),
     problem: (problem) => notices.problem(problem),
+    solved: (problem) => notices.solved(problem),
     notify: (text, ofOthers) => notices.notify(text, ofOthers),
     flash: (by, targets) => {
       if (options.notifyInLive === false) return

@@ -10,11 +10,12 @@ import { LiveOutputLatency, liveLogPath } from './output-latency.ts'
 
 test('a problem is passed on once, and Live shows the first and the last text of a burst', () => {
   const clock = new ManualClock()
-  const [shown, passed]: [string[], string[]] = [[], []]
+  const [shown, passed, over]: [string[], string[], string[]] = [[], [], []]
   const notices = new Notices({
     bridge: { notify: (text) => void shown.push(text) },
     inLive: true,
     onProblem: ({ code }) => passed.push(code),
+    onSolved: ({ code }) => over.push(code),
     clock,
     log: noopLogger,
   })
@@ -31,6 +32,12 @@ test('a problem is passed on once, and Live shows the first and the last text of
   clock.run('3 s')
   deepEqual([passed, shown], [codes.slice(1), ['Vantoro: first', 'Vantoro: last']])
   equal(clock.pending, 0)
+  const first = { code: 'first', message: 'first' }
+  notices.solved(first)
+  notices.solved(first)
+  notices.problem(first)
+  deepEqual([passed.at(-1), over], ['first', ['first']])
+  notices.stop()
 })
 
 test("the output latency is the last plausible one in Live's log, looked up every 2 s", (t) => {

@@ -74,6 +74,7 @@ export class LiveSync extends Emitter<LiveSyncEvents> {
       bridge,
       inLive: options.notifyInLive !== false,
       onProblem: (problem) => this.emit('problem', problem),
+      onSolved: (problem) => this.emit('solved', problem),
       clock: computer.clock,
       log,
     })

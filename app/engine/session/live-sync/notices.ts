@@ -14,9 +14,13 @@ export interface NoticesOptions {
   /** False: nothing is written into Live. */
   inLive: boolean
   onProblem: (problem: Problem) => void
+  onSolved: (problem: Problem) => void
   clock: Clock
   log: Logger
 }
+
+const keyOf = ({ nodeId, code, message }: Problem): string =>
+  JSON.stringify([nodeId, code, message])
 
 export class Notices {
   private readonly options: NoticesOptions
@@ -41,13 +45,18 @@ export class Notices {
   problem(problem: Problem): void {
     const { nodeId, code, message } = problem
     if (!EACH_TIME_PROBLEMS.has(code)) {
-      const key = JSON.stringify([nodeId, code, message])
+      const key = keyOf(problem)
       if (this.reported.has(key)) return
       this.reported.add(key)
     }
     this.options.log.warn('problem', { code, ...(nodeId && { node: nodeId }), message })
     this.options.onProblem(problem)
     if (!UNSHOWN_PROBLEMS.has(code)) this.notify(`Vantoro: ${message}`)
+  }
+
+  /** Should it come again, it is told again. */
+  solved(problem: Problem): void {
+    if (this.reported.delete(keyOf(problem))) this.options.onSolved(problem)
   }
 
   stop(): void {

@@ -108,6 +108,8 @@ export interface LiveSyncEvents {
   live: [state: 'connected'] | [state: 'disconnected', reason: string]
   built: [build: { held: number; ms: number }]
   problem: [problem: Problem]
+  /** One that was told is over. */
+  solved: [problem: Problem]
   activity: [activity: Activity]
   applied: [stats: AppliedStats]
   pauseWait: [count: number]

@@ -61,7 +61,14 @@ export interface SessionOptions extends WorkerOptions {
   paramRenames?: ParamRenames
 }
 
-export const FORWARDED = ['ready', 'activity', 'pauseWait', 'takeMoved', 'problem'] as const
+export const FORWARDED = [
+  'ready',
+  'activity',
+  'pauseWait',
+  'takeMoved',
+  'problem',
+  'solved',
+] as const
 
 export interface SessionEvents extends Pick<
   LiveSyncEvents,
