@@ -225,6 +225,18 @@ test("a clip's copy for which the disk has no room is loaded once it has some", 
   assert.deepEqual(told(), ['ann sent', 'ben healed'])
 })
 
+test("a device's copy that the full disk of the relay refused is sent once that has room", async (t) => {
+  const { ann, ben, clock, relay } = await watched(t)
+  let isFull = true
+  intercept(t, ['open'], (path) => isFull && path.startsWith(relay.filesDir) && failure('ENOSPC'))
+  await drift(ann, 'Saturator', 1)
+  await clock.runAsync('5 min')
+  assert.deepEqual(hidden('Saturator', ben), [undefined])
+  isFull = false
+  await clock.runAsync('4 min')
+  assert.deepEqual(hidden('Saturator', ben), [1])
+})
+
 test('a change made while a heal waits and a conflict is open is kept', async (t) => {
   const { ann, ben, pass } = await watched(t, { guests: ['cat'] })
   ben.computer.network.cut()
