@@ -3,8 +3,15 @@
 // someone changed the same nodes since the merge was computed.
 import type { Cancel, Clock, Json, Logger } from '../base/index.ts'
 import type { Doc, DocOp } from '../document/index.ts'
-import { editsInCopies, followedStarts, merge3, provenanceOf, sameCuts } from '../merge/index.ts'
-import type { Conflict, MergeAuthor, MergeSettings, Provenance } from '../merge/index.ts'
+import {
+  editsInCopies,
+  followedStarts,
+  lanesFollowed,
+  merge3,
+  provenanceOf,
+  sameCuts,
+} from '../merge/index.ts'
+import type { Conflict, LaneSides, MergeAuthor, MergeSettings, Provenance } from '../merge/index.ts'
 import type { BatchRecord, DroppedOp, RejectCode } from '../protocol/index.ts'
 import { RATE_LIMIT_WAIT_MS } from './send-scheduler.ts'
 import type { HeldPreviews } from './held-previews.ts'
@@ -19,15 +26,13 @@ const MERGE_WAIT_MAX_MS = 2000
 type HistoryBatch = Pick<BatchRecord, 'b' | 'ops' | 'actor'>
 
 /** Work that the session hasn't seen, as the documents before and after it. */
-export interface OfflineWork {
-  base: Doc
-  mine: Doc
+export interface OfflineWork extends LaneSides {
   settings: MergeSettings
   /** What the relay took of it since: the base of the next merge has it. */
   taken: DocOp[]
   /** Conflicts of it that the person has decided since. */
   decided: Set<string>
-  /** Others' new clips that have followed time that the person moved. */
+  /** Others' new clips and lanes that have followed time that the person moved. */
   followed: Set<string>
 }
 
@@ -237,8 +242,10 @@ export class OfflineMerge {
     const current = withOps(replica.confirmed, before)
     const taken = work.taken.splice(0)
     for (const op of taken) {
-      if (op.op === 'set' && 'start' in op.props && !work.base.has(op.id)) work.followed.add(op.id)
+      const isMove = op.op === 'splice' || (op.op === 'set' && 'start' in op.props)
+      if (isMove && !work.base.has(op.id)) work.followed.add(op.id)
       work.base.apply(op)
+      work.timeOf?.apply(op)
     }
     // What the session has taken is where it followed the time that others have moved.
     const starts = taken.flatMap((op): [string, Json][] =>
@@ -252,11 +259,14 @@ export class OfflineMerge {
     const inMine = editsInCopies(work.base, work.mine, session)
     work.mine = withOps(work.mine, [...startOps(new Map(starts)), ...cuts.inMine, ...inMine])
     const followed = followedStarts(work.base, work.mine, session)
+    const provenance = this.provenance(run, work, before)
+    const lanes = lanesFollowed(work, session, { ...work.settings, provenance })
+    Object.assign(work, lanes.sides)
     const mine = withOps(work.mine, startOps(new Map([...followed, ...cuts.starts])))
     const result = merge3(work.base, mine, session, {
       ...work.settings,
       author: this.host.author(),
-      provenance: this.provenance(run, work, before),
+      provenance,
       now: clock.now(),
     })
     run.applied += result.applied
@@ -268,9 +278,10 @@ export class OfflineMerge {
     }
     const edits = [...cuts.inSession, ...inTheirs, ...result.ops]
     const ops = run.full ? this.withoutCreates(run, run.full.reported, edits) : edits
-    const theirs = startOps(followedStarts(work.base, session, work.mine)).filter(
-      ({ id }) => !work.followed.has(id),
-    )
+    const theirs = [
+      ...startOps(followedStarts(work.base, session, work.mine)),
+      ...lanes.theirs,
+    ].filter(({ id }) => !work.followed.has(id))
     run.queue.push(...this.cut(run, work, [...ops, ...theirs]))
   }
 

@@ -1,8 +1,22 @@
-// One side inserted or deleted time while the other made clips behind it: those go where they were meant, with the
-// clips around them.
+// One side inserted or deleted time while the other made clips or drew automation behind it: that goes where it was
+// meant, with the clips around it.
 import { SONG_ID } from '../base/index.ts'
+import { diffDocs } from '../document/index.ts'
 import type { Doc, DocNode } from '../document/index.ts'
 import { isArrangementClip } from '../words/index.ts'
+import { cutClips, zeroOf } from './cut-clips.ts'
+
+const SAME_BEAT = 1e-5
+
+/** Gives the new place of a beat, or null in deleted time. */
+export type MovedTime = (beat: number) => number | null
+
+interface Span {
+  from: number
+  to: number
+  by: number
+  clips: number
+}
 
 export const arrangedClips = (doc: Doc): DocNode[] =>
   doc
@@ -11,30 +25,74 @@ export const arrangedClips = (doc: Doc): DocNode[] =>
     .filter(isArrangementClip)
 
 const startIn = (doc: Doc, id: string): number => Number(doc.get(id)?.props.start)
+const near = (a: number, b: number): boolean => Math.abs(a - b) < SAME_BEAT
+
+const isStill = ({ by }: Span): boolean => near(by, 0)
+
+/** Whether the two lie one behind the other, and did so before. */
+function inOrder(one: Span, other: Span): boolean {
+  const [first, second] = one.from < other.from ? [one, other] : [other, one]
+  const gap = second.from - first.to
+  return gap > -SAME_BEAT && gap + second.by - first.by > -SAME_BEAT
+}
+
+/** Null unless time was inserted or deleted since `base`. What `other` has moved as well says nothing of it. */
+export function movedTime(base: Doc, moved: Doc, other = base): MovedTime | null {
+  const clips = arrangedClips(moved)
+  const known = clips
+    .filter(
+      ({ id }) => base.has(id) && (other === base || startIn(other, id) === startIn(base, id)),
+    )
+    .map(({ id, props }): Span => {
+      const from = startIn(base, id)
+      return { from, to: from + Number(props.length), by: Number(props.start) - from, clips: 1 }
+    })
+  // Comparing documents costs as much as the merge itself.
+  const isCut =
+    clips.some(({ id }) => !base.has(id)) &&
+    clips.some(({ id, props }) => base.has(id) && base.get(id)!.props.length !== props.length)
+  const cuts = isCut ? cutClips(diffDocs(base, moved), moved) : []
+  const pieces = cuts.flatMap(({ clip, piece }): Span | [] => {
+    const before = base.get(clip.id)
+    if (!before) return []
+    const from = zeroOf(before) + Number(piece.props.startMarker)
+    const by = Number(piece.props.start) - from
+    return { from, to: from + Number(piece.props.length), by, clips: 1 }
+  })
+  const together: Span[] = []
+  for (const part of [...known, ...pieces].sort((a, b) => a.from - b.from)) {
+    const last = together.at(-1)
+    if (last && near(last.by, part.by)) {
+      last.to = Math.max(last.to, part.to)
+      last.clips += part.clips
+    } else together.push(part)
+  }
+  // What moved alone, or past others, was dragged.
+  const still = together.filter(isStill)
+  const spans = together.filter(
+    (span) => isStill(span) || (span.clips > 1 && still.every((one) => inOrder(span, one))),
+  )
+  const isWhole = spans.every((span, i) => i === 0 || inOrder(spans[i - 1]!, span))
+  if (!isWhole || spans.every(isStill)) return null
+  return (beat) => {
+    const at = spans.findLast(({ from }) => beat > from - SAME_BEAT) ?? { to: 0, by: 0 }
+    const next = spans.find(({ from }) => beat <= from - SAME_BEAT)
+    if (!next || beat < at.to - SAME_BEAT || near(next.by, at.by)) return beat + at.by
+    // Time came or went somewhere in this gap.
+    const isGone = near(next.from - at.to, at.by - next.by)
+    return isGone ? null : Math.min(beat + at.by, next.from + next.by)
+  }
+}
 
 /** Where the clips that only `made` has belong in `moved`, by id: none for those that stay where they are. */
 export function followedStarts(base: Doc, made: Doc, moved: Doc): Map<string, number> {
-  const starts = new Map<string, number>()
-  const clips = arrangedClips(made)
-  const own = clips.filter(({ id }) => !base.has(id) && !moved.has(id))
-  if (own.length === 0) return starts
-  const known = clips
-    .filter(({ id, props }) => moved.has(id) && startIn(base, id) === props.start)
-    .map(({ id, props }) => ({
-      start: Number(props.start),
-      by: startIn(moved, id) - Number(props.start),
-    }))
-    .sort((a, b) => a.start - b.start)
-  // Clips that were dragged have others behind them that stayed.
-  const stayed = known.findLast(({ by }) => by === 0)?.start ?? -Infinity
-  for (const { id, props } of own) {
-    const start = Number(props.start)
-    if (start <= stayed) continue
-    const next = known.findIndex((one) => one.start > start)
-    const before = known.at(next < 0 ? -1 : next - 1)
-    const other = known.at(next < 0 ? -2 : next)
-    if (next !== 0 && before && before.by !== 0 && before.by === other?.by)
-      starts.set(id, start + before.by)
-  }
-  return starts
+  const own = arrangedClips(made).filter(({ id }) => !base.has(id) && !moved.has(id))
+  const time = own.length > 0 && movedTime(base, moved, made)
+  if (!time) return new Map()
+  return new Map(
+    own.flatMap(({ id, props }): [string, number][] => {
+      const start = time(Number(props.start))
+      return start === null || near(start, Number(props.start)) ? [] : [[id, start]]
+    }),
+  )
 }

@@ -20,6 +20,8 @@ export {
 export type { CopiedClip } from './copied-clips.ts'
 export { cutClips, zeroOf } from './cut-clips.ts'
 export type { Cut } from './cut-clips.ts'
+export { lanesFollowed } from './followed-lanes.ts'
+export type { LaneSides } from './followed-lanes.ts'
 export { followedStarts } from './followed-time.ts'
 export { keptOps, madeBy, needsOf, onlyRefers } from './kept-ops.ts'
 export { merge3 } from './merger.ts'

@@ -1,6 +1,6 @@
 // Automation merges by time: only a range that both sides changed is a conflict.
-import { cloneValue, diffPointRanges, pointsWithin } from '../base/index.ts'
-import type { Point } from '../base/index.ts'
+import { cloneValue, diffPointRanges, pointListsEqual, pointsWithin } from '../base/index.ts'
+import type { Point, PointEquality, Splice } from '../base/index.ts'
 import { pointsOf } from '../document/index.ts'
 import type { SpliceOp } from '../document/index.ts'
 import type { Sides } from './versions.ts'
@@ -18,31 +18,41 @@ export function mergePoints(merge: MergeState, { before, mine, now }: Sides): vo
   // Where only the person drew since the base, nothing of the session's stands against them.
   const isOwn = merge.own(id, 'points')
   const base = isOwn ? points.theirs : before ? pointsOf(before) : []
-  const changes = diffPointRanges(base, points.mine, merge.samePoint)
-  const others = isOwn ? [] : diffPointRanges(base, points.theirs, merge.samePoint)
-
-  const splice = ({ from, to }: Stretch, list: Point[]): SpliceOp => ({
-    op: 'splice',
-    id,
-    from,
-    to,
-    points: cloneValue(pointsWithin(list, from, to)),
-  })
-  const { free, shared } = apart(changes, others)
-  for (const stretch of free) merge.splices.push(splice(stretch, points.mine))
-  const clashes = shared
-    .map((stretch) => [splice(stretch, points.mine), splice(stretch, points.theirs)] as const)
-    .filter(([ours, theirs]) => !merge.samePoints(ours.points, theirs.points))
+  const { free, clashes } = compareDrawn({ base, ...points }, merge.samePoint)
+  const op = (splice: Splice): SpliceOp => ({ op: 'splice', id, ...cloneValue(splice) })
+  for (const splice of free) merge.splices.push(op(splice))
   if (clashes.length === 0) return
   merge.drafts.add({
     target: id,
     kind: 'value',
     keys: ['points'],
-    mine: clashes.map(([ours]) => ours),
-    theirs: clashes.map(([, theirs]) => theirs),
+    mine: clashes.map(([ours]) => op(ours)),
+    theirs: clashes.map(([, theirs]) => op(theirs)),
     other: merge.writerName(id, 'points'),
     where: merge.mine,
   })
+}
+
+/** What only the person has drawn, and in which stretches the sides have drawn differently. */
+export function compareDrawn(
+  { base, mine, theirs }: Record<'base' | 'mine' | 'theirs', Point[]>,
+  same: PointEquality,
+): { free: Splice[]; clashes: [mine: Splice, theirs: Splice][] } {
+  const { free, shared } = apart(
+    diffPointRanges(base, mine, same),
+    diffPointRanges(base, theirs, same),
+  )
+  const within = ({ from, to }: Stretch, list: Point[]): Splice => ({
+    from,
+    to,
+    points: pointsWithin(list, from, to),
+  })
+  return {
+    free: free.map((stretch) => within(stretch, mine)),
+    clashes: shared
+      .map((stretch): [Splice, Splice] => [within(stretch, mine), within(stretch, theirs)])
+      .filter(([ours, others]) => !pointListsEqual(ours.points, others.points, same)),
+  }
 }
 
 /** The stretches that nobody else changed, and those shared with others, widened to cover theirs. */

@@ -1,0 +1,46 @@
+import { deepEqual } from 'node:assert/strict'
+import { test } from 'node:test'
+import { Doc } from '../document/index.ts'
+import { movedTime } from './followed-time.ts'
+
+/** Clips of four beats, by their starts. */
+function arranged(starts: readonly number[]): Doc {
+  const doc = Doc.empty()
+  const track = { kind: 'midi', name: 'Keys' }
+  doc.apply({ op: 'create', id: 't001', type: 'track', parent: 'song', order: 'a0', props: track })
+  for (const [i, start] of starts.entries()) {
+    const props = { kind: 'midi', view: 'arrangement', start, startMarker: 0, length: 4 }
+    doc.apply({ op: 'create', id: `c00${i}`, type: 'clip', parent: 't001', props })
+  }
+  return doc
+}
+
+type Beats = Record<number, number | null>
+
+const CASES: [what: string, before: number[], now: number[], beats: Beats][] = [
+  ['inserted', [0, 4, 8], [0, 12, 16], { 3: 3, 4: 12, 20: 28 }],
+  ['deleted', [0, 8, 12], [0, 4, 8], { 3: 3, 5: null, 8: 4 }],
+  [
+    'inserted, and deleted further behind',
+    [0, 4, 8, 40],
+    [0, 8, 12, 40],
+    { 5: 9, 11: 15, 30: 34, 39: 40, 41: 41 },
+  ],
+  ['inserted while a clip was dragged', [0, 4, 8, 12], [50, 8, 12, 16], { 5: 9, 13: 17 }],
+]
+
+for (const [what, before, now, beats] of CASES)
+  test(`where beats are once time was ${what}`, () => {
+    const time = movedTime(arranged(before), arranged(now))
+    const found = Object.keys(beats).map((beat) => [beat, time?.(Number(beat))])
+    deepEqual(Object.fromEntries(found), beats)
+  })
+
+test('clips that were dragged move no time', () => {
+  for (const now of [
+    [0, 4, 20, 12],
+    [0, 20, 24, 12],
+    [8, 12, 0, 4],
+  ])
+    deepEqual(movedTime(arranged([0, 4, 8, 12]), arranged(now)), null)
+})

@@ -1,0 +1,56 @@
+// One side inserts or deletes time while the other draws automation, and one of them is away.
+import { deepEqual, ok } from 'node:assert/strict'
+import { test } from 'node:test'
+import type { Point } from '@vantoro/core'
+import { assertSameSets } from '../world/index.ts'
+import type { Musician } from '../world/index.ts'
+import { change, named, song, statuses } from './returning.testing.ts'
+
+const pointsOf = (who: Musician, target: string): Point[] =>
+  (who.live.set.tree.lane(named(who, 'Lead'), target)?.points ?? []).filter(([beat]) => beat! >= 0)
+
+async function draw(who: Musician, target: string, added: Point[]): Promise<void> {
+  const points = [...pointsOf(who, target), ...added].sort(([a], [b]) => a! - b!)
+  await who.do.draw({ id: named(who, 'Lead'), target, points })
+}
+
+for (const [gesture, beats] of [
+  ['insertTime', [4, 24, 28]],
+  ['deleteTime', [4, 16, 20]],
+] as const)
+  for (const isAway of [true, false]) {
+    const what = isAway ? 'somebody away draws' : 'is drawn while somebody is away'
+    test(`automation that ${what} moves once with the other side's time: ${gesture}`, async (t) => {
+      const { ann, ben, track, clock, logged, settle } = await song(t)
+      const [draws, arranges] = isAway ? [ben, ann] : [ann, ben]
+      for (const start of [0, 8, 16, 24]) {
+        const props = { view: 'arrangement', start, length: 8, name: `At ${start}` }
+        await ann.do.addClips({ track, props, notes: [{ pitch: 60 + start }] })
+      }
+      const first: Point[] = [
+        [4, 0.25],
+        [20, 0.5],
+      ]
+      await draw(ann, 'mixer:volume', first)
+      await settle()
+      await clock.finish(ben.leave())
+      await arranges.do[gesture]({ at: 8, length: 4 })
+      await draw(draws, 'mixer:volume', [[24, 0.75]])
+      await draw(draws, 'mixer:pan', [...first, [24, 0.75]])
+      await change(draws, 'At 0', { start: 40 })
+      await clock.runAsync('2 s')
+      ben.computer.network.latency = [500, 500]
+      const joined = ben.join()
+      await clock.until(() => ben.session.client.isMerging)
+      await draw(ann, 'mixer:volume', [[2, 1]])
+      await clock.finish(joined)
+      await settle()
+      ok(logged.some(({ message }) => message.startsWith('merging offline changes again')))
+      assertSameSets(ann, ben)
+      deepEqual(
+        ['mixer:volume', 'mixer:pan'].map((id) => pointsOf(ann, id).map(([beat]) => beat)),
+        [[2, ...beats], beats],
+      )
+      deepEqual(statuses(ben), [])
+    })
+  }
