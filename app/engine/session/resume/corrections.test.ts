@@ -2,7 +2,7 @@ import { deepEqual } from 'node:assert/strict'
 import { test } from 'node:test'
 import { Doc } from '@vantoro/core'
 import type { DocOp, NodeType, Props } from '@vantoro/core'
-import { nothingAsSession, onTheWay, revertOps } from './corrections.ts'
+import { nothingAsSession, onTheWay, revertOps, sharedByNobody } from './corrections.ts'
 
 test('a control that is taken from its lane while away is no conflict with one that was given back', () => {
   const [base, mine, session] = [{}, { 'ov:pan': true }, { 'ov:pan': false }].map((props) => {
@@ -37,23 +37,42 @@ test('a clip goes back to its slot by way of a track where that scene has a clip
   deepEqual([parent, props.scene], ['lead', 'verse'])
 })
 
+const ROUTING = 'x:audio_inputs.0.routing_type'
+
+function docWith(props?: Props): Doc {
+  const doc = Doc.empty()
+  const track = { type: 'track', id: 'lead', parent: 'song', order: 'a0' } as const
+  doc.apply({ op: 'create', ...track, props: { kind: 'midi' } })
+  const device = { type: 'device', id: 'shaper', parent: 'lead', order: 'a0' } as const
+  if (props) doc.apply({ op: 'create', ...device, props: { className: 'MxDevice', ...props } })
+  return doc
+}
+
 test("a setting that Live told of a new device only after the app had closed is the session's to get", () => {
-  const key = 'x:audio_inputs.0.routing_type'
-  const docWith = (props?: Props): Doc => {
-    const doc = Doc.empty()
-    const track = { type: 'track', id: 'lead', parent: 'song', order: 'a0' } as const
-    doc.apply({ op: 'create', ...track, props: { kind: 'midi' } })
-    const device = { type: 'device', id: 'shaper', parent: 'lead', order: 'a0' } as const
-    if (props) doc.apply({ op: 'create', ...device, props: { className: 'MxDevice', ...props } })
-    return doc
-  }
   for (const [inSession, inBase] of [
     [{}, undefined],
-    [{ [key]: 'Main' }, 'No Input'],
+    [{ [ROUTING]: 'Main' }, 'No Input'],
   ] as const) {
     const base = docWith()
-    const docs = { base, mine: docWith({ [key]: 'No Input' }), point: docWith({}) }
+    const docs = { base, mine: docWith({ [ROUTING]: 'No Input' }), point: docWith({}) }
     onTheWay({ ...docs, session: docWith(inSession) }, { pending: [] })
-    deepEqual(base.get('shaper')?.props[key], inBase)
+    deepEqual(base.get('shaper')?.props[ROUTING], inBase)
+  }
+})
+
+test('a setting that changes while away is no conflict with a session that never had it', () => {
+  const [base, mine] = ['No Input', 'Main'].map((value) => docWith({ [ROUTING]: value }))
+  for (const [inSession, inBase] of [
+    [{}, undefined],
+    [{ [ROUTING]: 'Kick' }, 'No Input'],
+  ] as const) {
+    const docs = {
+      base: base!.clone(),
+      mine: mine!,
+      point: docWith({}),
+      session: docWith(inSession),
+    }
+    sharedByNobody(docs)
+    deepEqual(docs.base.get('shaper')?.props[ROUTING], inBase)
   }
 })

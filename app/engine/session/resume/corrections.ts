@@ -364,6 +364,17 @@ export function toldLate({ base, mine, session }: MergeDocs): void {
   }
 }
 
+/** What the person changed and the session never had: of that, no collaborator has another version. */
+export function sharedByNobody({ base, mine, session }: MergeDocs): void {
+  for (const { id, type, props } of base.all()) {
+    const [now, shared] = type === 'note' ? [] : [mine, session].map((doc) => doc.get(id)?.props)
+    if (!now || !shared) continue
+    const isNew = (key: string): boolean =>
+      !(key in shared) && key in now && !same(now[key], props[key], key)
+    base.unset(id, Object.keys(props).filter(isNew))
+  }
+}
+
 /** Null, or that nobody has taken the control from its lane. */
 const isNothing = (key: string, value: Json | undefined): boolean =>
   value === null || (value === false && key.startsWith(OVERRIDE_PREFIX))

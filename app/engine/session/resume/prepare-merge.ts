@@ -24,6 +24,7 @@ import {
   otherChainsApart,
   putValue,
   same,
+  sharedByNobody,
   toldLate,
   toldOnlyNow,
   untoldAsBefore,
@@ -101,6 +102,7 @@ export function prepareMerge(
   const cleared = clearedKeys(docs)
   toldLate(docs)
   const nothings = nothingAsSession(docs, client.doc)
+  sharedByNobody(docs)
   const records = recordsInto(docs, sources.records)
   // Work that couldn't be read is work all the same: its object must not go without a conflict.
   const kept = [...sources.keptKeys, ...unheardTakes(docs)].filter(([id]) => !session.has(id))
