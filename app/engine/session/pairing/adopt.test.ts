@@ -32,6 +32,21 @@ const lain = (id: string, parent: string, start: number, name = 'Loop'): Row => 
   parent,
   { kind: 'midi', view: 'arrangement', start, length: 4, name },
 ]
+const sample = (id: string, start: number, length: number, seconds: number): Row => [
+  id,
+  'clip',
+  'drum',
+  {
+    kind: 'audio',
+    view: 'arrangement',
+    start,
+    length,
+    warps: [
+      [0, 0],
+      [4, seconds],
+    ],
+  },
+]
 const plugin = (id: string, parent: string, insertName: string, props: Props = {}): Row => [
   id,
   'device',
@@ -133,6 +148,13 @@ const CASES: [name: string, nodes: Row[], objects: Row[], pairs: object, confide
       lain('c4', 'keys', 16, 'Solo, softer'),
     ]),
     { c1: 'riff', n1: 'not1', c2: 'vers', c3: 'chor', c4: 'solo' },
+    1,
+  ],
+  [
+    'a sample that another one was put over is not taken for that',
+    [track('drum', 'D', 'audio'), sample('kick', 0, 4, 2)],
+    [track('drum', 'D', 'audio'), sample('one', 0, 3, 2), sample('two', 3, 4, 1.5)],
+    { one: 'kick' },
     1,
   ],
   [

@@ -1,5 +1,5 @@
 // Pairs Live's objects with the document's nodes by likeness, when nothing records which is which.
-import { MASTER_ID, SONG_ID, atOnce, deriveId } from '@vantoro/core'
+import { MASTER_ID, SONG_ID, atOnce, deriveId, listOf } from '@vantoro/core'
 import type { Doc, DocNode, Json, NodeType, Props } from '@vantoro/core'
 import { notesInLive, pluginIdOf, textProp } from '../../context/index.ts'
 import { IdMap, Shadow, externalKind } from '../../live/index.ts'
@@ -281,11 +281,14 @@ function placed<Clip extends { props: Props }>(
   scene: number | undefined,
   notes: readonly { props: Props }[],
 ): PlacedClip<Clip> {
-  const { view, kind, name, length, startMarker } = clip.props
+  const { view, kind, name, length, startMarker, warps } = clip.props
   const inArrangement = view !== 'session'
   const start = inArrangement ? Number(clip.props.start) : (scene ?? Infinity)
   const noteKeys = notes.map(({ props }) => noteKey(props)).sort()
-  const beats = [length, startMarker].map((value) => Math.round(Number(value ?? 0) / PRECISION))
+  // Two samples are seldom warped alike, and may have one name and length.
+  const times = [length, startMarker, ...listOf(warps).flat()].map((value) =>
+    Math.round(Number(value ?? 0) / PRECISION),
+  )
   return {
     clip,
     track,
@@ -295,7 +298,7 @@ function placed<Clip extends { props: Props }>(
     end: inArrangement ? start + Number(length) : start,
     name,
     notes: noteKeys,
-    content: JSON.stringify([name, beats, noteKeys]),
+    content: JSON.stringify([name, times, noteKeys]),
   }
 }
 
