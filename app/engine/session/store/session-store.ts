@@ -7,13 +7,7 @@ import { promisify } from 'node:util'
 import { gunzip } from 'node:zlib'
 import { errorCode, isPlainObject, messageOf, noopLogger } from '@vantoro/core'
 import type { Logger } from '@vantoro/core'
-import {
-  parseLargeJson,
-  readJsonToReplace,
-  readWhileHeld,
-  replaceFile,
-  writeJsonAtomic,
-} from '../../live/index.ts'
+import { parseLargeJson, readWhileHeld, replaceFile, writeJsonAtomic } from '../../live/index.ts'
 import type { Computer } from '../../live/index.ts'
 import type { ConflictChoices } from '../../return/index.ts'
 import { LatestPoint } from './latest-point.ts'
@@ -37,8 +31,10 @@ const POINT_ID = /^[A-Za-z0-9_-]{1,64}$/
 const LEFT_FILE = /^left-[A-Za-z0-9_-]+\.json\.gz$/
 const RETURN_COPY = /^\d+(?:-\d+)?\.als$/
 
-/** For ten seconds: without its point, a return can only ask whose Set is to stay. */
-const READ_RETRIES = 20
+/** For two minutes: without its point, a return can only ask whose Set is to stay. */
+const READ_RETRIES = 70
+/** For three seconds. */
+const LATER_RETRIES = 10
 const LEFT_KEPT = 4
 const RETURN_COPIES = 10
 const RETURN_COPY_MS = 7 * 24 * 3600_000
@@ -69,6 +65,7 @@ export class SessionStore {
   private readonly encoder = new PointEncoder()
   private readonly holds = new Set<{ path: string }>()
   private readonly latest: LatestPoint
+  private readRetries = READ_RETRIES
 
   constructor(dir: string, computer: Computer, log: Logger = noopLogger) {
     this.dir = dir
@@ -226,13 +223,23 @@ export class SessionStore {
 
   // These files are replaced later: one that is only held for a moment must not count as empty.
 
-  private read(file: string): Promise<Buffer> {
-    const { clock } = this.computer
-    return readWhileHeld(() => readFile(join(this.dir, file)), { clock, retries: READ_RETRIES })
+  private async read(file: string): Promise<Buffer> {
+    const options = { clock: this.computer.clock, retries: this.readRetries }
+    try {
+      return await readWhileHeld(() => readFile(join(this.dir, file)), options)
+    } catch (error) {
+      // A folder that stays closed must not hold a start up with each of its files.
+      if (errorCode(error) !== 'ENOENT') this.readRetries = LATER_RETRIES
+      throw error
+    }
   }
 
-  private loadJson(file: string): Promise<unknown> {
-    return readJsonToReplace(join(this.dir, file), this.computer).catch(ignore)
+  private async loadJson(file: string): Promise<unknown> {
+    try {
+      return JSON.parse(String(await this.read(file)))
+    } catch {
+      return undefined
+    }
   }
 
   private savePoint(file: string, point: TakenPoint): Promise<void> {

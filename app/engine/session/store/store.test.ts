@@ -147,7 +147,7 @@ test('files that are missing, torn or of another format count as absent', async 
   equal(warnings.length, 2)
 })
 
-test('files that can be read only a moment later are not taken for absent', async (t) => {
+test('files that can be read only a minute later are not taken for absent', async (t) => {
   const { dir, clock, store } = room(t)
   const sha = 'a'.repeat(64)
   await store.saveLatest(takenPoint(point('p')))
@@ -159,7 +159,7 @@ test('files that can be read only a moment later are not taken for absent', asyn
   }
   const loads = Promise.all([store.loadLatest(), store.loadOwed()])
   for (const path of held) {
-    await clock.runAsync(path === held[0] ? '20 ms' : '8 s')
+    await clock.runAsync('30 s')
     rmdirSync(path)
     renameSync(`${path}.there`, path)
   }
