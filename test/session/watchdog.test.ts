@@ -63,6 +63,24 @@ test('a rack whose chain nobody named is left alone, and its name follows its de
   assertSameSets(ann, ben)
 })
 
+test("what an older Live has in place of a newer one's rack replaces nobody else's once it is started again", async (t) => {
+  const guests = { guests: ['cat'], live: { liveVersion: '12.0.5' } }
+  const { ann, ben, clock, track, pass, save } = await watched(t, guests)
+  const chains = [{ name: 'A', devices: [REVERB] }]
+  const id = await ann.do.load({ track, device: 'Audio Effect Rack', chains })
+  await pass()
+  const delay = { name: 'B', devices: [{ className: 'Delay', name: 'Delay' }] }
+  await ben.do.addChain({ id: named(ben, 'Audio Effect Rack'), chain: delay })
+  await save(ben)
+  await clock.finish(ben.restartLive())
+  for (let passes = 0; passes < 3; passes++) await pass()
+  const inside = ann.live.set.get(id).inside!.chains!.flatMap(({ devices }) => devices)
+  assert.deepEqual(
+    inside.map(({ name }) => name),
+    ['Inner'],
+  )
+})
+
 for (const name of ['Saturator', 'Riff']) {
   test(`the last person who changed ${name} wins, also with a value that they sent before`, async (t) => {
     const { ann, ben, pass, told } = await watched(t)

@@ -312,7 +312,9 @@ export class LoadRecords implements PresetRecords {
     for (const [id, { loaded, known, confirmed, partial }] of this.inLive) {
       if (loaded && known?.digest !== undefined) this.lastDigests.set(id, known.digest)
       if (loaded && confirmed !== undefined) this.before.set(id, { sha: loaded, digest: confirmed })
-      if (partial) this.inLive.set(id, { partial })
+      // Taken for the session's, what it has in place of a newer Live's contents would be sent to everyone.
+      if (this.newer.has(id)) this.inLive.set(id, { loaded: null })
+      else if (partial) this.inLive.set(id, { partial })
       else this.inLive.delete(id)
     }
   }
