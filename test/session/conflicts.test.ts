@@ -345,6 +345,40 @@ test('a track that was deleted under unshared work is built again by "keep mine"
   }
 })
 
+test('a group track that one side deletes and the other works in stays or goes whole', async (t) => {
+  for (const [deletes, when, edited] of [
+    ['ann', 'while away', 'Snare'],
+    ['ann', 'while away', 'Drums'],
+    ['ben', 'while away', 'Snare'],
+    ['ben', 'while away', 'Drums'],
+    ['ann', 'under a conflict', 'Drums'],
+  ] as const) {
+    const { ann, ben, away, settle, close } = await song(t)
+    const tracks = await Promise.all(['Kick', 'Snare'].map((name) => ann.do.addTracks({ name })))
+    await ann.do.set({ id: await ann.do.group({ tracks }), props: { name: 'Drums' } })
+    await settle()
+    const [deleting, editing] = deletes === 'ann' ? [ann, ben] : [ben, ann]
+    const erase = () => deleting.do.erase({ id: named(deleting, 'Drums') })
+    await away(async () => {
+      await change(editing, edited, { volume: 0.25 })
+      await (when === 'while away' ? erase() : change(deleting, edited, { volume: 0.5 }))
+    })
+    if (when !== 'while away') await erase()
+    await settle()
+    for (const which of ['mine', 'theirs'] as const) {
+      if (which === 'mine') conflictsOf(ben).keep(which, 1)
+      else conflictsOf(ben).restore(1)
+      await settle()
+      assertSameSets(ann, ben)
+      const isThere = (which === 'mine') === (deletes === 'ann')
+      const names = ['Drums', 'Kick', 'Snare'].map((name) => has(ann, name))
+      deepEqual(names, Array(3).fill(isThere), `${deletes} ${when} ${edited} ${which}`)
+      if (isThere) equal(valueOf(ann, edited, 'volume'), 0.25)
+    }
+    await close()
+  }
+})
+
 test('what a collaborator does in a track while its delete is on its way comes back with it', async (t) => {
   for (const isFirst of [true, false]) {
     const { ann, ben, clock, settle, track } = await song(t)

@@ -86,12 +86,15 @@ class DryRun {
     for (const draft of merge.drafts.all()) {
       const { kind, target, mine, theirs } = draft
       if (kind === 'delete') {
+        const deleted = mine.map(({ id }) => id)
         // What the person moved out before must leave it first.
-        const leaving = nodesOf(merge.mine, trial.deletionEffects(target).deleted)
+        const leaving = deleted
+          .flatMap((id) => nodesOf(merge.mine, trial.deletionEffects(id).deleted))
           .filter((node) => node.id !== target && !placedInGone(merge, node))
           .flatMap(({ id }) => placeAsMine(merge, id, trial))
         draft.mine = [...leaving, ...mine]
-        draft.theirs = [...recreateOps(trial, target, merge.skip), ...inverseOps(trial, leaving)]
+        const back = deleted.flatMap((id) => recreateOps(trial, id, merge.skip))
+        draft.theirs = [...back, ...inverseOps(trial, leaving)]
       } else if (kind === 'value' && this.flattened.has(target)) {
         const clips = trial
           .children(target, 'clip')

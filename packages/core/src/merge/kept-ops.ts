@@ -55,12 +55,16 @@ export function keptOps(
   }
   // A set's walk reaches what is added to it meanwhile, here and below.
   for (const id of whole) {
-    for (const inside of view.deletionEffects(id).deleted) if (isLost(inside)) whole.add(inside)
+    const { deleted, changed } = view.deletionEffects(id)
+    // Live has no group track without tracks.
+    const grouped = [...changed].filter((other) => view.get(other)!.props.group === id)
+    for (const inside of [...deleted, ...grouped]) if (isLost(inside)) whole.add(inside)
   }
   for (const ids of [whole, made, alone]) {
     for (const id of ids) {
       const node = view.get(id)
-      if (node) need(needsOf(node))
+      // What is on a track, or in a group track, sounds through its devices.
+      if (node) need([...needsOf(node), ...view.children(id, 'device').map((device) => device.id)])
     }
   }
 

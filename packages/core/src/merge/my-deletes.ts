@@ -1,8 +1,9 @@
 // What the person deleted and the session still has. A delete stands unless it would take along what
 // others worked on meanwhile.
+import { SONG_ID } from '../base/index.ts'
 import { deleteClash } from './conflict-drafts.ts'
 import type { MergeState } from './merge-state.ts'
-import { placedInGone, samePlace } from './places.ts'
+import { outermost, placedInGone, samePlace } from './places.ts'
 import { NODE_KEY } from './provenance.ts'
 import { collateralKeys } from './references.ts'
 import { inCreationOrder, nodesOf } from './recreate.ts'
@@ -10,34 +11,46 @@ import { inCreationOrder, nodesOf } from './recreate.ts'
 export function myDeletes(merge: MergeState): void {
   const { base, gone, handled, skip } = merge
   const deleted = gone.filter((node) => !skip(node))
-  for (const { id } of inCreationOrder(base, deleted)) if (!handled.has(id)) myDelete(merge, id)
+  for (const { id } of inCreationOrder(base, deleted))
+    if (!handled.has(id)) myDelete(merge, withGroup(merge, id))
 }
 
-function myDelete(merge: MergeState, id: string): void {
-  const { current, handled, taken } = merge
-  const effects = current.deletionEffects(id)
-  const { survivors, kept, lost } = whatGoes(merge, id, effects.deleted)
-  const touched = [
-    ...[...effects.deleted].filter((inside) =>
-      survivors.has(inside)
-        ? !samePlace(merge, inside)
-        : lost.has(inside) && merge.changedByThem(inside),
-    ),
-    ...touchedReferences(merge, id, effects.changed),
-  ]
-  for (const inside of lost) if (!kept.has(inside)) handled.add(inside)
+/** The node and, of a track, what the person deleted of its group: a group track and its tracks stay or go together. */
+function withGroup({ base, mine, current }: MergeState, id: string): Set<string> {
+  const isGone = (other: unknown): other is string =>
+    typeof other === 'string' && base.has(other) && !mine.has(other) && current.has(other)
+  const ids = new Set([id])
+  // The walk reaches what is added to the set meanwhile.
+  for (const at of ids) {
+    const { kind, group } = current.get(at)!.props
+    const tracks = kind === 'group' ? current.children(SONG_ID, 'track') : []
+    const inside = tracks.filter((track) => track.props.group === at).map((track) => track.id)
+    for (const other of [group, ...inside]) if (isGone(other)) ids.add(other)
+  }
+  return ids
+}
 
-  if (touched.length === 0) {
+function myDelete(merge: MergeState, ids: ReadonlySet<string>): void {
+  const { current, handled, taken } = merge
+  const parts = Array.from(ids, (id) => ({ id, ...whatGoes(merge, id) }))
+  const touched = parts.flatMap((part) => part.touched)
+  for (const { lost, kept } of parts)
+    for (const inside of lost) if (!kept.has(inside)) handled.add(inside)
+
+  if (touched.length > 0) {
+    merge.drafts.add({
+      ...deleteClash(current, outermost(current, ids)[0]!),
+      mine: Array.from(ids, (id) => ({ op: 'delete', id })),
+      other: firstName(merge, touched),
+    })
+    return
+  }
+  for (const { id, survivors, lost, kept } of parts) {
     const deletes = survivors.size > 0 ? merge.lateDeletes : merge.deletes
     deletes.push({ op: 'delete', id })
     for (const inside of lost) taken.add(inside)
     for (const inside of kept) handled.add(inside)
-    return
   }
-  merge.drafts.add({
-    ...deleteClash(current, id),
-    other: firstName(merge, touched),
-  })
 }
 
 interface Contents {
@@ -47,10 +60,13 @@ interface Contents {
   lost: Set<string>
   /** Those of the lost that the person has elsewhere, inside something that others deleted. */
   kept: Set<string>
+  /** What others worked on in it, or made to refer to it. */
+  touched: string[]
 }
 
-function whatGoes(merge: MergeState, root: string, deleted: ReadonlySet<string>): Contents {
+function whatGoes(merge: MergeState, root: string): Contents {
   const { mine, current } = merge
+  const { deleted, changed } = current.deletionEffects(root)
   const survivors = new Set(
     nodesOf(mine, deleted)
       .filter((node) => node.id !== root && !placedInGone(merge, node))
@@ -63,7 +79,15 @@ function whatGoes(merge: MergeState, root: string, deleted: ReadonlySet<string>)
   }
   const lost = new Set([...deleted].filter((id) => survivors.size === 0 || !isCarried(id)))
   const kept = new Set([...lost].filter((id) => id !== root && mine.has(id)))
-  return { survivors, lost, kept }
+  const touched = [
+    ...[...deleted].filter((inside) =>
+      survivors.has(inside)
+        ? !samePlace(merge, inside)
+        : lost.has(inside) && merge.changedByThem(inside),
+    ),
+    ...touchedReferences(merge, root, changed),
+  ]
+  return { survivors, lost, kept, touched }
 }
 
 /** Nodes that others made to refer to the deleted one, or whose reference they changed. */

@@ -119,6 +119,11 @@ export class OrphanRoots {
         found.push({ id, keys, to, isMine })
       }
     }
+    // A group track goes with its tracks, and comes back with them.
+    for (const { id, keys, to } of found)
+      if (keys.includes('group')) for (const root of this.causes.get(id)!) join(root, to)
+    for (const root of this.roots.values())
+      root.isWanted ||= root.group.values().some(({ isWanted }) => isWanted)
     const links: [Root, Root][] = []
     for (const { id, keys, to, isMine } of found) {
       if (!isMine && !to.isWanted) {

@@ -6,7 +6,7 @@ import { conflictLabel } from '../words/index.ts'
 import type { MergeState } from './merge-state.ts'
 import { OrphanRoots } from './orphan-roots.ts'
 import type { Root } from './orphan-roots.ts'
-import { automatedBy, placeAsMine, placeOps } from './places.ts'
+import { automatedBy, outermost, placeAsMine, placeOps } from './places.ts'
 import { NODE_KEY } from './provenance.ts'
 import { collateralKeys, splitRefs } from './references.ts'
 import { createOpOf, inCreationOrder, nodesOf, setOpOf } from './recreate.ts'
@@ -18,7 +18,7 @@ export function orphans(merge: MergeState): void {
 
 function restore(merge: MergeState, roots: OrphanRoots, group: Root[]): void {
   const { mine } = merge
-  const [first, ...others] = group
+  const [first, ...others] = outermost(mine, new Set(group.map(({ id }) => id)))
   const nodes = restoredNodes(merge, roots, group)
   const placing = placeInside(merge, nodes)
   const creates: DocOp[] = []
@@ -33,14 +33,14 @@ function restore(merge: MergeState, roots: OrphanRoots, group: Root[]): void {
     const props = splitRefs(create)
     if (props) refs.push({ op: 'set', id: node.id, props })
   }
-  const labels = others.map(({ id }) => conflictLabel(mine, id, [], 'orphan'))
+  const labels = others.map((id) => conflictLabel(mine, id, [], 'orphan'))
   const references = group.flatMap((root) => restoredReferences(merge, root))
   merge.drafts.add({
-    target: first!.id,
+    target: first!,
     kind: 'orphan',
     mine: [...creates, ...refs, ...references],
     theirs: group.map(({ id }) => ({ op: 'delete', id })),
-    other: merge.writerName(first!.id, NODE_KEY),
+    other: merge.writerName(first!, NODE_KEY),
     where: mine,
     ...(labels.length > 0 && { reason: `with ${labels.join(', ')}` }),
   })

@@ -4,7 +4,7 @@ import { MOVE_KEY } from '../document/index.ts'
 import type { Doc, DocNode, DocOp } from '../document/index.ts'
 import type { Clash } from './conflict-drafts.ts'
 import { targetRef } from './references.ts'
-import { moveOpOf, parentOf, setOpOf } from './recreate.ts'
+import { moveOpOf, nodesOf, parentOf, setOpOf } from './recreate.ts'
 import type { Versions } from './versions.ts'
 
 const PLACE_KEYS = ['scene', 'start']
@@ -62,6 +62,14 @@ export function placeOps(versions: Versions, node: DocNode): { ops: DocOp[]; key
   const place = setOpOf(node, keys)
   const move = node.parent === now.parent ? [] : [moveOpOf(node, node.parent)]
   return { ops: [...move, ...(place ? [place] : [])], keys }
+}
+
+/** Those of the nodes that name the rest: a group track stands for its tracks. */
+export function outermost(doc: Doc, ids: ReadonlySet<string>): string[] {
+  const all = nodesOf(doc, ids)
+  const found = all.filter(({ props }) => !ids.has(props.group as string))
+  // Two people may have put two group tracks into each other.
+  return (found.length > 0 ? found : all).map(({ id }) => id)
 }
 
 /** Whether the person has the node inside something that others deleted. */

@@ -167,8 +167,9 @@ test('only what held operations touch is made again', () => {
   )
   const { deleted } = doc.deletionEffects('t001')
   const made = (...ops: DocOp[]) => keptOps(doc, ops, deleted)?.map(({ id }) => id) ?? null
-  assert.deepEqual(made(set('c001', { name: 'Solo' })), ['t001', 'c001'])
-  assert.deepEqual(made(create('device', 'd002', 't001', { className: 'Eq8' })), ['t001'])
+  // Without the devices of its track a clip would sound otherwise, or not at all.
+  assert.deepEqual(made(set('c001', { name: 'Solo' })), ['t001', 'd001', 'c001'])
+  assert.deepEqual(made(create('device', 'd002', 't001', { className: 'Eq8' })), ['t001', 'd001'])
   assert.equal(made(set('song', { tempo: 90 }), { op: 'delete', id: 'c001' }), null)
   // What a return or a group track is made again with is no work in the tracks that refer to it.
   const group = create('track', 'g001', 'song', { kind: 'group' })
