@@ -307,6 +307,49 @@ test("a chain that is taken out of one's own version of a rack while away stays 
   assertSameSets(ann, ben)
 })
 
+test('versions from a broken connection give way to work in a Set from before them, and can still be had', async (t) => {
+  for (const saves of ['before the line breaks', 'while it is broken']) {
+    const { ann, ben, clock, settle, close } = await withContents(t)
+    const work = (who: Musician, sound: string, volume: number) =>
+      Promise.all([pick(who, sound), change(who, 'Lead', { volume })])
+    if (saves === 'before the line breaks') await ben.do.save({})
+    ben.computer.network.cut()
+    await change(ben, 'Riff', { color: 3 })
+    if (saves === 'while it is broken') await ben.do.save({})
+    await clock.runAsync('1 s')
+    await work(ben, 'bells', 0.25)
+    await work(ann, 'gongs', 0.5)
+    await clock.runAsync('5 s')
+    ben.computer.network.restore()
+    await settle()
+    deepEqual(statuses(ben), ['open', 'open'])
+    await clock.finish(ben.leave())
+    await ben.restartLive()
+    await work(ben, 'horns', 0.75)
+    await clock.finish(ben.join())
+    await settle(30)
+    const heard = () =>
+      [ann, ben].map((one) => [soundOf(one).slice(-5), valueOf(one, 'Lead', 'volume')])
+    deepEqual(statuses(ben), ['open', 'open', 'theirs'], saves)
+    deepEqual(heard(), [
+      ['gongs', 0.5],
+      ['horns', 0.75],
+    ])
+    conflictsOf(ben).keep('theirs', 'all')
+    await settle(30)
+    const former = conflictsOf(ben)
+      .list()
+      .find(({ what }) => what.endsWith('as it was before'))!
+    conflictsOf(ben).restore(former.n)
+    await settle(30)
+    deepEqual(heard(), [
+      ['bells', 0.25],
+      ['bells', 0.25],
+    ])
+    await close()
+  }
+})
+
 test('what was decided against after a save stays so at each return from that save', async (t) => {
   for (const [wait, decides, device] of [
     ['500 ms', 'ben', 'Glass'],

@@ -206,7 +206,9 @@ export class ReturnRead {
     const shown = client.doc.get(docId)?.props ?? {}
     const former = file.kind === 'preset' ? formerSounds(shown, live) : []
     for (const key of [...file.keys, ...former]) this.editedOver.add(slotKey(docId, key))
-    Object.assign(seen, { against: slotValues(file, atPoint), key: undefined })
+    // A Set from before the version has what was agreed then, of which the session may know nothing any more.
+    const isOlder = this.point.isRestarted && this.point.versionOf(seen) === undefined
+    if (!isOlder) Object.assign(seen, { against: slotValues(file, atPoint), key: undefined })
     return false
   }
 

@@ -170,11 +170,12 @@ function allPreviews({
   restarted,
 }: MergeSources): Map<string, Preview> {
   const all = new Map<string, Preview>()
-  const add = (id: string, ops: DocOp[], atPoint: boolean): void => {
+  const add = (id: string, ops: DocOp[], inBase: boolean): void => {
     const current = previews.has(id)
-    all.set(id, { ops, atPoint, current, recorded: current || recorded.has(id) })
+    const atPoint = inBase || restarted
+    all.set(id, { ops, inBase, atPoint, current, recorded: current || recorded.has(id) })
   }
-  for (const [id, ops] of previews) add(id, ops, restarted)
+  for (const [id, ops] of previews) add(id, ops, false)
   for (const [id, ops] of Object.entries(point.previews ?? {})) {
     if (ops.length > 0 && !decided.has(id)) add(id, ops, true)
   }

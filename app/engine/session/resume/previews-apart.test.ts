@@ -13,6 +13,7 @@ test("an edit over one's version of a conflict stays one when the app ended befo
   const editedWhen = (current: boolean): string[] => {
     const preview = {
       ops: [{ op: 'set', id: 'master', props: { volume: 0.25 } } as const],
+      inBase: true,
       atPoint: true,
       current,
       recorded: true,
@@ -34,7 +35,7 @@ test('a level that went with its return is no edit over the version of its track
   point.apply(add('track', 'track', { kind: 'midi' }))
   const [session, base, mine] = [point.clone(), point.clone(), point.clone()]
   for (const op of [add('room', 'return', {}), level]) base.apply(op)
-  const preview = { ops: [level], atPoint: true, current: true, recorded: true }
+  const preview = { ops: [level], inBase: true, atPoint: true, current: true, recorded: true }
   const docs = { point, base, mine, session }
   const edited = previewsApart(docs, new Map([['conflict', preview]]), () => true)
   deepEqual(edited, [])
@@ -56,7 +57,13 @@ test('a note in a clip of a late preview stays though its slot was taken before'
   const note = { pitch: 60, start: 1, duration: 1 }
   mine.apply({ op: 'create', id: 'note', type: 'note', parent: 'previewed', props: note })
 
-  const preview = { ops: [clip('previewed')], atPoint: true, current: true, recorded: true }
+  const preview = {
+    ops: [clip('previewed')],
+    inBase: true,
+    atPoint: true,
+    current: true,
+    recorded: true,
+  }
   previewsApart({ point, base, mine, session }, new Map([['conflict', preview]]), () => true)
   deepEqual([base.has('previewed'), mine.has('note')], [false, true])
 })
@@ -82,7 +89,7 @@ test("automation that Live only ever had in one's version of a conflict is no ne
   for (const op of drawings) {
     const session = withLane([before, 0], [22, 1])
     const [base, mine] = [Doc.empty(), withLane([before, 0], [28, 1])]
-    const preview = { ops: [op], atPoint: true, current: true, recorded: true }
+    const preview = { ops: [op], inBase: true, atPoint: true, current: true, recorded: true }
     previewsApart(
       { point: session, base, mine, session },
       new Map([['conflict', preview]]),

@@ -10,6 +10,8 @@ import type { MergeDocs } from './corrections.ts'
 
 export interface Preview {
   ops: readonly DocOp[]
+  /** Live played it at the point. */
+  inBase: boolean
   /** Live may show what the base does: the preview was held at the point already, or Live was restarted. */
   atPoint: boolean
   /** It is held now. */
@@ -139,7 +141,7 @@ export function previewsApart(
   const { base, mine, point, session } = docs
   const edited: string[] = []
   for (const [id, preview] of previews) {
-    const { ops, atPoint, recorded } = preview
+    const { ops, inBase, recorded } = preview
     const isPlaying = recorded && ops.every((op) => plays(docs, op, preview, filePlays))
     if (isPlaying && lateIntoBase(docs, ops)) {
       undoOn(docs, ops)
@@ -149,7 +151,7 @@ export function previewsApart(
       continue
     }
     if (recorded) edited.push(id)
-    if (atPoint) revertOps(base, point, ops)
+    if (inBase) revertOps(base, point, ops)
     addPlayingFiles(mine, ops, filePlays)
     // Without a record the version stands nowhere but in Live: it has to become a conflict again.
     for (const op of recorded ? [] : ops)

@@ -82,6 +82,7 @@ export class Persistence {
       setPath: () => sources.setPath(),
       point: () => this.point(),
       session: () => this.session(),
+      pending: () => this.pending(),
       agreed: () => sources.agreed(),
       formerAgreed: () => this.agreed.seen,
       previews: () => this.previews(),
@@ -167,14 +168,18 @@ export class Persistence {
     return previews.length > 0 ? Object.fromEntries(previews) : undefined
   }
 
+  private pending(): DocOp[] {
+    const edits = this.ctx.client.unconfirmedEdits().map(asItIsNow)
+    return [...edits, ...(this.sources.heldEdits?.() ?? [])]
+  }
+
   private session(): SessionNow {
     const { client } = this.ctx
     const previews = this.previews()
-    const heldEdits = this.sources.heldEdits?.() ?? []
     return {
       seq: client.seq,
       doc: client.confirmedDoc.snapshotInPieces(),
-      pending: [...client.unconfirmedEdits().map(asItIsNow), ...heldEdits],
+      pending: this.pending(),
       ...(previews && { previews }),
     }
   }

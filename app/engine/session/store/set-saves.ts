@@ -3,7 +3,8 @@
 // after the save, and that difference would be merged as new work. As Live may change again at once, the
 // file is looked at before every change of Live's mirror.
 import { stat } from 'node:fs/promises'
-import type { Cancel } from '@vantoro/core'
+import { valuesEqual } from '@vantoro/core'
+import type { Cancel, DocOp, Props } from '@vantoro/core'
 import type { SyncContext } from '../../context/index.ts'
 import { sameStamp } from '../../live/index.ts'
 import { agreedMerged, agreedSince, wordsIn } from '../../return/index.ts'
@@ -28,6 +29,7 @@ interface Sources {
   setPath(): string | undefined
   point(): TakenPoint
   session(): SessionNow
+  pending(): DocOp[]
   agreed(): TakenPoint['agreed']
   /** As it was up to two seconds ago. */
   formerAgreed(): TakenPoint['agreed']
@@ -51,6 +53,8 @@ interface Seen {
 
 interface Saved {
   point: TakenPoint
+  /** What the person had done by then that the session didn't know. */
+  pending: readonly DocOp[]
   /** Live's word for each file then. */
   words: ReadonlyMap<string, string>
   at: number
@@ -112,7 +116,7 @@ export class SetSaves {
       const isShared = session.pending.length === 0 && age > LANES_MS
       if (!isShared && saved.known === WRITTEN && !closing) return
       // The file plays the versions that were open at the save, also of what is decided by now.
-      const previews = { ...saved.point.previews, ...session.previews }
+      const previews = { ...saved.point.previews, ...versionsOf(saved.pending, session.previews) }
       Object.assign(saved.point, session, { previews })
       saved.known = isShared ? SHARED : WRITTEN
     } else if (age < SOUNDS_MS && !closing) return
@@ -178,18 +182,19 @@ export class SetSaves {
     tick()
   }
 
-  private hold(point: TakenPoint): void {
+  private hold(point: TakenPoint, pending = point.pending): void {
     const words = wordsIn(
       point.live.nodes.values().flatMap((piece) => piece),
       this.ctx.ids,
     )
-    this.saved = { point, words, at: this.ctx.clock.monotonic(), known: 0 }
+    this.saved = { point, pending, words, at: this.ctx.clock.monotonic(), known: 0 }
   }
 
   private async lookOnce(): Promise<void> {
     const { clock, shadow, ids, status } = this.ctx
     if (!status.ready) return
     const atSave = { live: shadow.snapshot(), ids: ids.pairsInPieces() }
+    const pending = this.sources.pending()
     const previews = this.sources.previews()
     const agreed = this.sources.formerAgreed()
     const at = clock.now()
@@ -199,7 +204,7 @@ export class SetSaves {
     this.seen = { at, file, previews }
     if (!before || !file || !isSavedSince(before, file)) return
     const played = { ...before.previews, ...previews }
-    this.hold({ ...this.sources.point(), ...atSave, previews: played, file })
+    this.hold({ ...this.sources.point(), ...atSave, previews: played, file }, pending)
     // What was done just after the save has changed what is agreed.
     this.noteAgreed(agreed)
     await this.write()
@@ -229,6 +234,23 @@ export class SetSaves {
     this.lostWatch?.()
     this.lostWatch = undefined
   }
+}
+
+/** Those of the versions that have become of this work. */
+function versionsOf(
+  work: readonly DocOp[],
+  previews: TakenPoint['previews'] = {},
+): TakenPoint['previews'] {
+  const byNode = Map.groupBy(work, ({ id }) => id)
+  const isOfWork = (op: DocOp): boolean =>
+    byNode.get(op.id)?.some((done) => op.op !== 'set' || hasValuesOf(op.props, done)) === true
+  return Object.fromEntries(Object.entries(previews).filter(([, ops]) => ops.some(isOfWork)))
+}
+
+function hasValuesOf(props: Props, done: DocOp): boolean {
+  if (!('props' in done)) return true
+  const keys = Object.keys(done.props).filter((key) => key in props)
+  return keys.length > 0 && keys.every((key) => valuesEqual(done.props[key], props[key]))
 }
 
 /** A file that is copied over the Set keeps its old time. */
