@@ -1065,6 +1065,29 @@ for (const settles of [false, true]) {
   })
 }
 
+for (const what of ['chain', 'sound'])
+  test(`a ${what} that was taken back just after a save doesn't come back with that save`, async (t) => {
+    const { ann, ben, settle, clock, track } = await duo(t)
+    const id = await addRack(ann, track, GLASS)
+    await settle(70)
+    await ben.do.save({ path: join(ben.computer.homeDir, 'Song.als') })
+    await settle(3)
+    const pick = (sound: string) => ben.do.pickSound({ id, inner: '0.0', sound })
+    if (what === 'sound') await pick('bells')
+    else await ben.do.addChain({ id, chain: { name: 'B', devices: [REVERB] } })
+    await clock.runAsync(300)
+    await ben.do.save({})
+    if (what === 'sound') await pick('gongs')
+    else await ben.do.eraseChain({ id, chain: '1' })
+    await settle(70)
+    const before = JSON.stringify(ann.live.set.get(id).inside)
+    await comeBackAsSaved(ben)
+    await settle()
+    deepEqual(statuses(ben), [])
+    equal(JSON.stringify(ann.live.set.get(id).inside), before)
+    assertSameSets(ann, ben)
+  })
+
 test('a chain that is added just after a save makes nothing in that save a question', async (t) => {
   const { ann, ben, settle, track } = await duo(t)
   const id = await addRack(ann, track, GLASS)

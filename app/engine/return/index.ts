@@ -11,6 +11,7 @@ export {
   checkWanted,
   shareFileOf,
   slotKey,
+  slotOf,
   wordsIn,
 } from './files/index.ts'
 export type {

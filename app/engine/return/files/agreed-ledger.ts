@@ -95,11 +95,15 @@ const wordOf = (entry: AgreedEntry | undefined): string | undefined => entry?.wo
 
 const sameKeys = (a: Props, b: Props = {}): boolean => Object.keys(b).every((key) => key in a)
 
-/** The ledger of an earlier moment, with what was agreed only later of files that Live held `then` already. */
+/**
+ * The ledger of an earlier moment, with what was agreed only later of files that Live held `then` already. Where Live
+ * has other contents by now and the session has those too, the person's of `then` were taken back or gave way.
+ */
 export function agreedSince(
   earlier: unknown,
   now: unknown,
   then: ReadonlyMap<string, string>,
+  wordNow: (docId: string, slot: string) => string | undefined,
 ): StoredLedger {
   const ledger = agreedOf(earlier)
   for (const [docId, slots] of agreedOf(now))
@@ -117,6 +121,11 @@ export function agreedSince(
       if (word === held) put(ledger, docId, slot, entry)
       else if (slot === 'preset' && before && contentsShape(word) === contentsShape(held))
         put(ledger, docId, slot, { later: { props: entry.props, key: entry.key }, ...before })
+      else {
+        const current = wordNow(docId, slot)
+        if (current !== undefined && [entry.word, entry.notMine].includes(current))
+          put(ledger, docId, slot, { ...before, notMine: held })
+      }
     }
   return storedForm(ledger)
 }

@@ -7,7 +7,7 @@ import { valuesEqual } from '@vantoro/core'
 import type { Cancel, DocOp, Props } from '@vantoro/core'
 import type { SyncContext } from '../../context/index.ts'
 import { sameStamp } from '../../live/index.ts'
-import { agreedMerged, agreedSince, wordsIn } from '../../return/index.ts'
+import { agreedMerged, agreedSince, slotOf, wordsIn } from '../../return/index.ts'
 import { takenPoint } from './resume-point.ts'
 import type { SetFileStamp, TakenPoint } from './resume-point.ts'
 import type { SessionStore } from './session-store.ts'
@@ -131,7 +131,11 @@ export class SetSaves {
   /** At each look, and before contents give way to others: what was agreed of them isn't known afterwards. */
   noteAgreed(agreed = this.sources.agreed()): void {
     const { saved } = this
-    if (saved) saved.point.agreed = agreedSince(saved.point.agreed, agreed, saved.words)
+    if (!saved) return
+    const { shadow, ids } = this.ctx
+    const wordNow = (docId: string, slot: string): string | undefined =>
+      slotOf(shadow.get(ids.toLive(docId)), slot)?.word
+    saved.point.agreed = agreedSince(saved.point.agreed, agreed, saved.words, wordNow)
   }
 
   /** The file is exactly what `live` says, whoever saved it. */
