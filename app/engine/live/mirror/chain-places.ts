@@ -97,9 +97,10 @@ export class ChainPlaces {
     rack.former ??= { props: before, session: rack.session }
     if (former && isBack(former.props, now)) rack.session = former.session
     else rack.session = rack.session ? compose(moves, rack.session) : moves
-    // Live tells what changed a moment later, and may have written it to the file already.
-    if (exported && (!standAs(exported.chains, now) || standAs(exported.chains, before)))
-      exported.places = exported.places ? compose(moves, exported.places) : moves
+    // Live tells what changed a moment later, and may have written it to the file already. Or it was taken back.
+    const isInFile = exported && standAs(exported.chains, now) && !standAs(exported.chains, before)
+    if (isInFile) exported.places = null
+    else if (exported) exported.places = exported.places ? compose(moves, exported.places) : moves
     return moves
   }
 
