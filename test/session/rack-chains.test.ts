@@ -275,6 +275,23 @@ test('undo of a name means the same chain when a collaborator moved it before he
   assertSameSets(ann, ben)
 })
 
+test('undo of a replaced chain brings its name back although a collaborator has renamed the new one', async (t) => {
+  const { ann, ben, clock, settle, id } = await rackOfFour(t)
+  await ben.do.eraseChain({ id, chain: '3' })
+  const devices = [{ className: 'Echo', name: 'Echo' }]
+  await ben.do.addChain({ id, chain: { name: 'Echo', devices } })
+  await settle()
+  await ann.do.set({ id, props: { 'c:3:name': 'Space' } })
+  await settle()
+  await clock.finish(ben.session.undo.undoStep())
+  await settle(70)
+  deepEqual(
+    [chains(ann, id)[3], ann.live.set.get(id).props['c:3:name']],
+    ['Compressor', 'Compressor'],
+  )
+  assertSameSets(ann, ben)
+})
+
 test("chains that can't be shared are still heard as the others mute them", async (t) => {
   const { ann, ben, settle, id } = await rackOfFour(t, [])
   await eraseFirst(ben, id)

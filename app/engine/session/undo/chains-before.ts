@@ -17,7 +17,8 @@ export function chainsBefore(changes: readonly DocChange[], now: Props): Props |
     if (prev === undefined) delete before[key]
     else before[key] = prev
   }
-  const moves = chainMoves(after, before)
+  // A name that came with the contents is another chain's.
+  const moves = chainMoves(after, before, true)
   if (!moves) return null
   const props = { ...ofChains(before), ...followChains(ofChains(now), moves) }
   for (const key of Object.keys(ofChains(now)))
