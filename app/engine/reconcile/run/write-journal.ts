@@ -99,7 +99,8 @@ export class WriteJournal {
         plugins.noteSetting(slotOf(docId, cmd))
         break
       case 'create':
-        if (!clipsFromSession.has(docId)) clipsFromSession.set(docId, this.clock.monotonic())
+        // Live may have refused it until now, and does its own to what is new.
+        clipsFromSession.set(docId, this.clock.monotonic())
         if (cmd.type === 'clip' && cmd.path) clipPaths.set(docId, cmd.path)
     }
   }

@@ -249,6 +249,8 @@ test('commands that Live takes only later are all repeated: creates, notes and d
       code,
     )
     assert.deepEqual(r.codes(), [], code)
+    const made = r.requests.findLast(({ commands }) => commands.some(({ c }) => c === 'create'))
+    assert.equal(r.ctx.clipsFromSession.get('new1'), made?.at)
   }
 })
 
