@@ -573,6 +573,30 @@ test('what the person did just before the app was killed, and took back since, s
   }
 })
 
+test('a lane that is redrawn just after a save, and a device that is deleted, stay so after a return from it', async (t) => {
+  const { ann, ben, clock, settle, track } = await song(t)
+  const draw = (points: number[][]) =>
+    ben.do.draw({ id: named(ben, 'Lead'), target: 'mixer:pan', points })
+  const lanes = () =>
+    ann.session.client.doc.children(track, 'lane').map(({ props }) => props.points)
+  const glass = await ben.do.load({ track: named(ben, 'Lead'), device: 'Glass', plugin: true })
+  await draw([[4, 0.5]])
+  await clock.runAsync('2500 ms')
+  await ben.do.save({})
+  await clock.runAsync(200)
+  await draw([[8, 0.25]])
+  await clock.runAsync(400)
+  await ben.do.erase({ id: glass })
+  await settle(4)
+  const before = lanes()
+  await clock.finish(ben.leave())
+  await clock.finish(ben.restartLive())
+  await clock.finish(ben.join())
+  await settle()
+  deepEqual([lanes(), has(ann, 'Glass'), statuses(ben)], [before, false, []])
+  assertSameSets(ann, ben)
+})
+
 test("a fader that a collaborator moves as the app closes, or as Live's connection breaks, is no work of its person", async (t) => {
   for (const how of ['closes', 'breaks']) {
     const { ann, ben, clock, settle, close } = await song(t)

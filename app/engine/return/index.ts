@@ -9,9 +9,9 @@ export {
   agreedMerged,
   agreedSince,
   checkWanted,
+  replacedSince,
   shareFileOf,
   slotKey,
-  slotOf,
   wordsIn,
 } from './files/index.ts'
 export type {

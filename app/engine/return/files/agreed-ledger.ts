@@ -11,6 +11,7 @@ import {
   isSlotName,
   mayHaveFiles,
   slotKey,
+  slotOf,
   slotValues,
   untoldFile,
   valuesSetBy,
@@ -95,15 +96,11 @@ const wordOf = (entry: AgreedEntry | undefined): string | undefined => entry?.wo
 
 const sameKeys = (a: Props, b: Props = {}): boolean => Object.keys(b).every((key) => key in a)
 
-/**
- * The ledger of an earlier moment, with what was agreed only later of files that Live held `then` already. Where Live
- * has other contents by now and the session has those too, the person's of `then` were taken back or gave way.
- */
+/** The ledger of an earlier moment, with what was agreed only later of files that Live held `then` already. */
 export function agreedSince(
   earlier: unknown,
   now: unknown,
   then: ReadonlyMap<string, string>,
-  wordNow: (docId: string, slot: string) => string | undefined,
 ): StoredLedger {
   const ledger = agreedOf(earlier)
   for (const [docId, slots] of agreedOf(now))
@@ -121,13 +118,32 @@ export function agreedSince(
       if (word === held) put(ledger, docId, slot, entry)
       else if (slot === 'preset' && before && contentsShape(word) === contentsShape(held))
         put(ledger, docId, slot, { later: { props: entry.props, key: entry.key }, ...before })
-      else {
-        const current = wordNow(docId, slot)
-        if (current !== undefined && [entry.word, entry.notMine].includes(current))
-          put(ledger, docId, slot, { ...before, notMine: held })
-      }
     }
   return storedForm(ledger)
+}
+
+/**
+ * The files that Live held `then` and that were replaced since, by whomever: the session has what Live holds in their
+ * place, or their object is gone.
+ */
+export function replacedSince(
+  then: ReadonlyMap<string, string>,
+  now: unknown,
+  live: (docId: string) => LiveNode | undefined,
+): Map<string, string> {
+  const ledger = agreedOf(now)
+  const isReplaced = ([key, held]: [string, string]): boolean => {
+    const [docId = '', slot = ''] = key.split(' ')
+    const node = live(docId)
+    const word = slotOf(node, slot)?.word
+    if (word === undefined) return !node || slot.startsWith(INNER)
+    // A rack's word moves on by itself.
+    if (word === held || (slot === 'preset' && contentsShape(word) === contentsShape(held)))
+      return false
+    const entry = ledger.get(docId)?.get(slot)
+    return word === entry?.word || word === entry?.notMine
+  }
+  return new Map([...then].filter(isReplaced))
 }
 
 /** The ledger once the session has been told all that Live held `then`: none of it is the person's work any more. */

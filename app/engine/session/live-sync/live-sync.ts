@@ -209,6 +209,11 @@ export class LiveSync extends Emitter<LiveSyncEvents> {
     await this.run.folder.owed.flushOwed()
   }
 
+  /** The automation in Live was read anew: a save before that has it as it was. */
+  lookForSave(): void {
+    this.persistence?.saves.look().catch(() => {})
+  }
+
   /** The relay has the last edits: a return from the saved Set must not take them for new ones. */
   async confirmSave(): Promise<void> {
     await this.persistence?.saves.write({ closing: true })

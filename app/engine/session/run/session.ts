@@ -296,7 +296,10 @@ export class Session extends Emitter<SessionEvents> {
         sync,
         report: (report) => this.emit('automation', report),
         problem: (problem) => this.emit('problem', problem),
-        captured: () => this.files?.lookAgain(),
+        captured: () => {
+          this.files?.lookAgain()
+          sync.lookForSave()
+        },
       },
       opts.automation,
     )

@@ -79,6 +79,7 @@ export class Persistence {
     this.sources = sources
     this.everyMs = everyMs
     this.saves = new SetSaves(ctx, store, {
+      instance: () => sources.instance(),
       setPath: () => sources.setPath(),
       point: () => this.point(),
       session: () => this.session(),
@@ -86,6 +87,7 @@ export class Persistence {
       agreed: () => sources.agreed(),
       formerAgreed: () => this.agreed.seen,
       previews: () => this.previews(),
+      lanes: () => sources.lanes?.(),
     })
   }
 

@@ -6,8 +6,9 @@ import { stat } from 'node:fs/promises'
 import { valuesEqual } from '@vantoro/core'
 import type { Cancel, DocOp, Props } from '@vantoro/core'
 import type { SyncContext } from '../../context/index.ts'
-import { sameStamp } from '../../live/index.ts'
-import { agreedMerged, agreedSince, slotOf, wordsIn } from '../../return/index.ts'
+import { docIdOfLive, sameStamp } from '../../live/index.ts'
+import type { LiveNode } from '../../live/index.ts'
+import { agreedMerged, agreedSince, replacedSince, wordsIn } from '../../return/index.ts'
 import { takenPoint } from './resume-point.ts'
 import type { SetFileStamp, TakenPoint } from './resume-point.ts'
 import type { SessionStore } from './session-store.ts'
@@ -26,6 +27,7 @@ const [WRITTEN, SHARED] = [1, 2]
 export type SessionNow = Pick<TakenPoint, 'seq' | 'doc' | 'pending' | 'previews'>
 
 interface Sources {
+  instance(): string | undefined
   setPath(): string | undefined
   point(): TakenPoint
   session(): SessionNow
@@ -34,6 +36,7 @@ interface Sources {
   /** As it was up to two seconds ago. */
   formerAgreed(): TakenPoint['agreed']
   previews(): TakenPoint['previews']
+  lanes(): TakenPoint['lanes']
 }
 
 export const sameFile = (a: SetFileStamp, b: SetFileStamp | undefined): boolean =>
@@ -121,21 +124,32 @@ export class SetSaves {
       saved.known = isShared ? SHARED : WRITTEN
     } else if (age < SOUNDS_MS && !closing) return
     else this.saved = undefined
-    await this.store.saveSaved({ ...saved.point }).catch((error: unknown) => {
-      this.saved ??= saved
-      saved.known = 0
-      throw error
-    })
+    await this.store
+      .saveSaved({ ...saved.point, ...this.withoutReplaced(saved) })
+      .catch((error: unknown) => {
+        this.saved ??= saved
+        saved.known = 0
+        throw error
+      })
   }
 
   /** At each look, and before contents give way to others: what was agreed of them isn't known afterwards. */
   noteAgreed(agreed = this.sources.agreed()): void {
     const { saved } = this
-    if (!saved) return
-    const { shadow, ids } = this.ctx
-    const wordNow = (docId: string, slot: string): string | undefined =>
-      slotOf(shadow.get(ids.toLive(docId)), slot)?.word
-    saved.point.agreed = agreedSince(saved.point.agreed, agreed, saved.words, wordNow)
+    if (saved) saved.point.agreed = agreedSince(saved.point.agreed, agreed, saved.words)
+  }
+
+  /** What the person or others have replaced or deleted since the save is no work that a return could bring. */
+  private withoutReplaced({ point, words }: Saved): Partial<TakenPoint> {
+    const { shadow, ids, status } = this.ctx
+    // Another Live lacks things that nobody has deleted.
+    if (!status.ready || point.instance !== this.sources.instance()) return {}
+    const live = (docId: string): LiveNode | undefined => shadow.get(ids.toLive(docId))
+    const agreed = agreedMerged(point.agreed, replacedSince(words, this.sources.agreed(), live))
+    if (!point.unshared) return { agreed }
+    // An envelope has another id in Live, in no pair.
+    const present = new Set(shadow.exceptNotes().map((node) => docIdOfLive(ids, node)))
+    return { agreed, unshared: point.unshared.filter((id) => present.has(id) || live(id)) }
   }
 
   /** The file is exactly what `live` says, whoever saved it. */
@@ -197,7 +211,12 @@ export class SetSaves {
   private async lookOnce(): Promise<void> {
     const { clock, shadow, ids, status } = this.ctx
     if (!status.ready) return
-    const atSave = { live: shadow.snapshot(), ids: ids.pairsInPieces() }
+    const lanes = this.sources.lanes()
+    const atSave = {
+      live: shadow.snapshot(),
+      ids: ids.pairsInPieces(),
+      ...(lanes && { lanes }),
+    }
     const pending = this.sources.pending()
     const previews = this.sources.previews()
     const agreed = this.sources.formerAgreed()
