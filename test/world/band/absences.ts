@@ -67,7 +67,7 @@ export class Absences {
       const shared = ops.filter((op) => !isUnsavedWork(op))
       for (const trace of tracesIn(JSON.stringify(shared))) this.delivered.add(trace)
       for (const op of ops) {
-        if (op.op !== 'set' || !isFileRef(op.props.pluginState)) continue
+        if (!('props' in op) || !isFileRef(op.props.pluginState)) continue
         // A sound that someone else replaced in the session may never be uploaded.
         const before = soundOf.get(op.id)
         const replaced = before && before.by !== by && this.sounds.get(before.sha256)
