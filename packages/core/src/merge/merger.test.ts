@@ -439,6 +439,19 @@ test('work inside what others deleted waits for a decision', () => {
   })
 })
 
+test('a return that one side deletes is no work in the tracks that send to it', () => {
+  const before = [set('bass', { 'send:room': 0.5 })]
+  const silent = create('track', 'drum', 'song', { kind: 'midi', 'send:room': 0 }, 'a3')
+  const drums = create('track', 'drum', 'song', { kind: 'midi' }, 'a3')
+  const [noRoom, noBass] = [remove('room'), remove('bass')]
+  check({
+    'Ann added a track': { mine: [silent], theirs: [noRoom], ops: [drums] },
+    'Ben added a track': { mine: [noRoom], theirs: [silent], ops: [noRoom] },
+    'Ann deleted a track': { before, mine: [noBass], theirs: [noRoom], ops: [noBass] },
+    'Ben deleted a track': { before, mine: [noRoom], theirs: [noBass], ops: [noRoom] },
+  })
+})
+
 test('new things come with what they need', () => {
   const drums = create('track', 'drum', 'song', { kind: 'midi', 'send:room': 0.5 }, 'a3')
   const sound = create('device', 'syn1', 'lead', SYNTH, 'a1')

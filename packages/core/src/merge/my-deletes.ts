@@ -1,12 +1,14 @@
 // What the person deleted and the session still has. A delete stands unless it would take along what
 // others worked on meanwhile.
 import { SONG_ID } from '../base/index.ts'
+import type { DocNode } from '../document/index.ts'
 import { deleteClash } from './conflict-drafts.ts'
 import type { MergeState } from './merge-state.ts'
 import { outermost, placedInGone, samePlace } from './places.ts'
 import { NODE_KEY } from './provenance.ts'
 import { collateralKeys } from './references.ts'
 import { inCreationOrder, nodesOf } from './recreate.ts'
+import { isUsual } from './versions.ts'
 
 export function myDeletes(merge: MergeState): void {
   const { base, gone, handled, skip } = merge
@@ -94,13 +96,15 @@ function whatGoes(merge: MergeState, root: string): Contents {
 function touchedReferences(merge: MergeState, id: string, changed: Iterable<string>): string[] {
   const { base, current } = merge
   const { type } = current.get(id)!
-  const isTheirs = (holder: string, key: string): boolean =>
-    !merge.same(base.get(holder)?.props[key], current.get(holder)?.props[key], key) &&
-    !merge.own(holder, key)
+  const isTheirs = (holder: DocNode, key: string): boolean => {
+    const before = base.get(holder.id)
+    const isSame = merge.same(before?.props[key], holder.props[key], key)
+    return !isSame && !isUsual(key, before, holder) && !merge.own(holder.id, key)
+  }
   return [
     ...nodesOf(current, changed)
       .filter((holder) =>
-        collateralKeys(type, id, holder.type).some((key) => isTheirs(holder.id, key)),
+        collateralKeys(type, id, holder.type).some((key) => isTheirs(holder, key)),
       )
       .map((holder) => holder.id),
     ...merge.refsInCurrent

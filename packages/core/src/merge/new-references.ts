@@ -3,6 +3,7 @@
 import type { Doc, DocNode } from '../document/index.ts'
 import type { NodeType } from '../schema/index.ts'
 import { referencesOf } from './references.ts'
+import { isUsual } from './versions.ts'
 import type { Versions } from './versions.ts'
 
 export interface NewReference {
@@ -38,9 +39,11 @@ export class NewReferences {
     for (const node of this.doc.all()) {
       const made = referencesOf(node)
       if (made.length === 0 || !this.counts(node)) continue
-      const before = base.get(node.id)?.props
+      const before = base.get(node.id)
+      const isMade = (key: string): boolean =>
+        !same(node.props[key], before?.props[key], key) && !isUsual(key, before, node)
       for (const { target, keys } of made) {
-        if (keys.every((key) => same(node.props[key], before?.[key], key))) continue
+        if (!keys.some(isMade)) continue
         let references = byTarget.get(target)
         if (!references) byTarget.set(target, (references = []))
         const last = references.at(-1)

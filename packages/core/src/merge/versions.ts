@@ -1,7 +1,7 @@
 // The three versions of the session that a merge compares, and who changed what between them.
 import { pointListsEqual, pointsEqual, valuesEqual } from '../base/index.ts'
 import type { Json, Point, PointEquality } from '../base/index.ts'
-import { MOVE_KEY, hasPoints } from '../document/index.ts'
+import { MOVE_KEY, hasPoints, sendReturn } from '../document/index.ts'
 import type { Doc, DocNode } from '../document/index.ts'
 import { NAME_OWN, SEND_PREFIX, SEND_SWITCH_PREFIX, isRenderKey } from '../schema/index.ts'
 import type { NodeType } from '../schema/index.ts'
@@ -23,16 +23,24 @@ export const isDerivedName = (key: string, a: DocNode | undefined, b: DocNode): 
   key === 'name' && b.props[NAME_OWN] !== undefined && b.props[NAME_OWN] === a?.props[NAME_OWN]
 
 /** What a track does unless somebody changes it: apps add it where the session has no value yet. */
-const isUsual = (key: string, value: Json | undefined): boolean =>
-  (key === 'frozen' && value === false) ||
-  (key.startsWith(SEND_PREFIX) && value === 0) ||
-  (key.startsWith(SEND_SWITCH_PREFIX) && value === true)
+export function isUsual(key: string, before: DocNode | undefined, { props }: DocNode): boolean {
+  const value = props[key]
+  const isDefault =
+    (key === 'frozen' && value === false) ||
+    (key.startsWith(SEND_PREFIX) && value === 0) ||
+    (key.startsWith(SEND_SWITCH_PREFIX) && value === true)
+  return isDefault && before?.props[key] === undefined
+}
 
 /** Live derived the value, or an app wrote it by itself. */
 const isNobodys = (key: string, before: DocNode, now: DocNode): boolean =>
-  isRenderKey(key) ||
-  isDerivedName(key, before, now) ||
-  (before.props[key] === undefined && isUsual(key, now.props[key]))
+  isRenderKey(key) || isDerivedName(key, before, now) || isUsual(key, before, now)
+
+/** Whoever deletes a return has done nothing to the tracks that sent to it. */
+function wentWithReturn(doc: Doc, key: string): boolean {
+  const id = sendReturn(key)
+  return id !== undefined && !doc.has(id)
+}
 
 export class Versions {
   /** The session when the person's unseen work began. */
@@ -130,13 +138,20 @@ export class Versions {
     if (!now || this.skip(now)) return false
     const before = this.base.get(id)
     if (!before) return !this.own(id, NODE_KEY)
-    return this.differs(before, now, (key) => this.own(id, key) || isNobodys(key, before, now))
+    return this.differs(
+      before,
+      now,
+      (key) =>
+        this.own(id, key) || isNobodys(key, before, now) || wentWithReturn(this.current, key),
+    )
   }
 
   changedByMe(id: string): boolean {
     const now = this.mine.get(id)
     const before = this.base.get(id)
     if (!now || !before) return now !== before
-    return !this.skip(now) && this.differs(before, now, (key) => isDerivedName(key, before, now))
+    const isNothing = (key: string): boolean =>
+      isDerivedName(key, before, now) || wentWithReturn(this.mine, key)
+    return !this.skip(now) && this.differs(before, now, isNothing)
   }
 }
