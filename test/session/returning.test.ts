@@ -1,5 +1,5 @@
 import { deepEqual, equal, ok, rejects } from 'node:assert/strict'
-import { readFileSync } from 'node:fs'
+import { readFileSync, writeFileSync } from 'node:fs'
 import { basename } from 'node:path'
 import { test } from 'node:test'
 import type { Point } from '@vantoro/core'
@@ -392,6 +392,26 @@ test('a deleted track goes with its sounds and lanes, which the mirror never had
   await settle()
   await away(() => ben.do.erase({ id: named(ben, 'Lead') }))
   deepEqual([statuses(ben), has(ann, 'Lead')], [[], false])
+})
+
+test('a Set from some saves ago, of which no resume point is left, takes nothing back', async (t) => {
+  const { ann, ben, settle, away } = await song(t)
+  const path = ben.live.set.record.path!
+  const old = readFileSync(path)
+  for (const color of [1, 2, 3, 4]) {
+    await change(ben, 'Riff', { color })
+    await settle(5)
+    await ben.do.save({})
+    await settle(5)
+  }
+  await away(async () => {
+    writeFileSync(path, old)
+    await ben.restartLive()
+  })
+  deepEqual(
+    [ann, ben].map((one) => valueOf(one, 'Riff', 'color')),
+    [4, 4],
+  )
 })
 
 test('an older save, opened after a crash, takes nothing away that came after it', async (t) => {

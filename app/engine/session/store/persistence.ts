@@ -66,7 +66,7 @@ export class Persistence {
   private agreed = { seen: undefined as ResumePoint['agreed'], changes: 0 }
   private lanes = { seen: undefined as unknown, changes: 0 }
   private watch = { seen: undefined as unknown, changes: 0, at: -Infinity }
-  private keptApart: { file: SetFileStamp | undefined } | undefined
+  private keptApart: { file: SetFileStamp | undefined; id: string | undefined } | undefined
   /** Writes that are still to succeed. */
   private readonly owed = new Set<() => Promise<void>>()
   private saidSlow = false
@@ -233,6 +233,9 @@ export class Persistence {
 
   private async replaceLatest(point: TakenPoint): Promise<void> {
     await this.keepApart()
+    // A Set that names the point before was saved before this one. In that one's place it would take back, for
+    // everyone, what came in between.
+    if (point.prev === this.keptApart?.id) delete point.prev
     await this.store.saveLatest(point)
     this.last = point
   }
@@ -294,6 +297,6 @@ export class Persistence {
       if (errorCode(error) === 'ENOSPC') throw error
       this.ctx.log.warn('could not keep the last resume point apart', { error: messageOf(error) })
     })
-    this.keptApart = { file }
+    this.keptApart = { file, id: this.last?.id }
   }
 }
