@@ -98,6 +98,35 @@ test('two people draw in one lane at once: at one beat the first to reach the re
   }
 })
 
+test('automation that somebody draws without having seen that time was inserted or deleted goes with it', async (t) => {
+  const { ann, ben, clock, settle } = await band(t, {
+    people: { ann: { live: { tracks: 1 } }, ben: {} },
+  })
+  for (const start of [0, 8, 16]) {
+    const props = { view: 'arrangement', start, length: 8 }
+    await ann.do.addClips({ track: trackOf(ann), props, notes: [{ pitch: 60 + start }] })
+  }
+  await settle()
+  const insert = () => ann.do.insertTime({ at: 8, length: 4 })
+  const drawAt = (beat: number) => () => draw(ben, 'mixer:pan', [[beat, 0.5]])
+  const remove = () => ann.do.deleteTime({ at: 8, length: 4 })
+  for (const [first, second, beat] of [
+    [insert, drawAt(20), 24],
+    [drawAt(24), remove, 20],
+    [drawAt(20), insert, 24],
+    [remove, drawAt(24), 20],
+  ] as const) {
+    await first()
+    await clock.runAsync(50)
+    await second()
+    await settle()
+    assertSameSets(ann, ben)
+    assert.deepEqual(laneOf(ann, 'mixer:pan')?.points, [[beat, 0.5]])
+    await draw(ann, 'mixer:pan', null)
+    await settle()
+  }
+})
+
 for (const view of ['arrangement', 'session']) {
   test('automation moves with the clips also when somebody draws as time is inserted, and once when two delete the same time', async (t) => {
     const { ann, ben, clock, settle } = await band(t, {

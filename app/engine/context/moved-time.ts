@@ -1,7 +1,7 @@
 // When somebody inserts or deletes time, all that lies behind it moves. What was done before, or without having
 // seen that, goes on to mean the same place in the song.
-import { SONG_ID, cutClips, isArrangementClip, zeroOf } from '@vantoro/core'
-import type { Doc, DocChange } from '@vantoro/core'
+import { SONG_ID, cutClips, isArrangementClip, isFileRef, zeroOf } from '@vantoro/core'
+import type { Doc, DocChange, DocNode } from '@vantoro/core'
 
 export interface MovedTime {
   from: number
@@ -41,6 +41,9 @@ export function movedAsOne(changes: readonly DocChange[], doc: Doc): MovedClips 
   return { from, by: first!.by, ids: moves.map(({ id }) => id) }
 }
 
+/** A take stands in one Live only until the session has its file. */
+const isUnshared = ({ props }: DocNode): boolean => props.kind === 'audio' && !isFileRef(props.file)
+
 /**
  * Null when a clip stayed behind those that moved: somebody has dragged them. `doc` is the document afterwards, where
  * `later` are the clips that came or were dragged since.
@@ -58,7 +61,7 @@ export function movedTime(
   const stayed = doc
     .children(SONG_ID, 'track')
     .flatMap(({ id }) => doc.children(id, 'clip'))
-    .filter((clip) => isArrangementClip(clip) && !others.has(clip.id))
+    .filter((clip) => isArrangementClip(clip) && !others.has(clip.id) && !isUnshared(clip))
   if (stayed.some(({ props }) => Number(props.start) > from - SAME_BEAT)) return null
   // The time may have come or gone anywhere between them.
   const ends = stayed.map(({ props }) => Number(props.start) + Number(props.length))

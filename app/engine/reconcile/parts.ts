@@ -4,6 +4,7 @@ import type { DocOp } from '@vantoro/core'
 import type { SyncContext } from '../context/index.ts'
 import { ActivityReporter } from './activity.ts'
 import { ChainEdits } from './corrections/chain-edits.ts'
+import { CrossedLanes } from './corrections/crossed-lanes.ts'
 import { CrossedTime } from './corrections/crossed-time.ts'
 import type { LiveSight } from './corrections/crossed-time.ts'
 import { CutEdits } from './corrections/cut-edits.ts'
@@ -91,6 +92,7 @@ export function buildParts(
     submitSoon: (ops) => void clock.after(0, () => submit(ops)),
   }
   const movedLanes = new MovedLanes(ctx, clock, sight)
+  const crossedLanes = new CrossedLanes(ctx, clock, sight)
   const contents = new ContentResults(ctx, shared)
   const successes = new Successes(ctx, {
     ...shared,
@@ -124,7 +126,8 @@ export function buildParts(
     changes,
     loop,
     chainEdits: new ChainEdits(ctx, clock, submit),
-    crossedTime: new CrossedTime(ctx, clock, sight, movedLanes),
+    crossedTime: new CrossedTime(ctx, clock, sight, movedLanes, crossedLanes),
+    crossedLanes,
     movedLanes,
     cutEdits: new CutEdits(ctx, clock, sight),
     dropped: new DroppedOps(ctx, clock, dirty, rechecks, events, changes, movedLanes),

@@ -129,8 +129,17 @@ export class Reconciler {
   // ---- the document ----
 
   onDocChange(event: SyncChange): void {
-    const { settling, dropped, changes, chainEdits, crossedTime, cutEdits, movedLanes, activity } =
-      this.parts
+    const {
+      settling,
+      dropped,
+      changes,
+      chainEdits,
+      crossedLanes,
+      crossedTime,
+      cutEdits,
+      movedLanes,
+      activity,
+    } = this.parts
     this.takes?.onDocChange(event)
     this.singles?.onDocChange(event)
     if (event.origin === 'remote') settling.noteRemote(event.changes)
@@ -139,6 +148,7 @@ export class Reconciler {
     changes.handle(event)
     chainEdits.onDocChange(event)
     crossedTime.onDocChange(event)
+    crossedLanes.onDocChange(event)
     cutEdits.onDocChange(event)
     movedLanes.onDocChange(event)
     if (event.origin === 'remote') activity.report(event.changes, event.batch)

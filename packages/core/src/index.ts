@@ -28,6 +28,7 @@ export {
   compareText,
   decimalSizeText,
   deriveId,
+  diffPointRanges,
   diffPoints,
   dropOldest,
   envelopeBaseTarget,

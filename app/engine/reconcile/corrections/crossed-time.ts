@@ -5,6 +5,7 @@ import type { Clock, Doc, DocChange, DocOp, Json, SyncChange } from '@vantoro/co
 import { movedAsOne, movedBeat, movedTime } from '../../context/index.ts'
 import type { MovedClips, SyncContext } from '../../context/index.ts'
 import { liveOf, standsInLive } from '../lookups.ts'
+import type { CrossedLanes } from './crossed-lanes.ts'
 import type { MovedLanes } from './moved-lanes.ts'
 
 /** For whoever goes on editing without a pause. */
@@ -50,21 +51,38 @@ export interface LiveSight {
   submitSoon(ops: DocOp[]): void
 }
 
+export function isUnseen(
+  { ids }: MovedClips,
+  doc: Doc,
+  sight: Pick<LiveSight, 'isBehind'>,
+): boolean {
+  const clips = ids.filter((id) => doc.has(id))
+  return clips.length > 0 && clips.every((id) => sight.isBehind(id))
+}
+
 export class CrossedTime {
   private readonly ctx: Context
   private readonly clock: Clock
   private readonly sight: LiveSight
   private readonly lanes: Pick<MovedLanes, 'noteTime'>
+  private readonly drawn: Pick<CrossedLanes, 'noteOwnTime' | 'noteOthersTime'>
   /** What this Live has yet to show. */
   private unseen: MovedClips[] = []
   /** What the person does in one go. */
   private gesture: DocChange[] = []
 
-  constructor(ctx: Context, clock: Clock, sight: LiveSight, lanes: Pick<MovedLanes, 'noteTime'>) {
+  constructor(
+    ctx: Context,
+    clock: Clock,
+    sight: LiveSight,
+    lanes: Pick<MovedLanes, 'noteTime'>,
+    drawn: Pick<CrossedLanes, 'noteOwnTime' | 'noteOthersTime'>,
+  ) {
     this.ctx = ctx
     this.clock = clock
     this.sight = sight
     this.lanes = lanes
+    this.drawn = drawn
   }
 
   onDocChange(event: SyncChange): void {
@@ -76,6 +94,7 @@ export class CrossedTime {
     const own = unconfirmedClips(client)
     const time = movedTime(event.committed, client.confirmedDoc)
     if (time) {
+      this.drawn.noteOthersTime(time)
       this.unseen = [...this.unseen.filter((one) => this.isUnseen(one)), time]
       const edited = new Set(client.unconfirmedEdits().map(({ id }) => id))
       // A gesture that also concerns what has moved is refused whole, or taken as it is.
@@ -100,17 +119,17 @@ export class CrossedTime {
     const { ctx, gesture } = this
     const { doc } = ctx.client
     this.gesture = []
-    const time = movedTime(gesture, doc)
-    if (time) this.lanes.noteTime(time)
-    if (!movedAsOne(gesture, doc) || !this.comesFromLive(gesture.filter(placesClip))) return
+    if (!movedAsOne(gesture, doc)) return
     const lacking = doc
       .children(SONG_ID, 'track')
       .flatMap(({ id }) => doc.children(id, 'clip'))
       .filter((clip) => isArrangementClip(clip) && !liveOf(ctx, clip.id))
-    this.followOwn(
-      gesture,
-      lacking.map((node) => ({ kind: 'create', node })),
-    )
+      .map((node): Placing => ({ kind: 'create', node }))
+    const time = movedTime([...gesture, ...lacking], doc)
+    if (!time) return
+    this.lanes.noteTime(time)
+    this.drawn.noteOwnTime(time)
+    if (this.comesFromLive(gesture.filter(placesClip))) this.follow(lacking, [time])
   }
 
   /** An Undo knows the places in the session. */
@@ -126,9 +145,8 @@ export class CrossedTime {
     if (time) this.follow(arriving, [time])
   }
 
-  private isUnseen({ ids }: MovedClips): boolean {
-    const clips = ids.filter((id) => this.ctx.client.doc.has(id))
-    return clips.length > 0 && clips.every((id) => this.sight.isBehind(id))
+  private isUnseen(time: MovedClips): boolean {
+    return isUnseen(time, this.ctx.client.doc, this.sight)
   }
 
   private follow(changes: readonly DocChange[], times: readonly MovedClips[]): void {

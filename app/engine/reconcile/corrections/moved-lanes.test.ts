@@ -20,17 +20,20 @@ test('automation that moved with clips is moved once, however many of its change
   apply({ op: 'create', id: 't001', type: 'track', parent: 'song', order: 'a0', props })
   apply({ op: 'create', id, type: 'lane', parent: 't001', props: lane })
   const submitSoon = (ops: DocOp[]): void => ops.forEach(apply)
-  const lanes = new MovedLanes({ client: { doc } } as never, clock, { submitSoon })
+  const lanes = new MovedLanes({ client: { doc, confirmedDoc: doc } } as never, clock, {
+    submitSoon,
+  })
   lanes.noteTime({ from: 8, by: 4, ids: ['c001', 'c002'] })
   for (const value of [0.75, 1]) {
     const refused: DocOp = { op: 'splice', id, from: 20, to: 20, points: [[20, value]] }
     const changes = apply(refused)
     lanes.onDocChange({ origin: 'local', kind: 'edit', changes } as never)
+    apply({ op: 'set', id, props: { points } })
     lanes.followsLater(refused)
   }
   clock.run('1 s')
   deepEqual(doc.get(id)?.props.points, [
     [4, 0.25],
-    [24, 1],
+    [24, 0.5],
   ])
 })

@@ -1,7 +1,7 @@
 // Somebody inserts or deletes time while somebody else draws automation. Live tells of the clips first, so the session
 // may have moved them by the time that it refuses the automation. That follows them, as the session has it now.
-import { diffPoints, pointsOf } from '@vantoro/core'
-import type { Clock, DocOp, Point, SyncChange } from '@vantoro/core'
+import { diffPointRanges, pointsOf } from '@vantoro/core'
+import type { Clock, Doc, DocOp, Point, SyncChange } from '@vantoro/core'
 import { movedBeat } from '../../context/index.ts'
 import type { MovedClips, MovedTime, SyncContext } from '../../context/index.ts'
 import type { LiveSight } from './crossed-time.ts'
@@ -12,10 +12,38 @@ const TOLD_MS = 300
 const AGAIN_MS = 500
 
 /** Without what lay in deleted time. */
-const movedPoints = (points: readonly Point[], time: MovedTime): Point[] =>
-  points
-    .filter(([beat]) => beat! < time.from + time.by || beat! >= time.from)
-    .map(([beat, ...values]) => [movedBeat(beat!, time), ...values])
+const movedPoint = ([beat, ...values]: Point, time: MovedTime): Point[] =>
+  beat! < time.from + time.by || beat! >= time.from ? [[movedBeat(beat!, time), ...values]] : []
+
+export const asWords = (points: readonly Point[]): Set<string> => new Set(points.map(String))
+
+export function wordsIn(doc: Doc, id: string): Set<string> {
+  const lane = doc.get(id)
+  return asWords(lane ? pointsOf(lane) : [])
+}
+
+/** Moves those of the points that the lane still has. */
+export function moveIn(
+  doc: Doc,
+  id: string,
+  points: ReadonlySet<string>,
+  time: MovedTime,
+): DocOp[] {
+  const lane = doc.get(id)
+  if (lane?.type !== 'lane') return []
+  const before = pointsOf(lane)
+  const after = before
+    .flatMap((point) => (points.has(String(point)) ? movedPoint(point, time) : [point]))
+    .sort(([a], [b]) => a! - b!)
+  // What others draw between them meanwhile stays.
+  return diffPointRanges(before, after).map((splice) => ({ op: 'splice', id, ...splice }))
+}
+
+interface Followed {
+  time: MovedClips
+  /** What the lane had when the session refused to move it. What is drawn later is meant as it stands. */
+  points?: Set<string>
+}
 
 export class MovedLanes {
   private readonly client: SyncContext['client']
@@ -24,7 +52,7 @@ export class MovedLanes {
   /** What the person has just done. */
   private latest: MovedClips | null = null
   /** By lane: what its latest own change belonged to. */
-  private readonly followed = new Map<string, MovedClips>()
+  private readonly followed = new Map<string, Followed>()
   /** The lanes that are about to follow: of several refusals only one moves them. */
   private readonly due = new Set<string>()
 
@@ -49,8 +77,9 @@ export class MovedLanes {
     if (event.origin !== 'local' || event.kind !== 'edit') return
     for (const change of event.changes) {
       if (change.kind !== 'splice') continue
-      if (this.latest) this.followed.set(change.id, this.latest)
-      else this.followed.delete(change.id)
+      if (!this.latest) this.followed.delete(change.id)
+      else if (this.followed.get(change.id)?.time !== this.latest)
+        this.followed.set(change.id, { time: this.latest })
     }
   }
 
@@ -60,17 +89,18 @@ export class MovedLanes {
     if (op !== 'splice') {
       // The clips themselves were refused, and what moves with them will be.
       if (this.latest?.ids.includes(id)) this.latest = null
-      for (const [lane, { ids }] of followed) if (ids.includes(id)) followed.delete(lane)
+      for (const [lane, { time }] of followed) if (time.ids.includes(id)) followed.delete(lane)
       return false
     }
-    if (!followed.has(id)) return false
+    const lane = followed.get(id)
+    if (!lane) return false
     if (due.has(id)) return true
     due.add(id)
+    lane.points ??= wordsIn(client.confirmedDoc, id)
     clock.after(AGAIN_MS, () => {
       due.delete(id)
-      const [lane, time] = [client.doc.get(id), followed.get(id)]
-      const splice = lane && time && diffPoints(pointsOf(lane), movedPoints(pointsOf(lane), time))
-      if (splice) sight.submitSoon([{ op: 'splice', id, ...splice }])
+      if (followed.get(id) === lane)
+        sight.submitSoon(moveIn(client.doc, id, lane.points!, lane.time))
     })
     return true
   }

@@ -1,0 +1,113 @@
+// Somebody draws automation behind the beat at which somebody else inserts or deletes time, and hasn't seen that yet: the
+// points go where they were meant. As with clips, whoever did the later of the two sees to it.
+import { Doc, editsOf } from '@vantoro/core'
+import type { Clock, DocChange, DocOp, Point, SyncChange } from '@vantoro/core'
+import type { MovedClips, SyncContext } from '../../context/index.ts'
+import { isUnseen } from './crossed-time.ts'
+import type { LiveSight } from './crossed-time.ts'
+import { asWords, moveIn, wordsIn } from './moved-lanes.ts'
+
+const LOOK_MS = 50
+/** Live tells of drawn automation a moment later. */
+const TELLS_MS = 200
+/** Until Live's own automation has moved, also if the session refused that at first. */
+const SETTLED_MS = 2000
+
+interface Drawn {
+  id: string
+  points: ReadonlySet<string>
+}
+
+const isDrawing = (change: DocChange): boolean =>
+  change.kind === 'splice' || (change.kind === 'create' && change.node.type === 'lane')
+
+/** What `known` lacks of it. */
+function drawnIn(ops: readonly DocOp[], known = Doc.empty()): Drawn[] {
+  return ops.flatMap((op): Drawn | [] => {
+    const isLane = op.op === 'create' && op.type === 'lane'
+    const points = op.op === 'splice' ? op.points : isLane ? (op.props.points as Point[]) : []
+    const drawn = asWords(points).difference(wordsIn(known, op.id))
+    return drawn.size > 0 ? { id: op.id, points: drawn } : []
+  })
+}
+
+/** Time that somebody moved, with where that put the clips: the session may refuse it. */
+interface Moved {
+  time: MovedClips
+  starts: ReadonlyMap<string, unknown>
+}
+
+export class CrossedLanes {
+  private readonly client: SyncContext['client']
+  private readonly clock: Clock
+  private readonly sight: LiveSight
+  /** What the person has just done. */
+  private own: Moved | null = null
+  /** What others have done that this Live has yet to show, or has just shown. */
+  private readonly unseenTime = new Set<Moved>()
+  private readonly unseenPoints = new Set<Drawn>()
+
+  constructor({ client }: Pick<SyncContext, 'client'>, clock: Clock, sight: LiveSight) {
+    this.client = client
+    this.clock = clock
+    this.sight = sight
+  }
+
+  onDocChange(event: SyncChange): void {
+    const { client, clock, own, unseenPoints, unseenTime } = this
+    if (event.origin !== 'local') {
+      const changes = event.origin === 'remote' ? event.committed : event.changes
+      const theirs = drawnIn(editsOf(changes.filter(isDrawing), client.doc))
+      for (const one of theirs) {
+        unseenPoints.add(one)
+        clock.after(SETTLED_MS, () => unseenPoints.delete(one))
+      }
+      if (theirs.length === 0 || !own) return
+      const isFirst = client.unconfirmedEdits().some(({ id }) => own.starts.has(id))
+      if (isFirst) this.follow(theirs, own)
+    } else if (event.kind === 'edit' && !own && unseenTime.size > 0) {
+      const drawn = drawnIn(
+        editsOf(event.changes.filter(isDrawing), client.doc),
+        client.confirmedDoc,
+      )
+      for (const moved of unseenTime) this.follow(drawn, moved)
+    }
+  }
+
+  noteOwnTime(time: MovedClips): void {
+    const own = (this.own = this.asMoved(time))
+    this.clock.after(SETTLED_MS, () => {
+      if (this.own === own) this.own = null
+    })
+    this.follow([...this.unseenPoints], own)
+  }
+
+  noteOthersTime(time: MovedClips): void {
+    const { client, clock, sight, unseenTime } = this
+    const moved = this.asMoved(time)
+    if (!this.own) this.follow(drawnIn(client.unconfirmedEdits(), client.confirmedDoc), moved)
+    unseenTime.add(moved)
+    const look = (): void => {
+      if (isUnseen(time, client.doc, sight)) clock.after(LOOK_MS, look)
+      else clock.after(TELLS_MS, () => unseenTime.delete(moved))
+    }
+    look()
+  }
+
+  private asMoved(time: MovedClips): Moved {
+    const { doc } = this.client
+    return { time, starts: new Map(time.ids.map((id) => [id, doc.get(id)?.props.start])) }
+  }
+
+  private follow(drawn: readonly Drawn[], { time, starts }: Moved): void {
+    if (drawn.length === 0) return
+    const { client, clock, sight } = this
+    clock.after(SETTLED_MS, () => {
+      const stands = [...starts].some(
+        ([id, start]) => client.confirmedDoc.get(id)?.props.start === start,
+      )
+      if (stands)
+        sight.submitSoon(drawn.flatMap(({ id, points }) => moveIn(client.doc, id, points, time)))
+    })
+  }
+}
