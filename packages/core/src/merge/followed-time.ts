@@ -50,7 +50,7 @@ export function movedTime(base: Doc, moved: Doc, other = base): MovedTime | null
   // Comparing documents costs as much as the merge itself.
   const isCut =
     clips.some(({ id }) => !base.has(id)) &&
-    clips.some(({ id, props }) => base.has(id) && base.get(id)!.props.length !== props.length)
+    arrangedClips(base).some(({ id, props }) => moved.get(id)?.props.length !== props.length)
   const cuts = isCut ? cutClips(diffDocs(base, moved), moved) : []
   const pieces = cuts.flatMap(({ clip, piece }): Span | [] => {
     const before = base.get(clip.id)
