@@ -23,6 +23,9 @@ const TAKES_AT = 400
 const APART = 64
 const SONG_BARS = (CLIPS + 4) * CLIP_BARS
 
+/** What is drawn there has the pitch of the clip above it. */
+const MARKED = 'mixer:volume'
+
 const midi = ({ kind }: Record<string, unknown>): boolean => kind === 'midi'
 const isVoice = ({ name }: Record<string, unknown>): boolean => name === 'Voice'
 /** Of a clip that was there from the start, which gave all of its notes their pitch. */
@@ -73,12 +76,27 @@ const ARRANGING: Record<string, Action> = {
       target: 'mixer:volume',
       points: [[random.int(8), random()]],
     }),
+  mark: async ({ musician: { live, computer }, hand, any, random }) => {
+    const id = any('clip', (props) => pitchOf(props) !== undefined)
+    const startNow = (): unknown => live.set.tree.get(id)?.props.start
+    // Nobody draws at a clip that has only just moved.
+    for (let start; start !== startNow(); await pause(computer.clock, 250)) start = startNow()
+    const { parent, props } = live.set.get(id)
+    const beat = Number(props.start) + random() * Number(props.length)
+    const before = live.set.tree.lane(parent!, MARKED)?.points ?? []
+    const points = [...before, [beat, pitchOf(props)! / 100]].sort(([a], [b]) => a! - b!)
+    await hand.draw({ id: parent!, target: MARKED, points })
+  },
   locator: ({ hand, beat }) => hand.add({ type: 'locator', props: { time: beat } }),
   freeze: ({ hand, any, random }) => hand.freeze({ id: any('track'), on: random.chance(0.5) }),
   flatten: ({ hand, any }) =>
     hand.flatten({ id: any('track', ({ kind, frozen }) => kind === 'midi' && frozen === true) }),
   volume: ({ hand, any, random }) => hand.set({ id: any('track'), props: { volume: random() } }),
 }
+
+/** None of these puts a clip where the automation of another one is. */
+const IN_PLACE = ['write', 'mark', 'mark']
+const MOVES_TIME = ['insertTime', 'deleteTime']
 
 const sizeOf = ({ _path }: Record<string, unknown>): number =>
   typeof _path === 'string' && existsSync(_path) ? statSync(_path).size : 0
@@ -160,6 +178,22 @@ function assertNotesInPlace({ live: { set } }: Musician): void {
   deepEqual(strays, [], 'notes are in other clips than those into which they were written')
 }
 
+function assertMarksInPlace({ live: { set } }: Musician): void {
+  const strays = set.tree.order('tracks').flatMap((track) => {
+    const clips = set.tree.children(track, 'clip')
+    return (set.tree.lane(track, MARKED)?.points ?? []).flatMap(([beat, value]) => {
+      const above = clips.find(
+        ({ props: { start, length } }) =>
+          Number(start) <= beat! && beat! < Number(start) + Number(length),
+      )
+      const pitch = above && pitchOf(above.props)
+      const isStray = pitch !== undefined && Math.abs(pitch / 100 - value!) > 0.001
+      return isStray ? JSON.stringify([beat, value, above!.props.name, above!.props.start]) : []
+    })
+  })
+  deepEqual(strays, [], 'automation is under other clips than those under which it was drawn')
+}
+
 export async function runRandomArranging(seed: number, actions = 25): Promise<void> {
   const names = ['ann', 'ben', 'cat'].slice(0, 2 + (seed % 2))
   /** Everyone runs all that the app runs. */
@@ -173,21 +207,27 @@ export async function runRandomArranging(seed: number, actions = 25): Promise<vo
   const [ann] = musicians
   const hasDaysOff = seed % 4 > 1
   const takes = new Takes()
+  /** One of them moves time, and whatever anybody has drawn must go with the clips. */
+  const isInPlace = seed % 3 === 0
   const done: string[] = []
 
   const arrange = async (musician: Musician, place: number): Promise<void> => {
-    const undoes = random.chance(0.5)
+    const undoes = !isInPlace && random.chance(0.5)
+    const inPlace = place === seed % 2 ? [...IN_PLACE, ...MOVES_TIME] : IN_PLACE
+    const choice = isInPlace ? inPlace : Object.keys(ARRANGING)
     const act = async (): Promise<void> => {
       const any = picker(musician.live, random, () => false)
       const isTake = !undoes && random.chance(0.1)
-      const [name, action] = random.pick(Object.entries(ARRANGING))
+      const name = random.pick(choice)
       done.push(`${musician.name}: ${isTake ? 'take' : name}`)
       musician.computer.log.debug('does', { action: isTake ? 'take' : name })
       const beat = BAR * random.int(SONG_BARS)
       const turn = { musician, hand: musician.live.do, random, any, beat, later: () => {} }
       await unlessRefused(() =>
-        isTake ? takes.record(musician, any('track', isVoice), place) : action(turn),
+        isTake ? takes.record(musician, any('track', isVoice), place) : ARRANGING[name]!(turn),
       )
+      // Whoever moves time hears the song before they go on.
+      if (isInPlace && MOVES_TIME.includes(name)) await pause(clock, 5000)
     }
     for (let count = 0; count < actions; count++) {
       await pause(clock, random.pick(PACES))
@@ -229,8 +269,11 @@ export async function runRandomArranging(seed: number, actions = 25): Promise<vo
     await waitOutThawLimit(group)
     await removeUnsharedAudio(group)
     assertSameSets(musicians[0]!, ...musicians.slice(1))
+    // What somebody decides about a clip parts it from its automation.
+    const isDecided = logged.some(({ fields }) => Number(fields?.conflicts) > 0)
     for (const musician of musicians) {
       assertNotesInPlace(musician)
+      if (isInPlace && !isDecided) assertMarksInPlace(musician)
       takes.assertThere(musician)
     }
     deepEqual(
