@@ -122,6 +122,24 @@ test('what the session got around the last point is recognised in the reopened S
   }
 })
 
+test('a sample that was dropped in just before the app was killed, and that Live has warped since, is not doubled', async (t) => {
+  const { ann, ben, clock, settle } = await song(t, { ben: { habits: { autoWarp: true } } })
+  const track = await ben.do.addTracks({ name: 'Takes', kind: 'audio' })
+  await settle()
+  const path = ben.computer.writeFile('take.wav', 'a take')
+  await ben.do.addClips({ track, props: { view: 'arrangement', start: 0, length: 4 }, path })
+  const takes = () => ann.session.client.doc.children(named(ann, 'Takes'), 'clip')
+  await clock.until(() => takes().length > 0)
+  await clock.finish(ben.kill())
+  await clock.runAsync('5 s')
+  await ben.do.save({})
+  await clock.finish(ben.restartLive())
+  await clock.finish(ben.join())
+  await settle(30)
+  equal(takes().length, 1)
+  assertSameSets(ann, ben)
+})
+
 test("an envelope's own loop, set or cleared while away, reaches the session", async (t) => {
   const { ann, ben, away } = await song(t)
   const target = 'mixer:volume'

@@ -1,6 +1,6 @@
 // Another run of Live has given every object a new id. An object that isn't recognised would be merged as
 // the person's new one, beside the node that it already is.
-import { NAME_OWN, deriveId } from '@vantoro/core'
+import { NAME_OWN, deriveId, isFileRef } from '@vantoro/core'
 import type { Doc, DocNode } from '@vantoro/core'
 import { IdMap } from '../../live/index.ts'
 import type { LiveNode, Shadow } from '../../live/index.ts'
@@ -14,13 +14,15 @@ export interface KnownDocs {
   /** The confirmed document at the point, and now. */
   point: Doc
   session: Doc
+  /** What this person's app had last created there. */
+  made: ReadonlySet<string>
 }
 
 /** `ids` holds the point's pairs, and is filled anew. */
 export function pairReopened(
   shadow: Shadow,
   ids: IdMap,
-  { mirror, point, session }: KnownDocs,
+  { mirror, point, session, made }: KnownDocs,
 ): void {
   adopt(mirror, shadow, ids, { keep: true })
   const isUnknown = (docId: string): boolean => !mirror.has(docId) && !point.has(docId)
@@ -34,7 +36,11 @@ export function pairReopened(
       shadow,
       ids,
       session,
-      (node, live) => isRest(node, live) && isUnknown(node.id) && isTwin(ids, node, live),
+      (node, live) =>
+        isRest(node, live) &&
+        isUnknown(node.id) &&
+        // Of a new sample Live works out the warp markers, and the length with them.
+        ((made.has(node.id) && isUnheard(node)) || isTwin(ids, node, live)),
     )
   // No note moves to another clip: one that has its id there is another note.
   for (const { id, type, parent } of shadow.nodes.values()) {
@@ -81,6 +87,10 @@ function pairMore(
       ids.bind(liveId, docId)
   }
 }
+
+/** An audio clip of which only its maker's Live has the sound. */
+const isUnheard = ({ type, props }: DocNode): boolean =>
+  type === 'clip' && props.kind === 'audio' && !isFileRef(props.file)
 
 /** Two people's new tracks or scenes look alike until they are named, and are two all the same. */
 function isTwin(ids: IdMap, node: DocNode, live: LiveNode): boolean {

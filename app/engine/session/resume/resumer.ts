@@ -163,8 +163,10 @@ export class Resumer {
       checkWanted(abort)
       ids.clear()
       for (const [liveId, docId] of point.ids) ids.bind(liveId, docId)
-      const known = { mirror: atPoint, point: confirmed, session: client.confirmedDoc }
-      const lastOwnOps = new Set(plan.sameLive ? this.lastOwnOps(point) : [])
+      const own = this.lastOwnOps(point)
+      const made = new Set(own.flatMap(({ op, id }) => (op === 'create' ? id : [])))
+      const known = { mirror: atPoint, point: confirmed, session: client.confirmedDoc, made }
+      const lastOwnOps = new Set(plan.sameLive ? own : [])
       ownLast(base, lastOwnOps)
       if (plan.sameLive) pairUndone(this.ctx.shadow, ids, known)
       else if (!(await this.pairByLikeness(plan, known))) return false
