@@ -93,9 +93,13 @@ function mergeProps(merge: MergeState, sides: Sides, leftOut: readonly string[] 
   )
   if (set) merge.updates.push(set)
   if (clashing.length === 0) return
-  // Also the sounds that only the session has.
+  // Also what only the session changed of the sounds: without its kind, one never enters a Live.
   const theirSounds = Object.keys(now.props).filter(
-    (key) => isPreset && isNestedSoundKey(key) && !(key in props),
+    (key) =>
+      isPreset &&
+      isNestedSoundKey(key) &&
+      !changed.includes(key) &&
+      !merge.same(now.props[key]!, props[key], key),
   )
   const keys = [...changed.filter(isDisputed), ...theirSounds]
   const version = (node: DocNode): DocOp[] => {

@@ -118,6 +118,12 @@ test('a disputed preset keeps its own files, whichever side changed them', () =>
       theirs: rack('2', 'a'),
       conflicts: [{ mine: sounding('1', ref('c')), theirs: sounding('2', null) }],
     },
+    'so does one that only Ben took out': {
+      before: sounding('0', ref('c')),
+      mine: rack('1', 'a'),
+      theirs: sounding('2', null),
+      conflicts: [{ mine: sounding('1', ref('c')), theirs: sounding('2', null) }],
+    },
     "a loop's signature follows it likewise": {
       before: [set('eq01', { loop: ref('0'), loopSig: 'empty' })],
       mine: [set('eq01', { loop: null })],
