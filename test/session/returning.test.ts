@@ -225,6 +225,36 @@ test('a clip that both sides cut at one beat, of whom one inserts time there, is
   }
 })
 
+test('a clip that both sides cut at different beats, one of them away, is cut at both', async (t) => {
+  const { ann, ben, away, settle } = await song(t)
+  const track = await ann.do.addTracks({ name: 'Parts' })
+  for (const [anns, bens] of [
+    [103, 105],
+    [105, 103],
+  ] as const) {
+    const props = { view: 'arrangement', start: 100, length: 8, name: 'Verse' }
+    await ann.do.addClips({ track, props, notes: [{ pitch: 60, start: 4 }] })
+    await settle()
+    await away(async () => {
+      await ann.do.split({ clip: named(ann, 'Verse'), at: anns })
+      await ben.do.split({ clip: named(ben, 'Verse'), at: bens })
+    })
+    assertSameSets(ann, ben)
+    deepEqual(statuses(ben), [])
+    const clips = ann.live.set.tree.children(track, 'clip')
+    const parts = clips.map(({ props: one }) => [Number(one.start), one.length, one.startMarker])
+    deepEqual(
+      parts.sort(([a], [b]) => Number(a) - Number(b)),
+      [
+        [100, 3, 0],
+        [103, 2, 3],
+        [105, 3, 5],
+      ],
+    )
+    for (const { id } of clips) await ann.do.erase({ id })
+  }
+})
+
 test('copies that both sides make of one part of a clip, one of them away, both stay', async (t) => {
   const { ann, ben, away, settle } = await song(t)
   const track = await ann.do.addTracks({ name: 'Parts' })

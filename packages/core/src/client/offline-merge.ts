@@ -247,22 +247,23 @@ export class OfflineMerge {
       work.base.apply(op)
       work.timeOf?.apply(op)
     }
-    // What the session has taken is where it followed the time that others have moved.
-    const starts = taken.flatMap((op): [string, Json][] =>
-      op.op === 'create' && op.type === 'clip' && op.props.start != null
-        ? [[op.id, op.props.start]]
-        : [],
-    )
+    // What the session has taken is where it followed the time that others have moved, and ends at their cuts.
+    const placed = taken.flatMap((op): DocOp | [] => {
+      const { start, length } = op.op === 'create' && op.type === 'clip' ? op.props : {}
+      return start == null || length == null
+        ? []
+        : { op: 'set', id: op.id, props: { start, length } }
+    })
     const cuts = sameCuts(work.base, work.mine, current)
     const session = withOps(current, cuts.inSession)
     const inTheirs = editsInCopies(work.base, session, work.mine)
     const inMine = editsInCopies(work.base, work.mine, session)
-    work.mine = withOps(work.mine, [...startOps(new Map(starts)), ...cuts.inMine, ...inMine])
+    work.mine = withOps(work.mine, [...placed, ...cuts.inMine, ...inMine])
     const followed = followedStarts(work.base, work.mine, session)
     const provenance = this.provenance(run, work, before)
     const lanes = lanesFollowed(work, session, { ...work.settings, provenance })
     Object.assign(work, lanes.sides)
-    const mine = withOps(work.mine, startOps(new Map([...followed, ...cuts.starts])))
+    const mine = withOps(work.mine, [...startOps(followed), ...cuts.inMerge])
     const result = merge3(work.base, mine, session, {
       ...work.settings,
       author: this.host.author(),

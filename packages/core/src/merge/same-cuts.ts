@@ -1,5 +1,5 @@
-// Both sides have cut a clip in two at the same beat, one of them perhaps by inserting time there. That is one cut, so
-// the person's new clip takes the place of the session's.
+// Both sides have cut a clip in two. At the same beat, one of them perhaps by inserting time there, that is one cut, so
+// the person's new clip takes the place of the session's. At different beats it becomes three.
 import { compareText, nearlyEqual, valuesEqual } from '../base/index.ts'
 import type { Json } from '../base/index.ts'
 import type { Doc, DocNode, DocOp } from '../document/index.ts'
@@ -10,12 +10,12 @@ import { zeroOf } from './cut-clips.ts'
 import { arrangedClips } from './followed-time.ts'
 
 export interface SameCuts {
-  /** Deletes the session's new clips. */
+  /** Deletes the session's new clips, or ends its clips at the person's cut. */
   inSession: DocOp[]
   /** Gives the person's what was changed of the session's. */
   inMine: DocOp[]
-  /** Where the person's belong. */
-  starts: Map<string, number>
+  /** Puts the person's where they belong, as the session is now, and ends them at its cuts. */
+  inMerge: DocOp[]
 }
 
 /** As far as two Lives agree on them. */
@@ -65,24 +65,52 @@ const wentAlong = (base: Doc, doc: Doc, clip: DocNode, piece: DocNode): boolean 
     return nearlyEqual(by, zeroOf(piece) - zeroOf(clip))
   })
 
+const fromOf = ({ props }: DocNode): number => Number(props.startMarker)
+const toOf = ({ props }: DocNode): number => Number(props.startMarker) + Number(props.length)
+
+/** Ends a clip at a place in what it plays. */
+const upTo = ({ id, props }: DocNode, to: number): DocOp => ({
+  op: 'set',
+  id,
+  props: { length: to - Number(props.startMarker) },
+})
+
+/** The ends that came off clips, by those. */
+const byClip = (base: Doc, doc: Doc, made: DocNode[]): Map<DocNode | undefined, DocNode[]> =>
+  Map.groupBy(made, (piece) => {
+    const clip = base.get(cutClip(base, doc, piece)?.id ?? '')
+    return clip && nearlyEqual(toOf(clip), toOf(piece)) ? clip : undefined
+  })
+
 export function sameCuts(base: Doc, mine: Doc, session: Doc): SameCuts {
-  const cuts: SameCuts = { inSession: [], inMine: [], starts: new Map() }
+  const cuts: SameCuts = { inSession: [], inMine: [], inMerge: [] }
   const madeIn = (doc: Doc, other: Doc): DocNode[] =>
     arrangedClips(doc).filter(({ id }) => !base.has(id) && !other.has(id))
   const own = madeIn(mine, session)
   const others = own.length > 0 ? madeIn(session, mine) : []
   if (others.length === 0) return cuts
+  const isTogether = (clip: DocNode, piece: DocNode, there: DocNode): boolean =>
+    nearlyEqual(zeroOf(piece), zeroOf(there)) ||
+    (wentAlong(base, mine, clip, piece) && wentAlong(base, session, clip, there))
+  const theirEnds = byClip(base, session, others)
+  for (const [clip, [piece, ...more]] of byClip(base, mine, own)) {
+    const [there, ...theirMore] = theirEnds.get(clip) ?? []
+    if (!clip || !piece || !there || more.length > 0 || theirMore.length > 0) continue
+    if (nearlyEqual(fromOf(piece), fromOf(there)) || !isTogether(clip, piece, there)) continue
+    const sides = [
+      { end: piece, ops: cuts.inMerge },
+      { end: there, ops: cuts.inSession },
+    ] as const
+    const [first, last] = sides.toSorted((a, b) => fromOf(a.end) - fromOf(b.end))
+    first!.ops.push(upTo(first!.end, fromOf(last!.end)))
+    last!.ops.push(upTo(clip, fromOf(first!.end)))
+  }
   const theirs = byCut(base, session, others)
   for (const [what, [piece, ...copies]] of byCut(base, mine, own)) {
     const [there, ...theirCopies] = theirs.get(what) ?? []
     const clip = there && base.get(cutClip(base, session, there)!.id)
     if (!piece || !clip || copies.length > 0 || theirCopies.length > 0) continue
-    const isInOnePlace = nearlyEqual(zeroOf(piece), zeroOf(there))
-    if (
-      !isInOnePlace &&
-      !(wentAlong(base, mine, clip, piece) && wentAlong(base, session, clip, there))
-    )
-      continue
+    if (!isTogether(clip, piece, there)) continue
     // What somebody has done inside it since stays theirs.
     if (!valuesEqual(contentsOf(session, there), contentsOf(base, clip))) continue
     const isAsCut = (node: DocNode, key: string): boolean =>
@@ -94,7 +122,8 @@ export function sameCuts(base: Doc, mine: Doc, session: Doc): SameCuts {
       cuts.inMine.push({ op: 'set', id: piece.id, props: Object.fromEntries(changed) })
     cuts.inSession.push({ op: 'delete', id: there.id })
     const hasMoved = !nearlyEqual(zeroOf(piece), zeroOf(clip))
-    cuts.starts.set(piece.id, Number((hasMoved ? piece : there).props.start))
+    const { start } = (hasMoved ? piece : there).props
+    cuts.inMerge.push({ op: 'set', id: piece.id, props: { start: Number(start) } })
   }
   return cuts
 }
