@@ -33,7 +33,14 @@ const STEPS = {
     for (const { name } of ALL) await ann.do.erase({ id: named(ann, name) })
     await wait()
   },
-  'Ann rearranges the rack': ({ ann, wait }) => rearrange(ann).then(wait),
+  'Ann rearranges the rack': async ({ ann, wait }) => {
+    await rearrange(ann)
+    await ann.do.addChain({
+      id: named(ann, 'Audio Effect Rack'),
+      chain: { name: 'B', devices: [] },
+    })
+    await wait()
+  },
   'Ben rearranges the rack': ({ ben, wait }) => rearrange(ben).then(wait),
   'Live crashes': ({ restartLive }) => restartLive(),
   'Live is saved and restarted': ({ restartLive }) => restartLive({ saves: true }),
@@ -181,6 +188,11 @@ for (const [steps, theirs] of RACKS) {
     await wait()
     assertSameSets(ann, ben)
     ok(hears(ann, 'bens'))
+    const rack = named(ann, 'Audio Effect Rack')
+    const inSession = ann.session.client.doc.get(ann.session.sync.ids.toDoc(rack))!
+    // Contents come with the names of their chains.
+    for (const key of ['c:0:name', 'c:1:name'])
+      equal(inSession.props[key] || null, ann.live.set.get(rack).props[key] ?? null)
   })
 }
 

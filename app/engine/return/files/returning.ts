@@ -1,7 +1,9 @@
 // Merges what a resume point doesn't hold: the contents of devices and clips. It reads them at a
 // return, keeps the ledger that later points store, and merges single nodes between returns.
+import { NO_CHAIN, chainPlaceOf } from '@vantoro/core'
 import type { Json, Props } from '@vantoro/core'
 import { sameValue } from '../../context/index.ts'
+import { docProps } from '../../live/index.ts'
 import type { LiveNode } from '../../live/index.ts'
 import {
   NOT_KNOWN,
@@ -184,7 +186,7 @@ export class Returning {
     }
   }
 
-  /** The contents that Live still has, where the whole rack is the person's version. */
+  /** The contents that Live still has, with their chains, where the whole rack is the person's version. */
   private async replacedRack(docId: string, live: LiveNode): Promise<Props | undefined> {
     const session = this.ctx.client.confirmedDoc.get(docId)?.props ?? {}
     const file = slotOf(live, 'preset')
@@ -192,7 +194,16 @@ export class Returning {
     if (!file || !isReplaced(session, live, held)) return undefined
     const against = valuesFor(file.keys, NOT_KNOWN)
     const { values } = await this.exports.readOnce({ file, live, docId, against })
-    return values && { ...valuesFor(formerSounds(session, live), null), ...values }
+    if (!values) return undefined
+    const isOfChain = (key: string): boolean => chainPlaceOf(key) !== undefined
+    const theirs = Object.keys(session).filter((key) => isOfChain(key) && key.endsWith(':name'))
+    const own = Object.entries(docProps(this.ctx.ids, 'device', live.props, true))
+    return {
+      ...valuesFor(formerSounds(session, live), null),
+      ...valuesFor(theirs, NO_CHAIN),
+      ...Object.fromEntries(own.filter(([key]) => isOfChain(key))),
+      ...values,
+    }
   }
 
   private previewValues(): Map<string, Json> {
