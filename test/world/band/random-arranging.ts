@@ -95,7 +95,7 @@ const ARRANGING: Record<string, Action> = {
 }
 
 /** None of these puts a clip where the automation of another one is. */
-const IN_PLACE = ['write', 'mark', 'mark']
+const IN_PLACE = ['split', 'write', 'mark', 'mark']
 const MOVES_TIME = ['insertTime', 'deleteTime']
 
 const sizeOf = ({ _path }: Record<string, unknown>): number =>
