@@ -93,7 +93,7 @@ test('a track that only an undecided version has keeps its contents through a re
   match(soundOf(ann), /bells/)
 })
 
-test('contents in dispute stay so for whoever opens their Set from before that a second time', async (t) => {
+test('contents in dispute stay so for whoever opens their Set from before that again and again', async (t) => {
   const { ann, ben, clock, settle } = await withContents(t)
   await ben.do.save({ path: join(ben.computer.homeDir, 'Song.als') })
   await clock.runAsync('3 s')
@@ -101,17 +101,20 @@ test('contents in dispute stay so for whoever opens their Set from before that a
   for (const who of [ann, ben]) {
     await pick(who, `of ${who.name}`)
     await who.do.drawData({ id: named(who, 'Steps'), data: `steps of ${who.name}` })
+    await who.do.recordLoop({ id: named(who, 'Looper'), audio: `the loop of ${who.name}` })
   }
   await clock.runAsync('5 s')
   ben.computer.network.restore()
   await settle(40)
   await clock.finish(ben.restartLive())
   await settle(40)
-  await clock.finish(ben.leave())
-  await clock.finish(ben.restartLive())
-  await clock.finish(ben.join())
-  await settle()
-  deepEqual(statuses(ben), ['open', 'open'])
+  for (const _ of ['a second time', 'a third time']) {
+    await clock.finish(ben.leave())
+    await clock.finish(ben.restartLive())
+    await clock.finish(ben.join())
+    await settle()
+    deepEqual(statuses(ben), ['open', 'open', 'open'])
+  }
 })
 
 test("a rack in a deleted track that its person keeps has its samples, also where it is a collaborator's", async (t) => {
@@ -325,6 +328,13 @@ test('versions from a broken connection give way to work in a Set from before th
     deepEqual(statuses(ben), ['open', 'open'])
     await clock.finish(ben.leave())
     await ben.restartLive()
+    if (saves === 'before the line breaks') {
+      // The first time they only look.
+      await clock.finish(ben.join())
+      await settle()
+      await clock.finish(ben.leave())
+      await ben.restartLive()
+    }
     await work(ben, 'horns', 0.75)
     await clock.finish(ben.join())
     await settle(30)

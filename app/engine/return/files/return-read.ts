@@ -279,7 +279,8 @@ export class ReturnRead {
       const before = this.point.versionOf(seen) ?? seen.against[file.keys[0]]
       return (
         (await this.holds(seen, version, abort)) ||
-        (before !== undefined && this.holds(seen, before, abort))
+        (before !== undefined && (await this.holds(seen, before, abort))) ||
+        this.point.isUntouched
       )
     }
     if (word === entry?.preview) this.noteHeld(seen, this.point.versionOf(seen) ?? version)

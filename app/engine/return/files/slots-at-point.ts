@@ -60,7 +60,8 @@ export class SlotsAtPoint {
   readonly isRestarted: boolean
   /** Its plug-ins are known to sound as they did then. */
   readonly hasSameSounds: boolean
-  private readonly isUntouched: boolean
+  /** Live has exactly the Set of the point, so nobody has worked in it. */
+  readonly isUntouched: boolean
   /** All that Live holds was merged already. */
   private readonly isMerged: boolean
   private readonly sources: Sources

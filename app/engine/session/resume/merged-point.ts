@@ -1,8 +1,8 @@
 // The Set's file outlasts a return, and must not bring the same work a second time when it is opened again. If
 // Live is exactly that file, its point is stored as of a save. Else the point that it names is stored anew as
 // merged, and so is the file: an app that was killed meanwhile has given Live the name of a later point.
-import { messageOf } from '@vantoro/core'
-import type { Cancel, SyncClient } from '@vantoro/core'
+import { messageOf, valuesEqual } from '@vantoro/core'
+import type { Cancel, DocOp, SyncClient } from '@vantoro/core'
 import type { SyncContext } from '../../context/index.ts'
 import type { LaneRecord } from '../../reconcile/index.ts'
 import type { ResumePlan } from '../pairing/index.ts'
@@ -23,15 +23,25 @@ export function untilMerged(client: SyncClient): { merged: Promise<boolean>; can
   return { merged: promise, cancel: () => finish(false) }
 }
 
-/** Takes Live as it is now, and the session as it will be once `merged` resolves. */
+/**
+ * Takes Live as it is now, and the session as it will be once `merged` resolves. `former`: the versions of open
+ * conflicts that were held before this return.
+ */
 export function noteMerged(
   { client, shadow, ids, clock, log }: SyncContext,
   { set, persistence, workers }: Pick<ResumerOptions, 'set' | 'persistence' | 'workers'>,
-  { named, rewrite, via, look }: ResumePlan,
+  { named, rewrite, via, look, sameLive, point: from }: ResumePlan,
   merged: Promise<boolean>,
   lanes: LaneRecord[] | 'unknown',
+  former: ReadonlyMap<string, DocOp[]>,
 ): void {
   if (!persistence) return
+  // A Set from before such a version hasn't got it.
+  const played = (): Record<string, DocOp[]> => {
+    const isPlayed = ([id, ops]: [string, DocOp[]]): boolean =>
+      sameLive || id in (from.previews ?? {}) || !valuesEqual(ops, former.get(id))
+    return Object.fromEntries([...workers.conflicts.previews()].filter(isPlayed))
+  }
   const agreed = workers.returning.asRead()
   const asRead = {
     live: shadow.snapshot(),
@@ -42,18 +52,17 @@ export function noteMerged(
     ...(lanes !== 'unknown' && { lanes }),
   }
   const isExact = look?.same === true
-  if (look?.file && isExact) persistence.saves.take(look.file, asRead)
+  if (look?.file && isExact) persistence.saves.take(look.file, { ...asRead, previews: played() })
   const write = async (): Promise<void> => {
     if (!(await merged)) return
     const [at, { seq }] = [clock.now(), client]
-    const previews = workers.conflicts.previews()
     const point: TakenPoint = {
       version: 3,
       at,
       seq,
       doc: client.confirmedDoc.snapshotInPieces(),
       pending: [],
-      ...(previews.size > 0 && { previews: Object.fromEntries(structuredClone(previews)) }),
+      previews: structuredClone(played()),
       ...asRead,
       consumed: {
         file: look?.file ?? null,

@@ -252,6 +252,7 @@ export class Resumer {
       live: shadow.snapshot(),
       ids: ids.pairsInPieces(),
       unshared: [],
+      previews: {},
       agreed: workers.returning.asFound(),
     })
     this.replacedFile = file
@@ -378,7 +379,7 @@ export class Resumer {
     this.returnUnmerged = false
     this.lanes?.ended(withLanes)
     read.settle()
-    noteMerged(ctx, this.options, plan, end.merged, lanesRead)
+    noteMerged(ctx, this.options, plan, end.merged, lanesRead, sources.previews)
 
     // A record that this merge has opened anew holds the edited version, which is still to be decided.
     const reopened = new Set(
