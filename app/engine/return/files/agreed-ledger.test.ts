@@ -3,7 +3,7 @@ import { test } from 'node:test'
 import type { DocNode, Props } from '@vantoro/core'
 import type { LiveNode } from '../../live/index.ts'
 import { NOT_KNOWN } from '../merge-base.ts'
-import { AgreedLedger, agreedMerged } from './agreed-ledger.ts'
+import { AgreedLedger, agreedMerged, replacedSince } from './agreed-ledger.ts'
 import type { LedgerSources } from './agreed-ledger.ts'
 import { filesOf, slotKey } from './file-slots.ts'
 import type { ReturnContext, ReturnModules } from './options.ts'
@@ -122,4 +122,17 @@ test("a Set's file that was merged still says where it has the version of a conf
   ])
   const after = agreedMerged(before, words)
   deepEqual(after, { rack: { preset: entry }, other: { preset: { notMine: 'new' } } })
+})
+
+test("a rack that was replaced after a save is marked as not the person's, though it was agreed then", () => {
+  const preset = { props: { preset: null }, word: 'old~0' }
+  const words = new Map([['rack preset', 'old~0']])
+  const live = deviceIn({ _digest: 'new~0' })
+  const replaced = (now: unknown) => replacedSince(words, now, () => live)
+  const after = agreedMerged(
+    { rack: { preset } },
+    replaced({ rack: { preset: { word: 'new~0' } } }),
+  )
+  deepEqual(after, { rack: { preset: { ...preset, notMine: 'old~0' } } })
+  deepEqual(replaced({ rack: { preset } }).size, 0)
 })

@@ -135,11 +135,12 @@ export function replacedSince(
   const isReplaced = ([key, held]: [string, string]): boolean => {
     const [docId = '', slot = ''] = key.split(' ')
     const node = live(docId)
-    const word = slotOf(node, slot)?.word
-    if (word === undefined) return !node || slot.startsWith(INNER)
+    const file = slotOf(node, slot)
+    if (!file) return !node || slot.startsWith(INNER)
+    const { word } = file
+    if (word === undefined) return false
     // A rack's word moves on by itself.
-    if (word === held || (slot === 'preset' && contentsShape(word) === contentsShape(held)))
-      return false
+    if (slot === 'preset' && contentsShape(word) === contentsShape(held)) return false
     const entry = ledger.get(docId)?.get(slot)
     return word === entry?.word || word === entry?.notMine
   }
@@ -151,8 +152,10 @@ export function agreedMerged(earlier: unknown, then: ReadonlyMap<string, string>
   const ledger = agreedOf(earlier)
   for (const [key, word] of then) {
     const [docId = '', slot = ''] = key.split(' ')
-    const { word: agreed, notMine, preview } = ledger.get(docId)?.get(slot) ?? {}
-    if (![agreed, notMine, preview].includes(word)) put(ledger, docId, slot, { notMine: word })
+    const entry = ledger.get(docId)?.get(slot)
+    if (entry && [entry.preview, entry.notMine].includes(word)) continue
+    // Said of a rack, it also speaks for the plug-ins in it.
+    put(ledger, docId, slot, { ...(entry?.word === word && entry), notMine: word })
   }
   return storedForm(ledger)
 }
