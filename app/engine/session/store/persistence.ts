@@ -2,7 +2,7 @@
 // changed. Beside it `SetSaves` keeps the point of the last save.
 import { HOUR_MS, Pauses, Queue, errorCode, messageOf, pause } from '@vantoro/core'
 import type { Cancel, DocOp } from '@vantoro/core'
-import type { SyncContext } from '../../context/index.ts'
+import type { Problem, SyncContext } from '../../context/index.ts'
 import type { ResumePoint, SetFileStamp, TakenPoint } from './resume-point.ts'
 import type { SessionStore } from './session-store.ts'
 import { SetSaves, sameFile, stampOf } from './set-saves.ts'
@@ -21,8 +21,12 @@ const VALUES_AT_ONCE = 10_000
 /** A Live that shows a dialog answers only once that is closed, and leaving must not wait for it. */
 const TOLD_MS = 3000
 
-const DISK_FULL =
-  "This computer's disk is full. The session goes on, but free some space soon: Live needs room to save your Set, and Vantoro to keep its copy of the session."
+const DISK_FULL: Problem = {
+  nodeId: '',
+  code: 'disk_full',
+  message:
+    "This computer's disk is full. The session goes on, but free some space soon: Live needs room to save your Set, and Vantoro to keep its copy of the session.",
+}
 
 /** `agreed`, `lanes` and `watch` give the very same object for as long as nothing in it changed. */
 export interface PointSources {
@@ -41,7 +45,7 @@ export interface PointSources {
 
 type Context = Pick<
   SyncContext,
-  'computer' | 'clock' | 'client' | 'shadow' | 'ids' | 'status' | 'log' | 'problem'
+  'computer' | 'clock' | 'client' | 'shadow' | 'ids' | 'status' | 'log' | 'problem' | 'solved'
 >
 
 const hasEntries = (record: object | undefined): record is object =>
@@ -193,8 +197,7 @@ export class Persistence {
         .run(() => this.save(false))
         .catch((error: unknown) => {
           this.ctx.log.warn("could not save the session's state", { error: messageOf(error) })
-          if (errorCode(error) !== 'ENOSPC') return
-          this.ctx.problem({ nodeId: '', code: 'disk_full', message: DISK_FULL })
+          if (errorCode(error) === 'ENOSPC') this.ctx.problem(DISK_FULL)
         })
     }
     this.cycle = this.ctx.clock.after(ms, run, true)
@@ -222,9 +225,9 @@ export class Persistence {
     if (!this.inPieces) await this.putInPieces()
     // A pairing that began meanwhile may have put another Set into the mirror.
     if (!status.ready) return
-    this.lastWritten = stamp
     const point = { ...this.point(), ...(forced && { closing: true as const }) }
     await this.replaceLatest(point)
+    this.lastWritten = stamp
     const told = this.sources.told?.(point.id)
     if (!forced) return
     const limit = new Pauses(this.ctx.clock)
@@ -237,6 +240,7 @@ export class Persistence {
     // everyone, what came in between.
     if (point.prev === this.keptApart?.id) delete point.prev
     await this.store.saveLatest(point)
+    this.ctx.solved(DISK_FULL)
     this.last = point
   }
 

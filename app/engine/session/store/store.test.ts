@@ -56,7 +56,7 @@ async function writer(t: TestContext) {
   const unsent: DocOp[] = []
   const client = { seq: 1, confirmedDoc: Doc.empty(), holds: () => [] }
   const status = { ready: true, changedAt: 0 }
-  const problems: string[] = []
+  const [problems, solved]: [string[], string[]] = [[], []]
   const agreed = {}
   const persistence = new Persistence(
     {
@@ -68,6 +68,7 @@ async function writer(t: TestContext) {
       shadow: new Shadow(),
       ids: new IdMap(),
       problem: ({ code }) => problems.push(code),
+      solved: ({ code }) => solved.push(code),
     },
     store,
     { instance: () => 'run', setPath: () => setFile, agreed: () => agreed, unshared: () => [] },
@@ -75,7 +76,7 @@ async function writer(t: TestContext) {
   persistence.start()
   t.after(() => persistence.stop())
   await clock.runAsync('1 s')
-  return { ...all, setFile, unsent, status, problems, persistence }
+  return { ...all, setFile, unsent, status, problems, solved, persistence }
 }
 
 test('a point that was kept apart is found by its id, and only the newest four stay', async (t) => {
@@ -197,16 +198,18 @@ for (const [what, isKept, change] of [
   })
 }
 
-test('a full disk is told once for each change, and the next point is written', async (t) => {
-  const { clock, store, status, problems } = await writer(t)
+test('a full disk is told until the point that it refused is written', async (t) => {
+  const { clock, store, status, problems, solved } = await writer(t)
   const before = await store.loadLatest()
   const full = Object.assign(new Error('no space'), { code: 'ENOSPC' })
-  t.mock.method(store, 'saveLatest', () => Promise.reject(full), { times: 1 })
-  for (const changedAt of [1, 2]) {
-    status.changedAt = changedAt
-    await clock.runAsync('10 s')
-  }
-  deepEqual([problems, (await store.loadLatest())?.prev], [['disk_full'], before?.id])
+  const write = t.mock.method(store, 'saveLatest', () => Promise.reject(full))
+  solved.length = 0
+  status.changedAt = 1
+  await clock.runAsync('3 s')
+  deepEqual([[...new Set(problems)], solved], [['disk_full'], []])
+  write.mock.restore()
+  await clock.runAsync('3 s')
+  deepEqual([solved, (await store.loadLatest())?.prev], [['disk_full'], before?.id])
 })
 
 test('the point of a save outlives a disk that is full just as the next one is written', async (t) => {
