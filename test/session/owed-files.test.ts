@@ -117,11 +117,13 @@ test('an upload that gave up while the relay was away is made up for once it is 
   ok(Buffer.from(ben.live.set.get(id).inside!.loop ?? '').includes('bells'))
 })
 
-test('what a relay with a full disk refuses is uploaded once it has room', async (t) => {
+test('what a relay with a full disk refuses is uploaded once it has room, and its notices go', async (t) => {
   const { ann, ben, settle, clock, relay, track } = await duo(t)
   const synth = await ann.do.load({ track, device: 'Glass', plugin: true })
   const rack = await ann.do.load({ track, device: 'Audio Effect Rack' })
   await settle()
+  const over = new Set<string>()
+  ann.session.on('solved', ({ message }) => over.add(message))
   let isFull = true
   intercept(t, ['open'], (path) => isFull && path.startsWith(relay.filesDir) && failure('ENOSPC'))
   await ann.do.pickSound({ id: synth, sound: 'bells' })
@@ -130,9 +132,12 @@ test('what a relay with a full disk refuses is uploaded once it has room', async
   const audio = await ann.do.addTracks({ kind: 'audio' })
   await ann.do.addClips({ track: audio, path, props: { view: 'arrangement', start: 0, length: 4 } })
   await clock.runAsync('5 min')
+  const told = new Set(ann.problems.map(({ message }) => message))
+  deepEqual([told.size, over.size], [3, 0])
   isFull = false
   await clock.runAsync('3 min')
   assertSameSets(ann, ben)
+  deepEqual(over, told)
 })
 
 test("a Max device's data that was changed after the kill is shared in place of the owed one", async (t) => {

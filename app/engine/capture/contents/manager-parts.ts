@@ -72,7 +72,11 @@ export const shortFileName = (name: string, length = 60): string =>
   safeFileName(name).slice(0, length).toWellFormed()
 
 /** The folder ledger keeps the notice back when a missing drive is the cause. */
-export function reportUploadFailure(ctx: ManagerContext, error: unknown, message: string): void {
-  const problem = { nodeId: '', code: 'file', message }
-  ctx.folder.uploadFailed(error, problem)
+export function reportUploadFailure(
+  ctx: ManagerContext,
+  sha256: string,
+  error: unknown,
+  message: string,
+): void {
+  ctx.folder.uploadFailed(sha256, error, { nodeId: '', code: 'file', message })
 }

@@ -5,7 +5,7 @@ import { basename } from 'node:path'
 import { isFileRef, nodePath } from '@vantoro/core'
 import type { DocChange, FileRef, SyncChange } from '@vantoro/core'
 import { KeyedTimers, fileHash, mediaMissingMessage, textProp } from '../../context/index.ts'
-import type { FailedShare, SyncContext } from '../../context/index.ts'
+import type { FailedShare, Problem, SyncContext } from '../../context/index.ts'
 import { foldPath, isDeleted } from '../../live/index.ts'
 import type { IdMap, LiveNode } from '../../live/index.ts'
 import { fileToShare, missingFiles, transferTrouble } from '../../storage/index.ts'
@@ -95,7 +95,14 @@ export class Samples {
       const isUnnamed = this.sharing.get(docId) === path
       const known = trouble.kind === 'not-found' && isUnnamed ? this.namedBefore(path) : undefined
       if (known) name(known)
-      else this.shareFailed(docId, path, error, trouble)
+      else {
+        const problem = this.shareFailed(docId, path, error, trouble)
+        if (problem)
+          announced.then(
+            ({ sha256 }) => ctx.folder.noteTold(sha256, problem),
+            () => {},
+          )
+      }
     }
     void done.then(name, failed).finally(ended)
   }
@@ -297,9 +304,15 @@ export class Samples {
     return named.filter(isFileRef).find((file) => file.sha256 === sha256)
   }
 
-  private shareFailed(docId: string, path: string, error: unknown, trouble: TransferTrouble): void {
+  /** What the person is told. */
+  private shareFailed(
+    docId: string,
+    path: string,
+    error: unknown,
+    trouble: TransferTrouble,
+  ): Problem | null {
     const { ctx, files } = this
-    if (this.stopped || !files) return
+    if (this.stopped || !files) return null
     if (trouble.kind !== 'refused') this.retryLater(files)
     const isTold = this.unread.values().some((other) => other.path === path)
     const base = this.sessionFile(docId)
@@ -312,6 +325,7 @@ export class Samples {
     const isQuiet = isTold || trouble.kind === 'network'
     const problem = isQuiet ? null : { nodeId: docId, code: 'file', message }
     ctx.folder.shareFailed(share, error, problem)
+    return problem
   }
 
   /** The sound outlasts a Live that ended without saving the clip. */

@@ -32,6 +32,7 @@ function rig() {
   const live = () => ({ instance: world.instance, set: '/Song.als' })
   const outlet: FolderOutlet = {
     problem: note('problem'),
+    solved: note('solved'),
     pass: note('pass'),
     sharedInstead: note('sharedInstead'),
     sendOwed: note('sendOwed'),

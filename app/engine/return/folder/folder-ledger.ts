@@ -83,8 +83,13 @@ export class FolderLedger implements FolderLedgerPort {
     this.deps.outlet().pass()
   }
 
-  uploadFailed(error: unknown, problem: Problem): void {
+  uploadFailed(sha256: string, error: unknown, problem: Problem): void {
+    this.noteTold(sha256, problem)
     this.triage.failed(error, problem)
+  }
+
+  noteTold(sha256: string, problem: Problem): void {
+    this.owed.noteTold(sha256, problem)
   }
 
   applyFailed(change: FolderApply, paths: readonly string[]): 'no' | 'out' | 'candidate' {

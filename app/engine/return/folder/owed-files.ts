@@ -2,7 +2,7 @@
 // and what it was announced for. They are kept on disk, so that a later run can still deliver them.
 import { Pauses, dropOldest, isFileRef, messageOf, parseNestedSoundKey } from '@vantoro/core'
 import type { Cancel, Doc, NodeType } from '@vantoro/core'
-import type { FailedShare, FolderEntry, ShareAbout } from '../../context/index.ts'
+import type { FailedShare, FolderEntry, Problem, ShareAbout } from '../../context/index.ts'
 import type { OwedLedger, OwedRecord } from '../../session/index.ts'
 import { runOf } from './options.ts'
 import type { LedgerDeps } from './options.ts'
@@ -27,6 +27,8 @@ export interface OwedStore {
 interface Debt {
   path: string | undefined
   record: OwedRecord | undefined
+  /** What the person was told of its upload. */
+  told?: Problem
 }
 
 /** Undefined for a key whose file is never owed. */
@@ -96,7 +98,7 @@ export class OwedFiles {
     // The samples of a large Set must not push out what only its copy holds.
     if (about.kind === 'sample' && !before && this.debts.size >= OWED_KEPT) return this.writing
     const record = before?.record ?? this.record(sha256, about)
-    this.debts.set(sha256, { path, record })
+    this.debts.set(sha256, { ...before, path, record })
     dropOldest(this.debts, OWED_KEPT)
     const isKnown = before?.path === path && before.record === record
     if (isKnown) return this.samplesWrite ?? this.nextWrite ?? this.writing
@@ -140,8 +142,18 @@ export class OwedFiles {
     this.settleOwed([sha256])
   }
 
+  noteTold(sha256: string, problem: Problem): void {
+    const debt = this.debts.get(sha256)
+    if (debt) debt.told = problem
+  }
+
+  /** The relay has them, or nobody needs them any more. */
   settleOwed(sha256s: Iterable<string>): void {
-    for (const sha256 of sha256s) if (this.debts.delete(sha256)) this.writeSoon()
+    for (const sha256 of sha256s) {
+      const told = this.debts.get(sha256)?.told
+      if (told) this.deps.outlet().solved(told)
+      if (this.debts.delete(sha256)) this.writeSoon()
+    }
   }
 
   /** From now on the entry's file counts as its key's first value. */

@@ -73,7 +73,7 @@ export class StateExport {
         error,
       )
     })
-    this.follow(done, name, hooks)
+    this.follow(state.sha256, done, name, hooks)
     if (left) {
       const { uid, sound } = left
       return { state, uid, value: stateValue(uid, crc32(sound), sound.length), left: true }
@@ -117,13 +117,15 @@ export class StateExport {
     })
   }
 
-  private follow(upload: Promise<FileRef | null>, name: string, hooks: UploadHooks): void {
+  private follow(
+    sha256: string,
+    upload: Promise<FileRef | null>,
+    name: string,
+    hooks: UploadHooks,
+  ): void {
     const failed = (error: unknown): void => {
-      reportUploadFailure(
-        this.ctx,
-        error,
-        `Could not share the sound of ${name}: ${plainReason(error)}`,
-      )
+      const message = `Could not share the sound of ${name}: ${plainReason(error)}`
+      reportUploadFailure(this.ctx, sha256, error, message)
       hooks.uploadFailed?.()
     }
     upload.then(() => hooks.uploaded?.(), failed)

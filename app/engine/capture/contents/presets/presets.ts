@@ -160,7 +160,7 @@ export class Presets implements PresetManager {
       assertWanted(wanted)
       throw new PresetError('failed', `the preset could not be shared (${messageOf(error)})`, error)
     })
-    void this.reportUploads(name, uploads, done)
+    void this.reportUploads(name, preset.sha256, uploads, done)
     if (xml === unheld) this.own.add(preset.sha256)
     return { ...made, preset, key: index.learn(preset.sha256, made.template) }
   }
@@ -178,14 +178,16 @@ export class Presets implements PresetManager {
   /** One notice for the preset, however many of its files failed. */
   private async reportUploads(
     name: string,
+    sha256: string,
     ofFiles: Promise<unknown>[],
     ofTemplate: Promise<unknown>,
   ) {
     const results = await Promise.allSettled([...ofFiles, ofTemplate])
-    const failure = results.find((result) => result.status === 'rejected')
+    // Rather the template's: once the relay has that, the notice goes.
+    const failure = results.findLast((result) => result.status === 'rejected')
     if (!failure) return
     const message = `Could not share a file of ${name}: ${plainReason(failure.reason)}`
-    if (failure === results.at(-1)) reportUploadFailure(this.ctx, failure.reason, message)
+    if (failure === results.at(-1)) reportUploadFailure(this.ctx, sha256, failure.reason, message)
     else this.ctx.problem({ nodeId: '', code: 'file', message })
   }
 
