@@ -1,5 +1,5 @@
 // A manager's "out" folder: each file written for sharing has a folder of its own there, which goes
-// when its upload has ended.
+// once it is uploaded.
 import { copyFile, mkdir, writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { DAY_MS, messageOf } from '@vantoro/core'
@@ -61,8 +61,9 @@ export class ShareCopies {
   announce(files: SessionFiles, path: string, wanted: Wanted, about: ShareAbout): Announcement {
     const announcement = announce(files, path, wanted, this.ctx.folder, about)
     const remove = (): void => this.remove(path)
-    // What the app's end cut short is still owed, and a later run may have nothing but this copy to send.
-    announcement.done.then(remove, () => files.stopped || remove())
+    // What the relay didn't get is still owed, and by then nothing but this copy may hold it.
+    announcement.done.then(remove, () => {})
+    announcement.announced.catch(remove)
     return announcement
   }
 

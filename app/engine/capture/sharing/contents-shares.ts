@@ -172,10 +172,7 @@ export class ContentsShares implements FlowDescription<ContentsStart, PreparedPr
   }
 
   reshare(target: Target, entry?: FailedShare): boolean {
-    const session = fileHash(target.node.props.preset)
-    // The watchdog shares copies of any device.
-    const isMissing = session !== null && this.scope.ctx.folder.lacks(session)
-    if (!isMissing && !this.presets.wants(target.live)) return false
+    if (!this.presets.wants(target.live)) return false
     this.flow.start(target, startOf(target.live), entry)
     return true
   }
