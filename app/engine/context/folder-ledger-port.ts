@@ -76,12 +76,11 @@ export interface FolderLedgerPort {
   /** Live went before what it holds there was shared. It may come back with it, if the Set was saved. */
   shareCut(share: FailedShare): void
   reshareEnded(share: Pick<FailedShare, 'kind' | 'docId' | 'slot'>): void
-  /** Of a file that is announced, and so owed. */
-  uploadFailed(sha256: string, error: unknown, problem: Problem): void
-  /** The problem is over once the relay has the owed file. */
-  noteTold(sha256: string, problem: Problem): void
+  uploadFailed(error: unknown, problem: Problem): void
   /** Resolves once the owed file is recorded on disk. */
   owe(sha256: string, path: string, about: ShareAbout): Promise<void>
+  /** Runs it once the relay has the owed file, or nobody needs that any more. */
+  whenSettled(sha256: string, run: () => void): void
   paid(sha256: string): void
   /** The upload ended without success. */
   failed(sha256: string, error?: unknown): void

@@ -18,11 +18,11 @@ export function steadyFolder(report: (problem: Problem) => void): FolderLedgerPo
     reshareEnded: nothing,
     paid: nothing,
     failed: nothing,
-    noteTold: nothing,
+    whenSettled: (_sha256, run) => run(),
     decide: nothing,
     owe: () => Promise.resolve(),
     applyFailed: () => 'no',
     shareFailed: (_share, _error, problem) => problem && report(problem),
-    uploadFailed: (_sha256, _error, problem) => report(problem),
+    uploadFailed: (_error, problem) => report(problem),
   }
 }

@@ -7,10 +7,10 @@ import type { FileSync } from '../../storage/index.ts'
 
 export type ManagerContext = Pick<
   SyncContext,
-  'computer' | 'clock' | 'bridge' | 'client' | 'ids' | 'log' | 'folder' | 'problem'
+  'computer' | 'clock' | 'bridge' | 'client' | 'ids' | 'log' | 'folder' | 'problem' | 'solved'
 >
 
-export type SessionFiles = Pick<FileSync, 'share' | 'fetch' | 'stopped'>
+export type SessionFiles = Pick<FileSync, 'share' | 'fetch'>
 
 /** Where the session's files lie on this computer. */
 export interface LocalCopies {
@@ -78,5 +78,7 @@ export function reportUploadFailure(
   error: unknown,
   message: string,
 ): void {
-  ctx.folder.uploadFailed(sha256, error, { nodeId: '', code: 'file', message })
+  const problem = { nodeId: '', code: 'file', message }
+  ctx.folder.uploadFailed(error, problem)
+  ctx.folder.whenSettled(sha256, () => ctx.solved(problem))
 }

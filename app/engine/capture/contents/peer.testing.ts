@@ -60,7 +60,6 @@ export class TestPeer {
   private readonly inProject = new Map<string, string>()
 
   readonly files: SessionFiles = {
-    stopped: false,
     share: async (path, wanted, ready) => {
       if (wanted?.() === false) return null
       const bytes = readFileSync(path)
@@ -105,6 +104,7 @@ export class TestPeer {
       log: noopLogger,
       folder: steadyFolder((problem) => this.ctx.problem(problem)),
       problem: (problem) => this.problems.push(problem),
+      solved: () => {},
     }
   }
 

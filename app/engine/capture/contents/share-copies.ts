@@ -3,6 +3,7 @@
 import { copyFile, mkdir, writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { DAY_MS, messageOf } from '@vantoro/core'
+import type { FileRef } from '@vantoro/core'
 import type { ShareAbout, Wanted } from '../../context/index.ts'
 import { removeShareCopy } from '../../live/index.ts'
 import { normPath, owedPaths, wroteWhole } from '../../storage/index.ts'
@@ -61,9 +62,11 @@ export class ShareCopies {
   announce(files: SessionFiles, path: string, wanted: Wanted, about: ShareAbout): Announcement {
     const announcement = announce(files, path, wanted, this.ctx.folder, about)
     const remove = (): void => this.remove(path)
-    // What the relay didn't get is still owed, and by then nothing but this copy may hold it.
-    announcement.done.then(remove, () => {})
-    announcement.announced.catch(remove)
+    announcement.done.then(remove, () => {
+      // While the relay lacks it, nothing but this copy may hold it.
+      const keep = ({ sha256 }: FileRef): void => this.ctx.folder.whenSettled(sha256, remove)
+      announcement.announced.then(keep, remove)
+    })
     return announcement
   }
 

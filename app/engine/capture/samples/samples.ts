@@ -99,7 +99,7 @@ export class Samples {
         const problem = this.shareFailed(docId, path, error, trouble)
         if (problem)
           announced.then(
-            ({ sha256 }) => ctx.folder.noteTold(sha256, problem),
+            ({ sha256 }) => ctx.folder.whenSettled(sha256, () => ctx.solved(problem)),
             () => {},
           )
       }

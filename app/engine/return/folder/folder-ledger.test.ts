@@ -32,7 +32,6 @@ function rig() {
   const live = () => ({ instance: world.instance, set: '/Song.als' })
   const outlet: FolderOutlet = {
     problem: note('problem'),
-    solved: note('solved'),
     pass: note('pass'),
     sharedInstead: note('sharedInstead'),
     sendOwed: note('sendOwed'),

@@ -83,13 +83,8 @@ export class FolderLedger implements FolderLedgerPort {
     this.deps.outlet().pass()
   }
 
-  uploadFailed(sha256: string, error: unknown, problem: Problem): void {
-    this.noteTold(sha256, problem)
+  uploadFailed(error: unknown, problem: Problem): void {
     this.triage.failed(error, problem)
-  }
-
-  noteTold(sha256: string, problem: Problem): void {
-    this.owed.noteTold(sha256, problem)
   }
 
   applyFailed(change: FolderApply, paths: readonly string[]): 'no' | 'out' | 'candidate' {
@@ -273,6 +268,10 @@ export class FolderLedger implements FolderLedgerPort {
     const written = this.owed.owe(sha256, path, about)
     this.ungive(sha256)
     return written
+  }
+
+  whenSettled(sha256: string, run: () => void): void {
+    this.owed.whenSettled(sha256, run)
   }
 
   paid(sha256: string): void {

@@ -13,7 +13,6 @@ export type OwedEntry = FailedShare & { base: string }
 
 export interface FolderOutlet {
   problem(problem: Problem): void
-  solved(problem: Problem): void
   has(docId: string): boolean
   replan(docIds: string[]): void
   /** Asks for a pass: now, or as soon as the session stands in Live. */

@@ -2,7 +2,7 @@
 // and what it was announced for. They are kept on disk, so that a later run can still deliver them.
 import { Pauses, dropOldest, isFileRef, messageOf, parseNestedSoundKey } from '@vantoro/core'
 import type { Cancel, Doc, NodeType } from '@vantoro/core'
-import type { FailedShare, FolderEntry, Problem, ShareAbout } from '../../context/index.ts'
+import type { FailedShare, FolderEntry, ShareAbout } from '../../context/index.ts'
 import type { OwedLedger, OwedRecord } from '../../session/index.ts'
 import { runOf } from './options.ts'
 import type { LedgerDeps } from './options.ts'
@@ -27,8 +27,7 @@ export interface OwedStore {
 interface Debt {
   path: string | undefined
   record: OwedRecord | undefined
-  /** What the person was told of its upload. */
-  told?: Problem
+  whenSettled?: (() => void)[]
 }
 
 /** Undefined for a key whose file is never owed. */
@@ -142,17 +141,19 @@ export class OwedFiles {
     this.settleOwed([sha256])
   }
 
-  noteTold(sha256: string, problem: Problem): void {
+  whenSettled(sha256: string, run: () => void): void {
     const debt = this.debts.get(sha256)
-    if (debt) debt.told = problem
+    if (debt) (debt.whenSettled ??= []).push(run)
+    else run()
   }
 
-  /** The relay has them, or nobody needs them any more. */
   settleOwed(sha256s: Iterable<string>): void {
     for (const sha256 of sha256s) {
-      const told = this.debts.get(sha256)?.told
-      if (told) this.deps.outlet().solved(told)
-      if (this.debts.delete(sha256)) this.writeSoon()
+      const debt = this.debts.get(sha256)
+      if (!debt) continue
+      this.debts.delete(sha256)
+      this.writeSoon()
+      for (const run of debt.whenSettled ?? []) run()
     }
   }
 

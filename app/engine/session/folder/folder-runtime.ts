@@ -106,10 +106,6 @@ export class FolderRuntime implements FolderOutlet {
     this.scope.ctx.problem(problem)
   }
 
-  solved(problem: Problem): void {
-    this.scope.ctx.solved(problem)
-  }
-
   has(docId: string): boolean {
     return this.scope.ctx.client.doc.has(docId)
   }
