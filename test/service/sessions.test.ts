@@ -1,5 +1,5 @@
 import { deepEqual, equal, match, ok, rejects } from 'node:assert/strict'
-import { copyFileSync, cpSync, existsSync, renameSync, rmSync } from 'node:fs'
+import { copyFileSync, cpSync, existsSync, mkdirSync, renameSync, rmSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { test } from 'node:test'
 import { parseLink } from '../../app/engine/access/index.ts'
@@ -201,6 +201,23 @@ test('a start that fails or is abandoned leaves no view, no step and no relay', 
   await settle()
   assertNoTrace(ann)
   await rejects(ben.call('session.check', { link }), { code: 'relay_unreachable' })
+})
+
+test('a join that waits for a file of its own which another program holds can be left', async (t) => {
+  const { ben, clock, settle } = await together(t)
+  await ben.do.addTracks({ name: 'Lead' })
+  await settle()
+  const { link } = ben
+  await ben.call('session.leave')
+  const file = join(ben.computer.dataDir, 'sessions', parseLink(link)!.room, 'latest.json.gz')
+  rmSync(file)
+  mkdirSync(file)
+  const joined = ben.service.call('session.join', { link })
+  await clock.runAsync('30 s')
+  await ben.call('session.leave')
+  await clock.finish(joined)
+  await settle()
+  deepEqual([ben.state.session, ben.state.pending], [null, null])
 })
 
 test("a host who leaves while the start still reads Live's automation passes on the last change", async (t) => {

@@ -143,7 +143,7 @@ export class Session extends Emitter<SessionEvents> {
     const version = bridge.welcome?.live.version
     if (version && !client.identity.app) client.setApp(`Ableton Live ${version}`)
 
-    const point = await this.store?.loadLatest()
+    const point = await this.store?.loadLatest({ starting: true })
     this.checkMayGoOn()
     if (point) this.restore(point)
     this.pictures?.start()

@@ -32,7 +32,9 @@ const LEFT_FILE = /^left-[A-Za-z0-9_-]+\.json\.gz$/
 const RETURN_COPY = /^\d+(?:-\d+)?\.als$/
 
 /** For two minutes: without its point, a return can only ask whose Set is to stay. */
-const READ_RETRIES = 70
+const START_RETRIES = 70
+/** For ten seconds: the person waits, and can't always leave meanwhile. */
+const READ_RETRIES = 20
 /** For three seconds. */
 const LATER_RETRIES = 10
 const LEFT_KEPT = 4
@@ -83,9 +85,9 @@ export class SessionStore {
     return join(this.dir, RETURNS)
   }
 
-  async loadLatest(): Promise<ResumePoint | null> {
+  async loadLatest({ starting = false } = {}): Promise<ResumePoint | null> {
     await this.writes.get(LATEST)?.catch(ignore)
-    const point = await this.loadPoint(LATEST)
+    const point = await this.loadPoint(LATEST, this.log, starting ? START_RETRIES : undefined)
     const changes = point && (await this.read(CHANGES).catch(ignore))
     return changes ? withChanges(point, changes.toString()) : point
   }
@@ -204,9 +206,13 @@ export class SessionStore {
     await rmdir(this.dir).catch(ignore)
   }
 
-  private async loadPoint(file: string, log = this.log): Promise<ResumePoint | null> {
+  private async loadPoint(
+    file: string,
+    log = this.log,
+    retries?: number,
+  ): Promise<ResumePoint | null> {
     try {
-      const json = await promisify(gunzip)(await this.read(file))
+      const json = await promisify(gunzip)(await this.read(file, retries))
       const stored = await parseLargeJson(json)
       if (isPoint(stored)) {
         // Earlier versions of the app wrote these; they must not be written on.
@@ -223,8 +229,8 @@ export class SessionStore {
 
   // These files are replaced later: one that is only held for a moment must not count as empty.
 
-  private async read(file: string): Promise<Buffer> {
-    const options = { clock: this.computer.clock, retries: this.readRetries }
+  private async read(file: string, retries = this.readRetries): Promise<Buffer> {
+    const options = { clock: this.computer.clock, retries }
     try {
       return await readWhileHeld(() => readFile(join(this.dir, file)), options)
     } catch (error) {

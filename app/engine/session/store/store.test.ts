@@ -148,7 +148,7 @@ test('files that are missing, torn or of another format count as absent', async 
   equal(warnings.length, 2)
 })
 
-test('files that can be read only a minute later are not taken for absent', async (t) => {
+test('files that can be read only later are not taken for absent, at a start even after a minute', async (t) => {
   const { dir, clock, store } = room(t)
   const sha = 'a'.repeat(64)
   await store.saveLatest(takenPoint(point('p')))
@@ -158,9 +158,9 @@ test('files that can be read only a minute later are not taken for absent', asyn
     renameSync(path, `${path}.there`)
     mkdirSync(path)
   }
-  const loads = Promise.all([store.loadLatest(), store.loadOwed()])
+  const loads = Promise.all([store.loadLatest({ starting: true }), store.loadOwed()])
   for (const path of held) {
-    await clock.runAsync('30 s')
+    await clock.runAsync(path === held[0] ? '8 s' : '1 min')
     rmdirSync(path)
     renameSync(`${path}.there`, path)
   }
