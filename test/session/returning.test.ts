@@ -225,30 +225,40 @@ test('a clip that both sides cut at one beat, of whom one inserts time there, is
   }
 })
 
-test('a clip that both sides cut at different beats, one of them away, is cut at both', async (t) => {
+test('a clip that both sides cut at different beats, one of them away, is cut at both, unless that hides notes', async (t) => {
   const { ann, ben, away, settle } = await song(t)
   const track = await ann.do.addTracks({ name: 'Parts' })
-  for (const [anns, bens] of [
-    [103, 105],
-    [105, 103],
+  const cut = async (who: Musician, at: number): Promise<string> => {
+    await who.do.split({ clip: named(who, 'Verse'), at })
+    const clips = who.live.set.tree.children(named(who, 'Parts'), 'clip')
+    return clips.find(({ props }) => props.start === at)!.id
+  }
+  for (const [anns, bens, adds] of [
+    [103, 105, false],
+    [105, 103, false],
+    [105, 103, true],
   ] as const) {
     const props = { view: 'arrangement', start: 100, length: 8, name: 'Verse' }
     await ann.do.addClips({ track, props, notes: [{ pitch: 60, start: 4 }] })
     await settle()
     await away(async () => {
-      await ann.do.split({ clip: named(ann, 'Verse'), at: anns })
-      await ben.do.split({ clip: named(ben, 'Verse'), at: bens })
+      for (const [who, at] of [[ann, anns] as const, [ben, bens] as const]) {
+        const clip = await cut(who, at)
+        if (at === 103) await who.do.set({ id: clip, props: { muted: true } })
+        if (adds) await who.do.notes({ clip, add: [{ props: { pitch: 72, start: 6 } }] })
+      }
     })
+    deepEqual(statuses(ben), adds ? ['open'] : [])
+    if (adds) continue
     assertSameSets(ann, ben)
-    deepEqual(statuses(ben), [])
     const clips = ann.live.set.tree.children(track, 'clip')
-    const parts = clips.map(({ props: one }) => [Number(one.start), one.length, one.startMarker])
+    const parts = clips.map(({ props: one }) => [one.start, one.length, one.startMarker, one.muted])
     deepEqual(
       parts.sort(([a], [b]) => Number(a) - Number(b)),
       [
-        [100, 3, 0],
-        [103, 2, 3],
-        [105, 3, 5],
+        [100, 3, 0, false],
+        [103, 2, 3, true],
+        [105, 3, 5, true],
       ],
     )
     for (const { id } of clips) await ann.do.erase({ id })

@@ -75,6 +75,16 @@ const upTo = ({ id, props }: DocNode, to: number): DocOp => ({
   props: { length: to - Number(props.startMarker) },
 })
 
+/** What somebody has set for one part of the clip, and nobody for the other. */
+function settingsIn(clip: DocNode, from: DocNode, to: DocNode): DocOp[] {
+  const isAsCut = (node: DocNode, key: string): boolean =>
+    valuesEqual(node.props[key] ?? null, clip.props[key] ?? null)
+  const changed = Object.entries(from.props).filter(
+    ([key]) => isClipSetting(key) && !isAsCut(from, key) && isAsCut(to, key),
+  )
+  return changed.length > 0 ? [{ op: 'set', id: to.id, props: Object.fromEntries(changed) }] : []
+}
+
 /** The ends that came off clips, by those. */
 const byClip = (base: Doc, doc: Doc, made: DocNode[]): Map<DocNode | undefined, DocNode[]> =>
   Map.groupBy(made, (piece) => {
@@ -98,12 +108,15 @@ export function sameCuts(base: Doc, mine: Doc, session: Doc): SameCuts {
     if (!clip || !piece || !there || more.length > 0 || theirMore.length > 0) continue
     if (nearlyEqual(fromOf(piece), fromOf(there)) || !isTogether(clip, piece, there)) continue
     const sides = [
-      { end: piece, ops: cuts.inMerge },
-      { end: there, ops: cuts.inSession },
+      { doc: mine, end: piece, ops: cuts.inMerge, settings: cuts.inMine },
+      { doc: session, end: there, ops: cuts.inSession, settings: cuts.inSession },
     ] as const
     const [first, last] = sides.toSorted((a, b) => fromOf(a.end) - fromOf(b.end))
+    // What somebody has done inside it since would no longer be heard.
+    if (!valuesEqual(contentsOf(first!.doc, first!.end), contentsOf(base, clip))) continue
     first!.ops.push(upTo(first!.end, fromOf(last!.end)))
-    last!.ops.push(upTo(clip, fromOf(first!.end)))
+    last!.ops.push(upTo(last!.doc.get(clip.id)!, fromOf(first!.end)))
+    last!.settings.push(...settingsIn(clip, first!.end, last!.end))
   }
   const theirs = byCut(base, session, others)
   for (const [what, [piece, ...copies]] of byCut(base, mine, own)) {
@@ -113,13 +126,7 @@ export function sameCuts(base: Doc, mine: Doc, session: Doc): SameCuts {
     if (!isTogether(clip, piece, there)) continue
     // What somebody has done inside it since stays theirs.
     if (!valuesEqual(contentsOf(session, there), contentsOf(base, clip))) continue
-    const isAsCut = (node: DocNode, key: string): boolean =>
-      valuesEqual(node.props[key] ?? null, clip.props[key] ?? null)
-    const changed = Object.entries(there.props).filter(
-      ([key]) => isClipSetting(key) && !isAsCut(there, key) && isAsCut(piece, key),
-    )
-    if (changed.length > 0)
-      cuts.inMine.push({ op: 'set', id: piece.id, props: Object.fromEntries(changed) })
+    cuts.inMine.push(...settingsIn(clip, there, piece))
     cuts.inSession.push({ op: 'delete', id: there.id })
     const hasMoved = !nearlyEqual(zeroOf(piece), zeroOf(clip))
     const { start } = (hasMoved ? piece : there).props
