@@ -54,3 +54,58 @@ for (const [gesture, beats] of [
       deepEqual(statuses(ben), [])
     })
   }
+
+for (const gesture of ['drags', 'trims'] as const)
+  for (const isAway of [true, false])
+    test(`automation stays where it is drawn${isAway ? ' by somebody away' : ''} while another ${gesture} the last clips`, async (t) => {
+      const { ann, ben, track, clock, settle } = await song(t)
+      const drums = await ann.do.addTracks({ name: 'Drums' })
+      for (const [parent, start] of [
+        [drums, 0],
+        [track, 0],
+        [track, 32],
+        [gesture === 'drags' ? track : drums, 40],
+      ] as const) {
+        const props = { view: 'arrangement', start, length: 8, name: `At ${start}` }
+        await ann.do.addClips({ track: parent, props, notes: [{ pitch: 60 + start }] })
+      }
+      await ann.do.draw({ id: drums, target: 'mixer:volume', points: [[44, 0.5]] })
+      await settle()
+      if (isAway) await clock.finish(ben.leave())
+      const points: Point[] = [
+        [44, 0.25],
+        [50, 0.75],
+      ]
+      await ben.do.draw({ id: named(ben, 'Drums'), target: 'mixer:volume', points })
+      await clock.runAsync('300 ms')
+      for (const start of [40, 32]) {
+        const clip = named(ann, `At ${start}`)
+        if (gesture === 'drags') void ann.do.set({ id: clip, props: { start: start + 8 } })
+        else void ann.do.crop({ clip, at: start + 4, length: 8 })
+      }
+      await clock.runAsync('3 s')
+      if (isAway) await clock.finish(ben.join())
+      await settle()
+      assertSameSets(ann, ben)
+      deepEqual(ann.live.set.tree.lane(drums, 'mixer:volume')?.points.slice(-2), points)
+      deepEqual(statuses(ben), [])
+    })
+
+test('automation that repeats itself moves once with time that is inserted just after it was drawn', async (t) => {
+  const { ann, ben, track, clock, settle } = await song(t)
+  for (const start of [0, 8, 16]) {
+    const props = { view: 'arrangement', start, length: 8 }
+    await ann.do.addClips({ track, props, notes: [{ pitch: 60 + start }] })
+  }
+  const beats = [8, 10, 12, 14, 16, 18]
+  const points = beats.map((beat, i): Point => [beat, i % 2])
+  await settle()
+  await draw(ann, 'mixer:volume', points)
+  await clock.runAsync('300 ms')
+  await ben.do.insertTime({ at: 8, length: 4 })
+  await settle()
+  await clock.runAsync('3 s')
+  assertSameSets(ann, ben)
+  const moved = points.map(([beat, value]): Point => [beat! + 4, value!])
+  deepEqual(pointsOf(ann, 'mixer:volume'), moved)
+})

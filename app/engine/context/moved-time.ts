@@ -16,13 +16,23 @@ export interface MovedClips extends MovedTime {
 
 /** Null unless several clips moved, and all by the same: also what was cut off others on the way. */
 export function movedAsOne(changes: readonly DocChange[], doc: Doc): MovedClips | null {
+  const longer = new Map(
+    changes.flatMap((change): [string, number][] =>
+      change.kind === 'set' && change.key === 'length'
+        ? [[change.id, Number(change.value) - Number(change.prev)]]
+        : [],
+    ),
+  )
   const moves = changes.flatMap((change) => {
     if (change.kind !== 'set' || change.key !== 'start') return []
     const node = doc.get(change.id)
     // Some of the clips may be gone by now.
     if (node && !isArrangementClip(node)) return []
     const from = Number(change.prev)
-    return { id: change.id, from, by: Number(change.value) - from }
+    const by = Number(change.value) - from
+    // Whoever trims a clip's beginning leaves its end in place.
+    const isTrimmed = Math.abs(by + (longer.get(change.id) ?? 0)) < SAME_BEAT
+    return { id: change.id, from, by: isTrimmed ? 0 : by }
   })
   const cuts = cutClips(changes, doc).map(({ clip, piece }) => {
     const from = zeroOf(clip) + Number(piece.props.startMarker)
@@ -35,7 +45,7 @@ export function movedAsOne(changes: readonly DocChange[], doc: Doc): MovedClips 
     moves.length === 0 || Math.abs(by - moves[0]!.by) < SAME_BEAT
   moves.push(...cuts.filter(({ from, by }) => !stayed.includes(from) && isWithOthers(by)))
   const [first, another] = moves
-  if (!another || !moves.some(({ id }) => doc.has(id))) return null
+  if (!another || first!.by === 0 || !moves.some(({ id }) => doc.has(id))) return null
   if (moves.some(({ by }) => Math.abs(by - first!.by) > SAME_BEAT)) return null
   const from = moves.reduce((least, move) => Math.min(least, move.from), Infinity)
   return { from, by: first!.by, ids: moves.map(({ id }) => id) }

@@ -10,6 +10,8 @@ import { asWords, moveIn, wordsIn } from './moved-lanes.ts'
 const LOOK_MS = 50
 /** Live tells of drawn automation a moment later. */
 const TELLS_MS = 200
+/** Until a Live shows what others have drawn. */
+const SHOWS_MS = 500
 /** Until Live's own automation has moved, also if the session refused that at first. */
 const SETTLED_MS = 2000
 
@@ -35,6 +37,8 @@ function drawnIn(ops: readonly DocOp[], known = Doc.empty()): Drawn[] {
 interface Moved {
   time: MovedClips
   starts: ReadonlyMap<string, unknown>
+  /** Somebody may have dragged the song's end instead, and that takes nothing along of other tracks. */
+  tracks: ReadonlySet<string | null | undefined>
 }
 
 export class CrossedLanes {
@@ -46,6 +50,8 @@ export class CrossedLanes {
   /** What others have done that this Live has yet to show, or has just shown. */
   private readonly unseenTime = new Set<Moved>()
   private readonly unseenPoints = new Set<Drawn>()
+  /** What is about to follow. */
+  private readonly due = new Set<Drawn>()
 
   constructor({ client }: Pick<SyncContext, 'client'>, clock: Clock, sight: LiveSight) {
     this.client = client
@@ -54,18 +60,26 @@ export class CrossedLanes {
   }
 
   onDocChange(event: SyncChange): void {
-    const { client, clock, own, unseenPoints, unseenTime } = this
+    const { client, clock, due, own, unseenPoints, unseenTime } = this
     if (event.origin !== 'local') {
       const changes = event.origin === 'remote' ? event.committed : event.changes
       const theirs = drawnIn(editsOf(changes.filter(isDrawing), client.doc))
       for (const one of theirs) {
         unseenPoints.add(one)
-        clock.after(SETTLED_MS, () => unseenPoints.delete(one))
+        clock.after(SHOWS_MS, () => unseenPoints.delete(one))
       }
       if (theirs.length === 0 || !own) return
       const isFirst = client.unconfirmedEdits().some(({ id }) => own.starts.has(id))
       if (isFirst) this.follow(theirs, own)
-    } else if (event.kind === 'edit' && !own && unseenTime.size > 0) {
+      return
+    }
+    if (event.kind !== 'edit') return
+    // This Live had those after all, and has moved them itself.
+    for (const change of event.changes)
+      if (change.kind === 'splice')
+        for (const one of due)
+          if (one.id === change.id) one.points = one.points.difference(asWords(change.removed))
+    if (!own && unseenTime.size > 0) {
       const drawn = drawnIn(
         editsOf(event.changes.filter(isDrawing), client.doc),
         client.confirmedDoc,
@@ -96,13 +110,18 @@ export class CrossedLanes {
 
   private asMoved(time: MovedClips): Moved {
     const { doc } = this.client
-    return { time, starts: new Map(time.ids.map((id) => [id, doc.get(id)?.props.start])) }
+    const clips = time.ids.flatMap((id) => doc.get(id) ?? [])
+    const starts = new Map(clips.map(({ id, props }) => [id, props.start]))
+    return { time, starts, tracks: new Set(clips.map(({ parent }) => parent)) }
   }
 
-  private follow(drawn: readonly Drawn[], { time, starts }: Moved): void {
+  private follow(all: readonly Drawn[], { time, starts, tracks }: Moved): void {
+    const { client, clock, due, sight } = this
+    const drawn = all.filter(({ id }) => tracks.has(client.doc.get(id)?.parent))
     if (drawn.length === 0) return
-    const { client, clock, sight } = this
+    for (const one of drawn) due.add(one)
     clock.after(SETTLED_MS, () => {
+      for (const one of drawn) due.delete(one)
       const stands = [...starts].some(
         ([id, start]) => client.confirmedDoc.get(id)?.props.start === start,
       )

@@ -20,7 +20,7 @@ const lanesUnlike = (base: Doc, other: Doc): DocNode[] =>
 
 const movedPoints = (lane: DocNode | undefined, time: MovedTime): Point[] =>
   (lane ? pointsOf(lane) : []).flatMap(([beat, ...values]) => {
-    const to = time(beat!)
+    const to = time(beat!, lane!.parent)
     return to === null ? [] : [[to, ...values]]
   })
 

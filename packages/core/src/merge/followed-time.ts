@@ -8,14 +8,18 @@ import { cutClips, zeroOf } from './cut-clips.ts'
 
 const SAME_BEAT = 1e-5
 
-/** Gives the new place of a beat, or null in deleted time. */
-export type MovedTime = (beat: number) => number | null
+/**
+ * Gives the new place of a beat, or null in deleted time. Somebody may have dragged the song's end instead, and that takes
+ * nothing along of another `track`.
+ */
+export type MovedTime = (beat: number, track?: string | null) => number | null
 
 interface Span {
   from: number
   to: number
   by: number
-  clips: number
+  /** Of each of its clips. */
+  tracks: (string | null)[]
 }
 
 export const arrangedClips = (doc: Doc): DocNode[] =>
@@ -25,6 +29,7 @@ export const arrangedClips = (doc: Doc): DocNode[] =>
     .filter(isArrangementClip)
 
 const startIn = (doc: Doc, id: string): number => Number(doc.get(id)?.props.start)
+const endOf = ({ props }: DocNode): number => Number(props.start) + Number(props.length)
 const near = (a: number, b: number): boolean => Math.abs(a - b) < SAME_BEAT
 
 const isStill = ({ by }: Span): boolean => near(by, 0)
@@ -43,9 +48,11 @@ export function movedTime(base: Doc, moved: Doc, other = base): MovedTime | null
     .filter(
       ({ id }) => base.has(id) && (other === base || startIn(other, id) === startIn(base, id)),
     )
-    .map(({ id, props }): Span => {
-      const from = startIn(base, id)
-      return { from, to: from + Number(props.length), by: Number(props.start) - from, clips: 1 }
+    .map((clip): Span => {
+      const [start, before] = [Number(clip.props.start), base.get(clip.id)!]
+      // Whoever trims a clip leaves its other end in place.
+      const by = near(start, Number(before.props.start)) ? 0 : endOf(clip) - endOf(before)
+      return { from: start - by, to: endOf(clip) - by, by, tracks: [clip.parent] }
     })
   // Comparing documents costs as much as the merge itself.
   const isCut =
@@ -57,24 +64,26 @@ export function movedTime(base: Doc, moved: Doc, other = base): MovedTime | null
     if (!before) return []
     const from = zeroOf(before) + Number(piece.props.startMarker)
     const by = Number(piece.props.start) - from
-    return { from, to: from + Number(piece.props.length), by, clips: 1 }
+    return { from, to: from + Number(piece.props.length), by, tracks: [piece.parent] }
   })
   const together: Span[] = []
   for (const part of [...known, ...pieces].sort((a, b) => a.from - b.from)) {
     const last = together.at(-1)
     if (last && near(last.by, part.by)) {
       last.to = Math.max(last.to, part.to)
-      last.clips += part.clips
+      last.tracks.push(...part.tracks)
     } else together.push(part)
   }
   // What moved alone, or past others, was dragged.
   const still = together.filter(isStill)
   const spans = together.filter(
-    (span) => isStill(span) || (span.clips > 1 && still.every((one) => inOrder(span, one))),
+    (span) => isStill(span) || (span.tracks.length > 1 && still.every((one) => inOrder(span, one))),
   )
   const isWhole = spans.every((span, i) => i === 0 || inOrder(spans[i - 1]!, span))
   if (!isWhole || spans.every(isStill)) return null
-  return (beat) => {
+  const tracks = new Set(spans.flatMap((span) => (isStill(span) ? [] : span.tracks)))
+  return (beat, track) => {
+    if (track && !tracks.has(track)) return beat
     const at = spans.findLast(({ from }) => beat > from - SAME_BEAT) ?? { to: 0, by: 0 }
     const next = spans.find(({ from }) => beat <= from - SAME_BEAT)
     if (!next || beat < at.to - SAME_BEAT || near(next.by, at.by)) return beat + at.by
