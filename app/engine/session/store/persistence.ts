@@ -91,7 +91,6 @@ export class Persistence {
       agreed: () => sources.agreed(),
       formerAgreed: () => this.agreed.seen,
       previews: () => this.previews(),
-      lanes: () => sources.lanes?.(),
     })
   }
 
