@@ -402,14 +402,13 @@ export function createRules(scope: CaptureScope, trackers: Trackers): readonly R
     {
       name: 'the first read of the knobs inside a rack',
       on: DEVICE,
-      when: ({ key, session }, { before, fromSession }) =>
+      when: ({ key }, { before, fromSession }) =>
         fromSession &&
         before !== undefined &&
         before._nsig === undefined &&
-        session !== undefined &&
         key.startsWith('n:') &&
         apiInsideKey(key),
-      outcome: 'giveBack',
+      outcome: ({ session }) => firstRead(session, true),
     },
     {
       name: 'a knob that its Max patch moved',
