@@ -1,5 +1,5 @@
 import { deepEqual, equal, match, ok, rejects } from 'node:assert/strict'
-import { rmSync } from 'node:fs'
+import { readFileSync, rmSync, statSync, utimesSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { test } from 'node:test'
 import type { TestContext } from 'node:test'
@@ -436,6 +436,45 @@ test('what is done at home after Live was started again in the session is no con
   })
   await settle(40)
   deepEqual(statuses(ben), [])
+})
+
+test('a Set from before, which the session was written over, brings only what is done in it at home', async (t) => {
+  const { ann, ben, away, clock, settle } = await withContents(t)
+  const record = (who: Musician, audio: string) =>
+    who.do.recordLoop({ id: named(who, 'Looper'), audio })
+  const loops = () =>
+    [ann, ben].map((who) => Buffer.from(who.live.set.get(named(who, 'Looper')).inside!.loop!))
+  const path = ben.live.set.record.path!
+  await ben.do.save()
+  const [older, { atime, mtime }] = [readFileSync(path), statSync(path)]
+  await settle(20)
+  await record(ann, 'the second loop.')
+  await settle(20)
+  await clock.finish(ben.restartLive())
+  await settle(40)
+  await away(async () => {
+    await ben.restartLive()
+    await change(ben, 'Lead', { volume: 0.25 })
+  })
+  deepEqual(statuses(ben), [])
+  for (const loop of loops()) match(loop.toString('latin1'), /the second loop/)
+
+  await ben.do.save()
+  await settle(20)
+  await away(async () => {
+    await record(ann, 'the loop of ann')
+    await record(ben, 'the loop of ben')
+  })
+  writeFileSync(path, older)
+  utimesSync(path, atime, mtime)
+  await clock.finish(ben.restartLive())
+  await settle(40)
+  await away(async () => {
+    await ben.restartLive()
+    await record(ben, 'another loop')
+  })
+  deepEqual(statuses(ben), ['open', 'theirs'])
+  match(loops()[0]!.toString('latin1'), /the loop of ann/)
 })
 
 test("the first sound of a plug-in that its author never shared is nobody else's edit", async (t) => {

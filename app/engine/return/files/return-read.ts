@@ -209,6 +209,8 @@ export class ReturnRead {
     // A Set from before the version has what was agreed then, of which the session may know nothing any more.
     const isOlder = this.point.isRestarted && this.point.versionOf(seen) === undefined
     if (!isOlder) Object.assign(seen, { against: slotValues(file, atPoint), key: undefined })
+    else if (!seen.entry?.props)
+      Object.assign(seen, { against: valuesFor(file.keys, NOT_KNOWN), key: undefined })
     return false
   }
 

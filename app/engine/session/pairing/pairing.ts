@@ -17,6 +17,7 @@ import {
   chooseReturn,
   namedPoint,
   setFileOf,
+  unsavedFileOf,
   whyNoResumePoint,
 } from './choose-return.ts'
 import type { ResumePlan, ReturnChoice } from './choose-return.ts'
@@ -141,7 +142,7 @@ export class Pairing {
       await hooks.upload()
     } else if (!plan || !(await resumer.resume(plan, starting, reads))) {
       if (plan) await set.clearNamedPoint(() => questions.gone)
-      const opened = occasion.again ? await setFileOf(bridge.welcome) : null
+      const opened = occasion.again && store ? await unsavedFileOf(store, bridge.welcome) : null
       checkWanted()
       adopted = await this.adopt(parts, checkWanted)
       if (opened) resumer.replaced(opened)
