@@ -109,3 +109,27 @@ test('automation that repeats itself moves once with time that is inserted just 
   const moved = points.map(([beat, value]): Point => [beat! + 4, value!])
   deepEqual(pointsOf(ann, 'mixer:volume'), moved)
 })
+
+// Ben's Live has those clips by then, and no resume point does.
+for (const gesture of ['deleteTime', 'duplicateTime'] as const)
+  test(`a song that others rearranged just before the app was killed is nobody's work: ${gesture}`, async (t) => {
+    const { ann, ben, track, clock, settle } = await song(t)
+    for (const start of [0, 8, 16, 24]) {
+      const props = { view: 'arrangement', start, length: 8, name: `At ${start}` }
+      await ann.do.addClips({ track, props, notes: [{ pitch: 60 + start }] })
+    }
+    await settle()
+    await ben.do.save({})
+    await settle()
+    await ann.do[gesture]({ at: 12, length: 8 })
+    await clock.runAsync('200 ms')
+    await ben.do.save({})
+    await clock.finish(ben.kill())
+    await clock.finish(ben.restartLive())
+    await clock.runAsync('5 s')
+    const { seq } = ann.session.client
+    await clock.finish(ben.join())
+    await settle()
+    assertSameSets(ann, ben)
+    deepEqual([statuses(ben), ann.session.client.seq], [[], seq])
+  })

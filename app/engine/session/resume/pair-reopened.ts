@@ -1,7 +1,7 @@
 // Another run of Live has given every object a new id. An object that isn't recognised would be merged as
 // the person's new one, beside the node that it already is.
 import { NAME_OWN, deriveId, isFileRef } from '@vantoro/core'
-import type { Doc, DocNode } from '@vantoro/core'
+import type { Doc, DocNode, Props } from '@vantoro/core'
 import { IdMap } from '../../live/index.ts'
 import type { LiveNode, Shadow } from '../../live/index.ts'
 import { resumeKeyOf } from '../../return/index.ts'
@@ -25,6 +25,7 @@ export function pairReopened(
   { mirror, point, session, made }: KnownDocs,
 ): void {
   adopt(mirror, shadow, ids, { keep: true })
+  for (const doc of [session, point]) pairStanding(shadow, ids, mirror, doc)
   const isUnknown = (docId: string): boolean => !mirror.has(docId) && !point.has(docId)
   const isRest = (node: DocNode, live: LiveNode): boolean =>
     !mirror.has(node.id) && isUnknown(ids.toDoc(live.id))
@@ -71,6 +72,38 @@ export function pairUndone(
     (node, live) => isGone(node) && isNew(ids.toDoc(live.id)) && isAlike(ids, node, live),
   )
 }
+
+/**
+ * Others may have cut, copied and moved clips just before the point, and Live had not told of it yet. Compared with
+ * what it had told, one copy passes for another; but each stands exactly where the session has it.
+ */
+function pairStanding(shadow: Shadow, ids: IdMap, mirror: Doc, doc: Doc): void {
+  const isChanged = (live: LiveNode): boolean => {
+    const node = mirror.get(ids.toDoc(live.id))
+    return live.type === 'clip' && !(node && isAlike(ids, node, live))
+  }
+  const changed = [...shadow.exceptNotes()].filter(isChanged)
+  if (changed.length === 0) return
+  const clips = doc.all().filter(({ type }) => type === 'clip')
+  const standing = new Map(clips.map((clip) => [placeOf(clip.parent, clip.props), clip]))
+  const found = changed.flatMap((live) => {
+    const node = standing.get(
+      placeOf(ids.toDoc(live.parent), ids.props('clip', live.props, 'toDoc')),
+    )
+    const isOther = node && ids.toDoc(live.id) !== node.id && isAlike(ids, node, live)
+    return isOther ? [{ node, live }] : []
+  })
+  if (found.length === 0) return
+  for (const { node, live } of found) {
+    ids.bind(live.id, node.id)
+    for (const note of shadow.children(live.id, 'note')) ids.forgetLive(note.id)
+  }
+  const moved = new Set(found.map(({ node }) => node.id))
+  pairMore(shadow, ids, doc, ({ type, parent }) => type === 'note' && moved.has(parent!))
+}
+
+const placeOf = (track: string | null, { view, scene, take, start }: Props): string =>
+  JSON.stringify([track, view, scene ?? take, Math.round(Number(start) * 1000)])
 
 /** Adds the pairs made by likeness that fit. */
 function pairMore(
