@@ -434,6 +434,21 @@ test('a deleted track goes with its sounds and lanes, which the mirror never had
   deepEqual([statuses(ben), has(ann, 'Lead')], [[], false])
 })
 
+test('what is deleted just as somebody leaves, and then brought back, is not deleted by their return', async (t) => {
+  const { ann, ben, away, clock } = await song(t)
+  await ann.do.erase({ id: named(ann, 'Lead') })
+  // Ben's Live hasn't told his app yet that it is gone.
+  await clock.runAsync('70 ms')
+  await away(async () => {
+    await clock.runAsync('300 ms')
+    await ann.do.undo()
+  })
+  deepEqual(
+    [ann, ben].map((one) => has(one, 'Lead')),
+    [true, true],
+  )
+})
+
 test('a Set from some saves ago, of which no resume point is left, takes nothing back', async (t) => {
   const { ann, ben, settle, away } = await song(t)
   const path = ben.live.set.record.path!

@@ -335,7 +335,10 @@ function baseOfLate(
  * The mirror lacks files, lanes and whatever this Live couldn't make. In what the person deleted those
  * would look like collaborators' new work, and every such delete would be a conflict.
  */
-export function deletedAsConfirmed({ base, mine, point }: MergeDocs): void {
+export function deletedAsConfirmed({ base, mine, point, session }: MergeDocs): void {
+  // A collaborator's delete reached Live only after the point, and they have taken it back since: that is new.
+  for (const { id } of base.all())
+    if (!mine.has(id) && !point.has(id) && session.has(id)) base.apply({ op: 'delete', id })
   const lacking = point.all().filter(({ id }) => !mine.has(id))
   for (const node of inCreationOrder(point, lacking)) {
     const { id, parent, props } = node
