@@ -379,6 +379,26 @@ test('a group track that one side deletes and the other works in stays or goes w
   }
 })
 
+test('a track that somebody takes out of its group and deletes comes back without the group', async (t) => {
+  for (const isAway of [true, false]) {
+    const { ann, ben, away, settle, close } = await song(t)
+    const tracks = await Promise.all(['Kick', 'Snare'].map((name) => ann.do.addTracks({ name })))
+    await ann.do.set({ id: await ann.do.group({ tracks }), props: { name: 'Drums' } })
+    await settle()
+    const [deletes, edits] = isAway ? [ben, ann] : [ann, ben]
+    await away(async () => {
+      await deletes.do.ungroup({ id: named(deletes, 'Drums') })
+      await deletes.do.erase({ id: named(deletes, 'Snare') })
+      await change(edits, 'Snare', { volume: 0.25 })
+    })
+    deepEqual(
+      ['Drums', 'Kick', 'Snare'].map((name) => has(edits, name)),
+      [false, true, true],
+    )
+    await close()
+  }
+})
+
 test('what a collaborator does in a track while its delete is on its way comes back with it', async (t) => {
   for (const isFirst of [true, false]) {
     const { ann, ben, clock, settle, track } = await song(t)

@@ -100,8 +100,11 @@ export function followedStarts(base: Doc, made: Doc, moved: Doc): Map<string, nu
   if (!time) return new Map()
   return new Map(
     own.flatMap(({ id, props }): [string, number][] => {
-      const start = time(Number(props.start))
-      return start === null || near(start, Number(props.start)) ? [] : [[id, start]]
+      const [from, half] = [Number(props.start), Number(props.length) / 2]
+      const [start, middle] = [time(from), time(from + half)]
+      if (start === null || near(start, from)) return []
+      // Where a gap has become smaller, nobody knows what of it is gone.
+      return near(Number(middle) - start, half) ? [[id, start]] : []
     }),
   )
 }

@@ -4,7 +4,7 @@ import { SONG_ID } from '../base/index.ts'
 import type { DocNode } from '../document/index.ts'
 import { deleteClash } from './conflict-drafts.ts'
 import type { MergeState } from './merge-state.ts'
-import { outermost, placedInGone, samePlace } from './places.ts'
+import { outermost, placedInGone, samePlace, wentWhole } from './places.ts'
 import { NODE_KEY } from './provenance.ts'
 import { collateralKeys } from './references.ts'
 import { inCreationOrder, nodesOf } from './recreate.ts'
@@ -25,9 +25,11 @@ function withGroup({ base, mine, current }: MergeState, id: string): Set<string>
   // The walk reaches what is added to the set meanwhile.
   for (const at of ids) {
     const { kind, group } = current.get(at)!.props
-    const tracks = kind === 'group' ? current.children(SONG_ID, 'track') : []
+    const isWhole = kind === 'group' && wentWhole(base, mine, at)
+    const tracks = isWhole ? current.children(SONG_ID, 'track') : []
     const inside = tracks.filter((track) => track.props.group === at).map((track) => track.id)
-    for (const other of [group, ...inside]) if (isGone(other)) ids.add(other)
+    if (isGone(group) && wentWhole(base, mine, group)) ids.add(group)
+    for (const other of inside) if (isGone(other)) ids.add(other)
   }
   return ids
 }

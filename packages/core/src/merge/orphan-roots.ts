@@ -3,7 +3,7 @@
 import type { DeletionEffects, DocNode } from '../document/index.ts'
 import type { NewReference } from './new-references.ts'
 import type { MergeState } from './merge-state.ts'
-import { causeOf } from './places.ts'
+import { causeOf, wentWhole } from './places.ts'
 import { referencesOf } from './references.ts'
 import { inCreationOrder, nodesOf } from './recreate.ts'
 
@@ -106,7 +106,7 @@ export class OrphanRoots {
    * others are cut unless it comes back anyway. Returns the roots that routings tie together.
    */
   private linkReferences(): [Root, Root][] {
-    const { base, mine, same } = this.merge
+    const { base, current, mine, same } = this.merge
     const found: { id: string; keys: readonly string[]; to: Root; isMine: boolean }[] = []
     for (const node of nodesOf(mine, this.causes.keys())) {
       const { id, props } = node
@@ -121,7 +121,8 @@ export class OrphanRoots {
     }
     // A group track goes with its tracks, and comes back with them.
     for (const { id, keys, to } of found)
-      if (keys.includes('group')) for (const root of this.causes.get(id)!) join(root, to)
+      if (keys.includes('group') && wentWhole(base, current, to.id))
+        for (const root of this.causes.get(id)!) join(root, to)
     for (const root of this.roots.values())
       root.isWanted ||= root.group.values().some(({ isWanted }) => isWanted)
     const links: [Root, Root][] = []

@@ -1,5 +1,6 @@
 // Where a node is: its parent and its order among the siblings, for a session clip its scene, for an
 // arrangement clip or a note its start.
+import { SONG_ID } from '../base/index.ts'
 import { MOVE_KEY } from '../document/index.ts'
 import type { Doc, DocNode, DocOp } from '../document/index.ts'
 import type { Clash } from './conflict-drafts.ts'
@@ -63,6 +64,10 @@ export function placeOps(versions: Versions, node: DocNode): { ops: DocOp[]; key
   const move = node.parent === now.parent ? [] : [moveOpOf(node, node.parent)]
   return { ops: [...move, ...(place ? [place] : [])], keys }
 }
+
+/** Whether a group track went with its tracks. Otherwise it was dissolved, and whichever went of them did so alone. */
+export const wentWhole = (base: Doc, now: Doc, group: string): boolean =>
+  base.children(SONG_ID, 'track').every(({ id, props }) => props.group !== group || !now.has(id))
 
 /** Those of the nodes that name the rest: a group track stands for its tracks. */
 export function outermost(doc: Doc, ids: ReadonlySet<string>): string[] {
