@@ -18,11 +18,14 @@ export interface LaneSides {
 const lanesUnlike = (base: Doc, other: Doc): DocNode[] =>
   base.unlike(other).flatMap(([, node]) => (node?.type === 'lane' ? node : []))
 
-const movedPoints = (lane: DocNode | undefined, time: MovedTime): Point[] =>
-  (lane ? pointsOf(lane) : []).flatMap(([beat, ...values]) => {
-    const to = time(beat!, lane!.parent)
+function movedPoints(lane: DocNode | undefined, { tracks, placeOf }: MovedTime): Point[] {
+  const points = lane ? pointsOf(lane) : []
+  if (!tracks.has(lane?.parent ?? null)) return points
+  return points.flatMap(([beat, ...values]) => {
+    const to = placeOf(beat!)
     return to === null ? [] : [[to, ...values]]
   })
+}
 
 /**
  * The sides with their lanes in one time, and what moves the session's new lanes. Where both have moved time, the clips

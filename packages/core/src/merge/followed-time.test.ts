@@ -32,7 +32,7 @@ const CASES: [what: string, before: number[], now: number[], beats: Beats][] = [
 for (const [what, before, now, beats] of CASES)
   test(`where beats are once time was ${what}`, () => {
     const time = movedTime(arranged(before), arranged(now))
-    const found = Object.keys(beats).map((beat) => [beat, time?.(Number(beat))])
+    const found = Object.keys(beats).map((beat) => [beat, time?.placeOf(Number(beat))])
     deepEqual(Object.fromEntries(found), beats)
   })
 

@@ -8,11 +8,12 @@ import { cutClips, zeroOf } from './cut-clips.ts'
 
 const SAME_BEAT = 1e-5
 
-/**
- * Gives the new place of a beat, or null in deleted time. Somebody may have dragged the song's end instead, and that takes
- * nothing along of another `track`.
- */
-export type MovedTime = (beat: number, track?: string | null) => number | null
+export interface MovedTime {
+  /** Gives the new place of a beat, or null in deleted time. */
+  placeOf(beat: number): number | null
+  /** Whose clips have moved: somebody may have dragged the song's end instead. */
+  tracks: ReadonlySet<string | null>
+}
 
 interface Span {
   from: number
@@ -82,8 +83,7 @@ export function movedTime(base: Doc, moved: Doc, other = base): MovedTime | null
   const isWhole = spans.every((span, i) => i === 0 || inOrder(spans[i - 1]!, span))
   if (!isWhole || spans.every(isStill)) return null
   const tracks = new Set(spans.flatMap((span) => (isStill(span) ? [] : span.tracks)))
-  return (beat, track) => {
-    if (track && !tracks.has(track)) return beat
+  const placeOf = (beat: number): number | null => {
     const at = spans.findLast(({ from }) => beat > from - SAME_BEAT) ?? { to: 0, by: 0 }
     const next = spans.find(({ from }) => beat <= from - SAME_BEAT)
     if (!next || beat < at.to - SAME_BEAT || near(next.by, at.by)) return beat + at.by
@@ -91,6 +91,7 @@ export function movedTime(base: Doc, moved: Doc, other = base): MovedTime | null
     const isGone = near(next.from - at.to, at.by - next.by)
     return isGone ? null : Math.min(beat + at.by, next.from + next.by)
   }
+  return { placeOf, tracks }
 }
 
 /** Where the clips that only `made` has belong in `moved`, by id: none for those that stay where they are. */
@@ -98,10 +99,12 @@ export function followedStarts(base: Doc, made: Doc, moved: Doc): Map<string, nu
   const own = arrangedClips(made).filter(({ id }) => !base.has(id) && !moved.has(id))
   const time = own.length > 0 && movedTime(base, moved, made)
   if (!time) return new Map()
+  // What lies behind one track's clips only is no time.
+  const following = own.filter(({ parent }) => time.tracks.size > 1 || time.tracks.has(parent))
   return new Map(
-    own.flatMap(({ id, props }): [string, number][] => {
+    following.flatMap(({ id, props }): [string, number][] => {
       const [from, half] = [Number(props.start), Number(props.length) / 2]
-      const [start, middle] = [time(from), time(from + half)]
+      const [start, middle] = [time.placeOf(from), time.placeOf(from + half)]
       if (start === null || near(start, from)) return []
       // Where a gap has become smaller, nobody knows what of it is gone.
       return near(Number(middle) - start, half) ? [[id, start]] : []
