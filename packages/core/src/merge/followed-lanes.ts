@@ -18,13 +18,25 @@ export interface LaneSides {
 const lanesUnlike = (base: Doc, other: Doc): DocNode[] =>
   base.unlike(other).flatMap(([, node]) => (node?.type === 'lane' ? node : []))
 
-function movedPoints(lane: DocNode | undefined, { tracks, placeOf }: MovedTime): Point[] {
-  const points = lane ? pointsOf(lane) : []
-  if (!tracks.has(lane?.parent ?? null)) return points
-  return points.flatMap(([beat, ...values]) => {
+const pointsIn = (doc: Doc, id: string): Point[] => {
+  const lane = doc.get(id)
+  return lane ? pointsOf(lane) : []
+}
+
+const movedPoints = (points: readonly Point[], { placeOf }: MovedTime): Point[] =>
+  points.flatMap(([beat, ...values]) => {
     const to = placeOf(beat!)
     return to === null ? [] : [[to, ...values]]
   })
+
+/** Whether automation moved with the clips, which may have been dragged. Of a lane without any there, its track's tell. */
+function wentAlong({ id, parent }: DocNode, base: Doc, moved: Doc, time: MovedTime): boolean {
+  const wordOf = (point: Point): string => point.map((value) => value.toFixed(3)).join()
+  const before = pointsIn(base, id)
+  const now = new Set(pointsIn(moved, id).map(wordOf))
+  const found = (points: Point[]): number => points.filter((point) => now.has(wordOf(point))).length
+  const went = found(movedPoints(before, time)) - found(before)
+  return went === 0 ? time.tracks.has(parent) : went > 0
 }
 
 /**
@@ -45,22 +57,24 @@ export function lanesFollowed(
   const put = (doc: Doc, id: string, points: Point[]): unknown =>
     doc.apply({ op: 'set', id, props: { points } })
   if (time && !own) {
-    for (const { id } of drawn)
-      for (const doc of [base, mine]) put(doc, id, movedPoints(doc.get(id), time))
+    const before = sides.timeOf ?? sides.base
+    for (const { id } of drawn.filter((lane) => wentAlong(lane, before, session, time)))
+      for (const doc of [base, mine]) put(doc, id, movedPoints(pointsIn(doc, id), time))
     return { sides: { base, mine, timeOf: session.clone() }, theirs: [] }
   }
   if (!own || time) return { sides, theirs: [] }
   const theirs = others.flatMap((lane): DocOp | [] => {
     const { id } = lane
+    if (!wentAlong(lane, sides.base, sides.mine, own)) return []
     const [before, here] = [base.get(id), mine.get(id)]
-    const moved = movedPoints(lane, own)
+    const moved = movedPoints(pointsOf(lane), own)
     if (!before && !here) {
       const splice = diffPoints(pointsOf(lane), moved)
       return splice ? { op: 'splice', id, ...splice } : []
     }
     if (!before || !here || provenance?.writer(id, 'points')?.own) return []
     const points = [...pointsOf(here)]
-    const versions = { base: movedPoints(before, own), mine: moved, theirs: points }
+    const versions = { base: movedPoints(pointsOf(before), own), mine: moved, theirs: points }
     const { free, clashes } = compareDrawn(versions, samePoint)
     if (clashes.length > 0) return []
     for (const splice of free) applySplice(points, splice)
