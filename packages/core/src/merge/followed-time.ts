@@ -50,10 +50,12 @@ export function movedTime(base: Doc, moved: Doc, other = base): MovedTime | null
       ({ id }) => base.has(id) && (other === base || startIn(other, id) === startIn(base, id)),
     )
     .map((clip): Span => {
-      const [start, before] = [Number(clip.props.start), base.get(clip.id)!]
-      // Whoever trims a clip leaves its other end in place.
-      const by = near(start, Number(before.props.start)) ? 0 : endOf(clip) - endOf(before)
-      return { from: start - by, to: endOf(clip) - by, by, tracks: [clip.parent] }
+      const [{ props }, before] = [clip, base.get(clip.id)!]
+      const [start, end] = [Number(props.start), endOf(clip)]
+      // Whoever trims a clip's beginning leaves its end in place.
+      const isTrimmed = near(end, endOf(before)) && props.startMarker !== before.props.startMarker
+      const by = isTrimmed ? 0 : start - Number(before.props.start)
+      return { from: start - by, to: end - by, by, tracks: [clip.parent] }
     })
   // Comparing documents costs as much as the merge itself.
   const isCut =
