@@ -10,7 +10,7 @@ const SAME_BEAT = 1e-5
 
 export interface MovedTime {
   /** Gives the new place of a beat, or null in deleted time. */
-  placeOf(beat: number): number | null
+  placeOf: (beat: number) => number | null
   /** Whose clips have moved: somebody may have dragged the song's end instead. */
   tracks: ReadonlySet<string | null>
 }
