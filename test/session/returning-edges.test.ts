@@ -591,7 +591,7 @@ test('what the person did just before the app was killed, and took back since, s
   }
 })
 
-test('a lane that is redrawn just after a save, and a device that is deleted, stay so after a return from it', async (t) => {
+test('a lane that is redrawn just after a save, and devices that are deleted, stay so after a return from it', async (t) => {
   const { ann, ben, clock, settle, track } = await song(t)
   const draw = (points: number[][]) =>
     ben.do.draw({ id: named(ben, 'Lead'), target: 'mixer:pan', points })
@@ -599,10 +599,18 @@ test('a lane that is redrawn just after a save, and a device that is deleted, st
     ann.session.client.doc.children(track, 'lane').map(({ props }) => props.points)
   const glass = await ben.do.load({ track: named(ben, 'Lead'), device: 'Glass', plugin: true })
   await draw([[4, 0.5]])
-  await clock.runAsync('2500 ms')
+  await clock.runAsync('2200 ms')
+  // Live hasn't told of its contents when it saves it.
+  const rack = await ben.do.load({
+    track: named(ben, 'Lead'),
+    device: 'Drum Rack',
+    chains: [{ name: 'Kick', devices: [{ className: 'PluginDevice', name: 'Glass' }] }],
+  })
+  await clock.runAsync(300)
   await ben.do.save({})
   await clock.runAsync(200)
   await draw([[8, 0.25]])
+  await ben.do.erase({ id: rack })
   await clock.runAsync(400)
   await ben.do.erase({ id: glass })
   await settle(4)

@@ -225,7 +225,7 @@ export class ReturnRead {
       if (entry?.preview === undefined && word === said) this.noteHeld(seen, undefined)
       return true
     }
-    if (this.isUnknownAtPoint(seen)) return this.isInTheirRack(seen)
+    if (this.isUnknownAtPoint(seen)) return point.isDeleted(seen) || this.isInTheirRack(seen)
     if (point.isStillEmpty(seen)) {
       this.noteHeld(seen, undefined)
       return true

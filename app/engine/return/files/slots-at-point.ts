@@ -1,6 +1,6 @@
 // What a resume point says of each slot: what was agreed of it, and under which word Live had it. A return
 // reads the slots of which it can't tell that they are as they were.
-import { isFileRef } from '@vantoro/core'
+import { isFileRef, madeBy } from '@vantoro/core'
 import type { Doc, DocOp, Json, Props } from '@vantoro/core'
 import { fileHash, isEmptyRack, loopHeld } from '../../context/index.ts'
 import type { LiveNode, LiveSnapshot } from '../../live/index.ts'
@@ -24,6 +24,8 @@ import type { SlotRecords } from './slot-records.ts'
 export interface PointState {
   doc: Doc
   pending: readonly DocOp[]
+  /** What Live had of the person's and the session hadn't. */
+  unshared?: string[]
   /** By record id: the person's versions of open conflicts that Live played. */
   previews?: Record<string, DocOp[]>
   live: LiveSnapshot
@@ -66,6 +68,7 @@ export class SlotsAtPoint {
   private readonly isMerged: boolean
   private readonly sources: Sources
   private readonly doc: Doc
+  private readonly own: ReadonlySet<string>
   private readonly pending: Map<string, Json>
   private readonly previewed: Map<string, Json>
   /** By document id. */
@@ -78,6 +81,7 @@ export class SlotsAtPoint {
     this.hasSameSounds = since !== 'running' && since !== 'restarted'
     this.isRestarted = since === 'restarted' || since === 'same-sounds'
     this.doc = point.doc
+    this.own = new Set([...(point.unshared ?? []), ...madeBy(point.pending)])
     this.pending = valuesSetBy(point.pending)
     this.previewed = valuesInVersions(Object.values(point.previews ?? {}))
     const docIds = new Map(point.ids)
@@ -140,6 +144,11 @@ export class SlotsAtPoint {
   /** Live was never given the session's contents of the rack, and nobody has put anything in since. */
   isStillEmpty({ live, file, entry }: PointSlot): boolean {
     return file.kind === 'preset' && entry?.props?.preset === null && isEmptyRack(live.props)
+  }
+
+  /** The session had deleted it when the point of the save was written, some seconds later. */
+  isDeleted({ docId }: PointSlot): boolean {
+    return this.isUntouched && this.live.has(docId) && !this.doc.has(docId) && !this.own.has(docId)
   }
 
   /** Whatever a Looper's word counts, it held nothing and holds nothing. */
