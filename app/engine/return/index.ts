@@ -12,6 +12,7 @@ export {
   replacedSince,
   shareFileOf,
   slotKey,
+  withFiles,
   wordsIn,
 } from './files/index.ts'
 export type {

@@ -126,9 +126,9 @@ test("a Set's file that was merged still says where it has the version of a conf
 
 test("a rack that was replaced after a save is marked as not the person's, though it was agreed then", () => {
   const preset = { props: { preset: null }, word: 'old~0' }
-  const words = new Map([['rack preset', 'old~0']])
+  const then = new Map([['rack', deviceIn({ _digest: 'old~0' })]])
   const live = deviceIn({ _digest: 'new~0' })
-  const replaced = (now: unknown) => replacedSince(words, now, () => live)
+  const replaced = (now: Record<string, unknown>) => replacedSince(then, now, () => live)
   const after = agreedMerged(
     { rack: { preset } },
     replaced({ rack: { preset: { word: 'new~0' } } }),

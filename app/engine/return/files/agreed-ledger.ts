@@ -1,6 +1,6 @@
 // For each file slot: which of the session's values Live was known to hold, and Live's word then. Every
 // resume point stores it, so that a return exports only the contents whose word has changed.
-import { isPlainObject } from '@vantoro/core'
+import { isPlainObject, valuesEqual } from '@vantoro/core'
 import type { Json, Props } from '@vantoro/core'
 import type { LiveNode } from '../../live/index.ts'
 import { contentsShape, fileHash } from '../../context/index.ts'
@@ -72,17 +72,22 @@ export function agreedOf(stored: unknown): Ledger {
   return ledger
 }
 
-/** By slot key, what Live says of each file in these objects. */
-export function wordsIn(
+/** By document id, those of the objects that may have files. */
+export function withFiles(
   nodes: Iterable<LiveNode>,
   ids: { toDoc(liveId: string): string },
-): Map<string, string> {
+): Map<string, LiveNode> {
+  const objects = new Map<string, LiveNode>()
+  for (const live of nodes) if (mayHaveFiles(live)) objects.set(ids.toDoc(live.id), live)
+  return objects
+}
+
+/** By slot key, what Live says of each file in these objects. */
+export function wordsIn(objects: Iterable<[docId: string, live: LiveNode]>): Map<string, string> {
   const words = new Map<string, string>()
-  for (const live of nodes) {
-    if (!mayHaveFiles(live)) continue
+  for (const [docId, live] of objects)
     for (const { slot, word } of filesOf(live))
-      if (word !== undefined) words.set(slotKey(ids.toDoc(live.id), slot), word)
-  }
+      if (word !== undefined) words.set(slotKey(docId, slot), word)
   return words
 }
 
@@ -96,14 +101,24 @@ const wordOf = (entry: AgreedEntry | undefined): string | undefined => entry?.wo
 
 const sameKeys = (a: Props, b: Props = {}): boolean => Object.keys(b).every((key) => key in a)
 
+type Stored = Record<string, unknown>
+
+/** Of these objects alone: there may be thousands of others. */
+const agreedOfSome = (stored: Stored, docIds: Iterable<string>): Ledger =>
+  agreedOf(Object.fromEntries(Array.from(docIds, (id) => [id, stored[id]])))
+
+const withEntries = (stored: Stored, ledger: Ledger): Stored =>
+  ledger.size > 0 ? { ...stored, ...storedForm(ledger) } : stored
+
 /** The ledger of an earlier moment, with what was agreed only later of files that Live held `then` already. */
 export function agreedSince(
-  earlier: unknown,
-  now: unknown,
-  then: ReadonlyMap<string, string>,
-): StoredLedger {
-  const ledger = agreedOf(earlier)
-  for (const [docId, slots] of agreedOf(now))
+  earlier: Stored = {},
+  now: Stored = {},
+  then: ReadonlyMap<string, LiveNode>,
+): Stored {
+  const docIds = Object.keys(now).filter((id) => now[id] !== earlier[id])
+  const ledger = agreedOfSome(earlier, docIds)
+  for (const [docId, slots] of agreedOfSome(now, docIds))
     for (const [slot, entry] of slots) {
       const word = wordOf(entry)
       const before = ledger.get(docId)?.get(slot)
@@ -111,7 +126,7 @@ export function agreedSince(
       // that was loaded into it, and a plug-in that was moved in its rack sounds as it did.
       const isPlaced = slot === 'loop' || slot.startsWith(INNER)
       const stood = isPlaced ? wordOf(before) : before?.word
-      const held = then.get(slotKey(docId, slot))
+      const held = slotOf(then.get(docId), slot)?.word
       if (word === undefined || held === undefined || held === stood) continue
       // The rack has another layout since, of which the values say nothing here.
       if (slot.startsWith(INNER) && before?.props && !sameKeys(before.props, entry.props)) continue
@@ -119,7 +134,7 @@ export function agreedSince(
       else if (slot === 'preset' && before && contentsShape(word) === contentsShape(held))
         put(ledger, docId, slot, { later: { props: entry.props, key: entry.key }, ...before })
     }
-  return storedForm(ledger)
+  return withEntries(earlier, ledger)
 }
 
 /**
@@ -127,11 +142,16 @@ export function agreedSince(
  * place, or their object is gone.
  */
 export function replacedSince(
-  then: ReadonlyMap<string, string>,
-  now: unknown,
+  then: ReadonlyMap<string, LiveNode>,
+  now: Stored = {},
   live: (docId: string) => LiveNode | undefined,
 ): Map<string, string> {
-  const ledger = agreedOf(now)
+  // The mirror copies the props of an object before it changes any.
+  const changed = [...then].filter(([docId, { props }]) => live(docId)?.props !== props)
+  const ledger = agreedOfSome(
+    now,
+    changed.map(([docId]) => docId),
+  )
   const isReplaced = ([key, held]: [string, string]): boolean => {
     const [docId = '', slot = ''] = key.split(' ')
     const node = live(docId)
@@ -144,20 +164,26 @@ export function replacedSince(
     const entry = ledger.get(docId)?.get(slot)
     return word === entry?.word || word === entry?.notMine
   }
-  return new Map([...then].filter(isReplaced))
+  return new Map([...wordsIn(changed)].filter(isReplaced))
 }
 
 /** The ledger once the session has been told all that Live held `then`: none of it is the person's work any more. */
-export function agreedMerged(earlier: unknown, then: ReadonlyMap<string, string>): StoredLedger {
-  const ledger = agreedOf(earlier)
-  for (const [key, word] of then) {
-    const [docId = '', slot = ''] = key.split(' ')
+export function agreedMerged(earlier: Stored = {}, then: ReadonlyMap<string, string>): Stored {
+  const files = Array.from(then, ([key, word]) => ({ slot: key.split(' '), word }))
+  const ledger = agreedOfSome(
+    earlier,
+    files.map(({ slot: [docId = ''] }) => docId),
+  )
+  for (const {
+    slot: [docId = '', slot = ''],
+    word,
+  } of files) {
     const entry = ledger.get(docId)?.get(slot)
     if (entry && [entry.preview, entry.notMine].includes(word)) continue
     // Said of a rack, it also speaks for the plug-ins in it.
     put(ledger, docId, slot, { ...(entry?.word === word && entry), notMine: word })
   }
-  return storedForm(ledger)
+  return withEntries(earlier, ledger)
 }
 
 const storedForm = (ledger: Ledger): StoredLedger =>
@@ -191,7 +217,7 @@ export class AgreedLedger {
   private readonly merged = new Map<string, string>()
   /** By slot key: Live's word when a conflict's version was first to play there and wasn't known to. */
   private readonly unplayed = new Map<string, string>()
-  private last: { stored: StoredLedger; text: string } = { stored: {}, text: '{}' }
+  private last: StoredLedger = {}
 
   constructor(ctx: ReturnContext, sources: LedgerSources) {
     this.ctx = ctx
@@ -239,12 +265,18 @@ export class AgreedLedger {
     }
     this.agreed = ledger
     const stored = storedForm(ledger)
-    const text = JSON.stringify(stored)
-    if (text !== this.last.text) {
-      log.debug('agreed of the files', { agreed: text.slice(0, 600) })
-      this.last = { stored, text }
+    const { last } = this
+    const news: [string, object][] = []
+    for (const [docId, slots] of Object.entries(stored)) {
+      const before = last[docId]
+      // The same object as before, so that two ledgers are soon compared.
+      if (before && valuesEqual(slots, before)) stored[docId] = before
+      else news.push([docId, slots])
     }
-    return this.last.stored
+    if (news.length === 0 && ledger.size === Object.keys(last).length) return last
+    const agreed = JSON.stringify(Object.fromEntries(news)).slice(0, 600)
+    log.debug('agreed of the files', { agreed })
+    return (this.last = stored)
   }
 
   /** With the files that were just merged, as though the session had confirmed them. */

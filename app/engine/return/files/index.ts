@@ -1,5 +1,12 @@
 // The contents of devices and clips at a return: which of them changed in Live, and reading those.
-export { agreedOf, agreedMerged, agreedSince, replacedSince, wordsIn } from './agreed-ledger.ts'
+export {
+  agreedOf,
+  agreedMerged,
+  agreedSince,
+  replacedSince,
+  withFiles,
+  wordsIn,
+} from './agreed-ledger.ts'
 export { shareFileOf, slotKey } from './file-slots.ts'
 export { RETURN_STALLED_MS } from './helper-waits.ts'
 export type { KeptView } from './kept-values.ts'

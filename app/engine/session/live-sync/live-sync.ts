@@ -6,7 +6,7 @@ import type { SyncContext } from '../../context/index.ts'
 import { IdMap } from '../../live/index.ts'
 import type { LiveBridge, Shadow, UndoneStep } from '../../live/index.ts'
 import type { SetResync } from '../../sets/index.ts'
-import { FolderLedger, wordsIn } from '../../return/index.ts'
+import { FolderLedger, withFiles, wordsIn } from '../../return/index.ts'
 import type { Conflicts, FolderPassCounts, KeptView } from '../../return/index.ts'
 import { FolderRuntime } from '../folder/index.ts'
 import { PairedSet, Pairing, Questions } from '../pairing/index.ts'
@@ -143,7 +143,7 @@ export class LiveSync extends Emitter<LiveSyncEvents> {
     const { nodes } = point.live
     const ids = IdMap.from(point.ids)
     this.lastPoint = point
-    this.lastWords = wordsIn(nodes, ids)
+    this.lastWords = wordsIn(withFiles(nodes, ids))
     this.workers.samples.rememberTakes(nodes, ids)
     this.workers.presets.records.rememberRun(nodes, ids)
   }

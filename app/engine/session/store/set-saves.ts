@@ -8,7 +8,7 @@ import type { Cancel, DocOp, Props } from '@vantoro/core'
 import type { SyncContext } from '../../context/index.ts'
 import { docIdOfLive, sameStamp } from '../../live/index.ts'
 import type { LiveNode } from '../../live/index.ts'
-import { agreedMerged, agreedSince, replacedSince, wordsIn } from '../../return/index.ts'
+import { agreedMerged, agreedSince, replacedSince, withFiles, wordsIn } from '../../return/index.ts'
 import { takenPoint } from './resume-point.ts'
 import type { SetFileStamp, TakenPoint } from './resume-point.ts'
 import type { SessionStore } from './session-store.ts'
@@ -57,8 +57,8 @@ interface Saved {
   point: TakenPoint
   /** What the person had done by then that the session didn't know. */
   pending: readonly DocOp[]
-  /** Live's word for each file then. */
-  words: ReadonlyMap<string, string>
+  /** What Live had then that may have files, by document id. */
+  objects: ReadonlyMap<string, LiveNode>
   at: number
   /** 0, `WRITTEN` or `SHARED`. */
   known: number
@@ -135,16 +135,16 @@ export class SetSaves {
   /** At each look, and before contents give way to others: what was agreed of them isn't known afterwards. */
   noteAgreed(agreed = this.sources.agreed()): void {
     const { saved } = this
-    if (saved) saved.point.agreed = agreedSince(saved.point.agreed, agreed, saved.words)
+    if (saved) saved.point.agreed = agreedSince(saved.point.agreed, agreed, saved.objects)
   }
 
   /** What the person or others have replaced or deleted since the save is no work that a return could bring. */
-  private withoutReplaced({ point, words }: Saved): Partial<TakenPoint> {
+  private withoutReplaced({ point, objects }: Saved): Partial<TakenPoint> {
     const { shadow, ids, status } = this.ctx
     // Another Live lacks things that nobody has deleted.
     if (!status.ready || point.instance !== this.sources.instance()) return {}
     const live = (docId: string): LiveNode | undefined => shadow.get(ids.toLive(docId))
-    const agreed = agreedMerged(point.agreed, replacedSince(words, this.sources.agreed(), live))
+    const agreed = agreedMerged(point.agreed, replacedSince(objects, this.sources.agreed(), live))
     if (!point.unshared) return { agreed }
     // An envelope has another id in Live, in no pair.
     const present = new Set(shadow.exceptNotes().map((node) => docIdOfLive(ids, node)))
@@ -175,13 +175,13 @@ export class SetSaves {
     const isPending = stored.pending.length > 0
     if (stored.consumed && !isPending) return
     const docIds = new Map(stored.ids)
-    const words = wordsIn(stored.live.nodes, { toDoc: (id) => docIds.get(id) ?? id })
+    const objects = withFiles(stored.live.nodes, { toDoc: (id) => docIds.get(id) ?? id })
     // What waits for the relay now was done since, and isn't in the file.
     const session = isPending && { ...this.sources.session(), pending: [] }
     await this.store.saveSaved({
       ...takenPoint(stored),
       ...session,
-      agreed: agreedMerged(stored.agreed, words),
+      agreed: agreedMerged(stored.agreed, wordsIn(objects)),
       ...(point.consumed && { consumed: point.consumed }),
     })
   }
@@ -200,11 +200,11 @@ export class SetSaves {
   }
 
   private hold(point: TakenPoint, pending = point.pending): void {
-    const words = wordsIn(
+    const objects = withFiles(
       point.live.nodes.values().flatMap((piece) => piece),
       this.ctx.ids,
     )
-    this.saved = { point, pending, words, at: this.ctx.clock.monotonic(), known: 0 }
+    this.saved = { point, pending, objects, at: this.ctx.clock.monotonic(), known: 0 }
   }
 
   private async lookOnce(): Promise<void> {
