@@ -12,6 +12,10 @@ import type { Musician } from './musician.ts'
 /** The signature of a Max device without data. */
 const NO_DATA = '00000000:0'
 
+/** The session has it inside the rack's contents at first, and by itself some seconds later. */
+const isFirstSound = (key: string, was: Map<string, unknown>): boolean =>
+  parseNestedSoundKey(key) !== null && !was.has(key)
+
 /** What a computer that has the plug-in says of its contents, also inside a rack. */
 const isAboutContent = (key: string): boolean =>
   key === 'pcontent' || key === 'pshare' || parseNestedSoundKey(key)?.what === 'c'
@@ -73,6 +77,7 @@ function changesBetween(before: Map<string, Shared>, after: Map<string, Shared>)
     const [a, b] = [workIn(was), workIn(is)]
     if (isOtherPreset(was, is)) b.set('preset', is.props.preset)
     return [...new Set([...a.keys(), ...b.keys()])]
+      .filter((key) => !isFirstSound(key, a))
       .filter((key) => JSON.stringify(a.get(key)) !== JSON.stringify(b.get(key)))
       .map((key) => `${name} ${key}: ${short(a.get(key))} became ${short(b.get(key))}`)
   })
@@ -102,4 +107,28 @@ export async function assertIdleReturn(
     [],
     `${one.name} had done nothing`,
   )
+}
+
+/** The same, from a Set that was saved among the last things that they did. */
+export async function assertIdleAfterSave(
+  group: Band,
+  one: Musician,
+  act: () => Promise<unknown>,
+): Promise<void> {
+  const { clock, random, settle } = group
+  const work = async (): Promise<void> => {
+    for (let actions = random.int(3); actions > 0; actions--) {
+      await clock.finish(act())
+      await clock.runAsync(random.pick([0, 50, 300, 1500]))
+    }
+  }
+  await work()
+  // Nobody's hands are quicker.
+  await clock.runAsync(random.pick([300, 600, 1500, 2500]))
+  one.computer.log.debug('does', { action: 'save' })
+  await one.do.save({})
+  await clock.runAsync(random.pick([150, 300, 1500, 2500]))
+  await work()
+  await settle(random.pick([4, 15, 70]))
+  await assertIdleReturn(group, one)
 }

@@ -8,7 +8,7 @@ import { PLUGINS, unlessRefused } from './actions.ts'
 import { band } from './band.ts'
 import type { Band } from './band.ts'
 import { randomHabits } from './habits.ts'
-import { assertIdleReturn } from './idle-return.ts'
+import { assertIdleAfterSave } from './idle-return.ts'
 import type { Musician } from './musician.ts'
 import { decideConflicts } from './random-band.ts'
 import { assertSameSets } from './same-sets.ts'
@@ -271,7 +271,9 @@ export async function runRandomRacks({
       'somebody has a conflict with themselves',
     )
     if (watchdog) await clock.runAsync('8 min')
-    await assertIdleReturn(group, musicians[seed % musicians.length]!)
+    const one = musicians[seed % musicians.length]!
+    for (let count = 0; count < 4; count++)
+      await assertIdleAfterSave(group, one, () => rack.work(one))
     await decideConflicts(group)
     await settle(70)
     assertSameSets(musicians[0]!, ...musicians.slice(1))

@@ -1,9 +1,11 @@
 // People go away in turns, work at random without the app and come back. Nobody else edits meanwhile, so
-// every edit must stand as its maker left it, in every Set.
+// every edit must stand as its maker left it, in every Set. In the end they also come back without having worked.
 import { deepEqual } from 'node:assert/strict'
 import { join } from 'node:path'
 import { ACTIONS, picker, unlessRefused } from './actions.ts'
 import { waitOutThawLimit } from './band.ts'
+import { assertIdleAfterSave } from './idle-return.ts'
+import type { Musician } from './musician.ts'
 import { DERIVED, THEMES, annAndBen } from './random-turns.ts'
 import { assertSameSets, describeSet, differences, differencesBetween } from './same-sets.ts'
 
@@ -18,6 +20,22 @@ export async function runRandomReturns(seed: number, returns = 12): Promise<void
   const group = await annAndBen(seed)
   const { ann, ben, clock, random, settle } = group
   const done: string[] = []
+  const act = async (musician: Musician): Promise<void> => {
+    const [name, action] = random.pick(Object.entries(ACTIONS[random.pick(THEMES)]![1]))
+    done.push(name)
+    musician.computer.log.debug('does', { action: name })
+    const any = picker(musician.live, random, () => false)
+    const turn = { musician, hand: musician.live.do, random, any, beat: random.int(32) }
+    await clock.finish(unlessRefused(() => action({ ...turn, later: () => {} })))
+  }
+  const undo = async (musician: Musician): Promise<void> => {
+    done.push("Live's Undo")
+    await musician.do.undo()
+  }
+  const assertSame = async (): Promise<void> => {
+    if (differences(ann.live, ben.live).length > 0) await waitOutThawLimit(group)
+    assertSameSets(ann, ben)
+  }
   try {
     for (const { computer } of [ann, ben])
       await computer.do.save({ path: join(computer.homeDir, 'Song.als') })
@@ -28,15 +46,8 @@ export async function runRandomReturns(seed: number, returns = 12): Promise<void
       done.push(`${musician.name}: ${how}`)
       await clock.finish(musician[how]())
       for (let edits = 1 + random.int(4); edits > 0; edits--) {
-        const [name, action] = random.pick(Object.entries(ACTIONS[random.pick(THEMES)]![1]))
-        done.push(name)
-        const any = picker(musician.live, random, () => false)
-        const turn = { musician, hand: musician.live.do, random, any, beat: random.int(32) }
-        await clock.finish(unlessRefused(() => action({ ...turn, later: () => {} })))
-        if (random.chance(0.2)) {
-          done.push("Live's Undo")
-          await musician.do.undo()
-        }
+        await act(musician)
+        if (random.chance(0.2)) await undo(musician)
         await clock.runAsync(random.pick(['10 ms', '1 s']))
         if (random.chance(0.15)) {
           done.push('save and restart Live')
@@ -63,8 +74,18 @@ export async function runRandomReturns(seed: number, returns = 12): Promise<void
         )
       }
       deepEqual(musician.session.sync.conflicts.list(), [])
-      if (differences(ann.live, ben.live).length > 0) await waitOutThawLimit(group)
-      assertSameSets(ann, ben)
+      await assertSame()
+    }
+    for (let count = 0; count < returns / 2; count++) {
+      const musician = random.pick([ann, ben])
+      done.push(`${musician.name}: save`)
+      await assertIdleAfterSave(group, musician, async () => {
+        if (random.chance(0.7)) return act(musician)
+        if (random.chance(0.5)) return undo(musician)
+        done.push('undo')
+        await musician.session.undo.undoStep()
+      })
+      await assertSame()
     }
   } catch (error) {
     const last = done.slice(-9).join(', ')
