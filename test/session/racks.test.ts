@@ -14,7 +14,7 @@ import { realFiles, withReal } from '../real-files.ts'
 import type { LiveCommand } from '../../app/engine/context/index.ts'
 import type { Musician } from '../world/index.ts'
 import { PLUGINS, codes, duo, settersOf } from './contents.testing.ts'
-import { conflictsOf, statuses } from './returning.testing.ts'
+import { conflictsOf, named, statuses } from './returning.testing.ts'
 
 const REVERB = { className: 'Reverb', name: 'Reverb' }
 const GLASS = { className: 'PluginDevice', name: 'Glass' }
@@ -1087,6 +1087,27 @@ for (const what of ['chain', 'sound'])
     equal(JSON.stringify(ann.live.set.get(id).inside), before)
     assertSameSets(ann, ben)
   })
+
+test('a sound that is picked at home in a rack as it was before its last change stays', async (t) => {
+  const { ann, ben, settle, clock, track } = await duo(t)
+  const id = await addRack(ann, track, GLASS)
+  await settle(70)
+  await ben.do.save({ path: join(ben.computer.homeDir, 'Song.als') })
+  await settle(3)
+  await ben.do.addChain({ id, chain: { name: 'B', devices: [REVERB] } })
+  await clock.runAsync(300)
+  await ben.do.save({})
+  await ben.do.eraseChain({ id, chain: '1' })
+  await settle(70)
+  await clock.finish(ben.leave())
+  await clock.finish(ben.restartLive())
+  const reopened = named(ben, 'Audio Effect Rack')
+  await ben.do.pickSound({ id: reopened, inner: '0.0', sound: 'bells' })
+  await clock.finish(ben.join())
+  await settle(70)
+  deepEqual(statuses(ben), ['open'])
+  match(Buffer.from(inside(ben, reopened)[0]!.sound!).toString('latin1'), /bells/)
+})
 
 test('a chain that is added just after a save makes nothing in that save a question', async (t) => {
   const { ann, ben, settle, track } = await duo(t)

@@ -167,8 +167,15 @@ export function replacedSince(
   return new Map([...wordsIn(changed)].filter(isReplaced))
 }
 
-/** The ledger once the session has been told all that Live held `then`: none of it is the person's work any more. */
-export function agreedMerged(earlier: Stored = {}, then: ReadonlyMap<string, string>): Stored {
+/**
+ * The ledger once the session has been told all that Live held `then`: none of it is the person's work any more.
+ * `isReplaced`: the session has something else in its place.
+ */
+export function agreedMerged(
+  earlier: Stored = {},
+  then: ReadonlyMap<string, string>,
+  { isReplaced = false } = {},
+): Stored {
   const files = Array.from(then, ([key, word]) => ({ slot: key.split(' '), word }))
   const ledger = agreedOfSome(
     earlier,
@@ -180,8 +187,10 @@ export function agreedMerged(earlier: Stored = {}, then: ReadonlyMap<string, str
   } of files) {
     const entry = ledger.get(docId)?.get(slot)
     if (entry && [entry.preview, entry.notMine].includes(word)) continue
+    // A sound that is picked in such a rack later has no place in the session's: the whole rack comes with it.
+    const other = isReplaced && slot === 'preset' && { props: { preset: null } }
     // Said of a rack, it also speaks for the plug-ins in it.
-    put(ledger, docId, slot, { ...(entry?.word === word && entry), notMine: word })
+    put(ledger, docId, slot, { ...(entry?.word === word ? entry : other), notMine: word })
   }
   return withEntries(earlier, ledger)
 }

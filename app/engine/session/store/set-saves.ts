@@ -144,7 +144,8 @@ export class SetSaves {
     // Another Live lacks things that nobody has deleted.
     if (!status.ready || point.instance !== this.sources.instance()) return {}
     const live = (docId: string): LiveNode | undefined => shadow.get(ids.toLive(docId))
-    const agreed = agreedMerged(point.agreed, replacedSince(objects, this.sources.agreed(), live))
+    const replaced = replacedSince(objects, this.sources.agreed(), live)
+    const agreed = agreedMerged(point.agreed, replaced, { isReplaced: true })
     if (!point.unshared) return { agreed }
     // An envelope has another id in Live, in no pair.
     const present = new Set(shadow.exceptNotes().map((node) => docIdOfLive(ids, node)))
