@@ -609,6 +609,28 @@ test('whoever drags a clip, or edits its notes, before their Live shows that it 
   }
 })
 
+test("an undone delete brings a clip back where it was, although another track's last clips were dragged since", async (t) => {
+  const { ann, ben, clock, settle } = await band(t)
+  const [lead, voice] = [await ann.do.addTracks({}), await ann.do.addTracks({})]
+  const add = (track: string, start: number, name: string): Promise<string> =>
+    ann.do.addClips({ track, props: { view: 'arrangement', start, length: 8, name }, notes: [{}] })
+  await add(voice, 0, 'Intro')
+  await add(lead, 32, 'Chorus')
+  await add(lead, 40, 'Chorus')
+  const clip = await add(voice, 44, 'Line')
+  await settle()
+  await ann.do.erase({ id: clip })
+  await settle()
+  for (const { id, props } of ben.live.set.tree.all())
+    if (props.name === 'Chorus') void ben.do.set({ id, props: { start: Number(props.start) + 32 } })
+  await settle()
+  await clock.finish(ann.session.undo.undoStep())
+  await settle()
+  assertSameSets(ann, ben)
+  const starts = ann.live.set.tree.children(voice, 'clip').map(({ props }) => props.start)
+  assert.deepEqual(new Set(starts), new Set([0, 44]))
+})
+
 test('a clip that is added while somebody inserts time stands where it was meant', async (t) => {
   const { ann, ben, clock, settle } = await band(t, { people: { ann: ONE_TRACK, ben: {} } })
   const add = (who: Musician, start: number): Promise<string> => {

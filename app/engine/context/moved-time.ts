@@ -73,6 +73,9 @@ export function movedTime(
     .flatMap(({ id }) => doc.children(id, 'clip'))
     .filter((clip) => isArrangementClip(clip) && !others.has(clip.id) && !isUnshared(clip))
   if (stayed.some(({ props }) => Number(props.start) > from - SAME_BEAT)) return null
+  // Nor does the end of a single track tell of the others.
+  const tracks = new Set(ids.flatMap((id) => doc.get(id)?.parent ?? []))
+  if (tracks.size === 1 && stayed.some(({ parent }) => !tracks.has(parent!))) return null
   // The time may have come or gone anywhere between them.
   const ends = stayed.map(({ props }) => Number(props.start) + Number(props.length))
   const last = ends.reduce((latest, end) => Math.max(latest, end), 0)
