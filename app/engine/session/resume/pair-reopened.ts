@@ -1,6 +1,6 @@
 // Another run of Live has given every object a new id. An object that isn't recognised would be merged as
 // the person's new one, beside the node that it already is.
-import { NAME_OWN, deriveId, isFileRef } from '@vantoro/core'
+import { NAME_OWN, SONG_ID, deriveId, isFileRef } from '@vantoro/core'
 import type { Doc, DocNode, Props } from '@vantoro/core'
 import { IdMap } from '../../live/index.ts'
 import type { LiveNode, Shadow } from '../../live/index.ts'
@@ -14,6 +14,8 @@ export interface KnownDocs {
   /** The confirmed document at the point, and now. */
   point: Doc
   session: Doc
+  /** As the clips were moved on the way from one to the other, while the app may still have run. */
+  between: readonly Doc[]
   /** What this person's app had last created there. */
   made: ReadonlySet<string>
 }
@@ -22,10 +24,10 @@ export interface KnownDocs {
 export function pairReopened(
   shadow: Shadow,
   ids: IdMap,
-  { mirror, point, session, made }: KnownDocs,
+  { mirror, point, session, between, made }: KnownDocs,
 ): void {
   adopt(mirror, shadow, ids, { keep: true })
-  for (const doc of [session, point]) pairStanding(shadow, ids, mirror, doc)
+  pairStanding(shadow, ids, mirror, [session, ...between.toReversed(), point])
   const isUnknown = (docId: string): boolean => !mirror.has(docId) && !point.has(docId)
   const isRest = (node: DocNode, live: LiveNode): boolean =>
     !mirror.has(node.id) && isUnknown(ids.toDoc(live.id))
@@ -77,29 +79,28 @@ export function pairUndone(
  * Others may have cut, copied and moved clips just before the point, and Live had not told of it yet. Compared with
  * what it had told, one copy passes for another; but each stands exactly where the session has it.
  */
-function pairStanding(shadow: Shadow, ids: IdMap, mirror: Doc, doc: Doc): void {
+function pairStanding(shadow: Shadow, ids: IdMap, mirror: Doc, docs: readonly Doc[]): void {
   const isChanged = (live: LiveNode): boolean => {
     const node = mirror.get(ids.toDoc(live.id))
     return live.type === 'clip' && !(node && isAlike(ids, node, live))
   }
   const changed = [...shadow.exceptNotes()].filter(isChanged)
   if (changed.length === 0) return
-  const clips = doc.all().filter(({ type }) => type === 'clip')
-  const standing = new Map(clips.map((clip) => [placeOf(clip.parent, clip.props), clip]))
-  const found = changed.flatMap((live) => {
-    const node = standing.get(
-      placeOf(ids.toDoc(live.parent), ids.props('clip', live.props, 'toDoc')),
-    )
-    const isOther = node && ids.toDoc(live.id) !== node.id && isAlike(ids, node, live)
-    return isOther ? [{ node, live }] : []
-  })
-  if (found.length === 0) return
-  for (const { node, live } of found) {
-    ids.bind(live.id, node.id)
-    for (const note of shadow.children(live.id, 'note')) ids.forgetLive(note.id)
+  for (const doc of docs) {
+    const clips = doc.children(SONG_ID, 'track').flatMap(({ id }) => doc.children(id, 'clip'))
+    const standing = new Map(clips.map((clip) => [placeOf(clip.parent, clip.props), clip]))
+    const found = new Set<string>()
+    for (const live of changed) {
+      const place = placeOf(ids.toDoc(live.parent), ids.props('clip', live.props, 'toDoc'))
+      const node = standing.get(place)
+      if (!node || ids.toDoc(live.id) === node.id || !isAlike(ids, node, live)) continue
+      found.add(node.id)
+      ids.bind(live.id, node.id)
+      for (const note of shadow.children(live.id, 'note')) ids.forgetLive(note.id)
+    }
+    if (found.size > 0)
+      pairMore(shadow, ids, doc, ({ type, parent }) => type === 'note' && found.has(parent!))
   }
-  const moved = new Set(found.map(({ node }) => node.id))
-  pairMore(shadow, ids, doc, ({ type, parent }) => type === 'note' && moved.has(parent!))
 }
 
 const placeOf = (track: string | null, { view, scene, take, start }: Props): string =>

@@ -165,7 +165,13 @@ export class Resumer {
       for (const [liveId, docId] of point.ids) ids.bind(liveId, docId)
       const own = this.lastOwnOps(point)
       const made = new Set(own.flatMap(({ op, id }) => (op === 'create' ? id : [])))
-      const known = { mirror: atPoint, point: confirmed, session: client.confirmedDoc, made }
+      const known = {
+        mirror: atPoint,
+        point: confirmed,
+        session: client.confirmedDoc,
+        between: plan.sameLive ? [] : this.clipsSince(point, confirmed),
+        made,
+      }
       const lastOwnOps = new Set(plan.sameLive ? own : [])
       ownLast(base, lastOwnOps)
       if (plan.sameLive) pairUndone(this.ctx.shadow, ids, known)
@@ -214,12 +220,26 @@ export class Resumer {
 
   /** What the session took after the point, as far as this app may still have given it to Live. */
   private lastOps(point: ResumePoint): DocOp[] {
+    return this.lastBatches(point).flatMap(({ ops }) => ops)
+  }
+
+  /** The session after each of those batches that came with clips, or moved some. */
+  private clipsSince(point: ResumePoint, confirmed: Doc): Doc[] {
+    const doc = confirmed.clone()
+    return this.lastBatches(point).flatMap(({ ops }) => {
+      for (const op of ops) doc.apply(op)
+      const isPlaced = (op: DocOp): boolean => 'props' in op && 'start' in op.props
+      return ops.some((op) => isPlaced(op) && doc.get(op.id)?.type === 'clip') ? doc.clone() : []
+    })
+  }
+
+  private lastBatches(point: ResumePoint): BatchRecord[] {
     const { client } = this.ctx
     const { at, closing } = point
     const missed = this.missedSince(point)
     const from = closing ? (client.toRelayTime(at) ?? at) : (missed[0]?.at ?? at)
     const isLast = (batch: BatchRecord): boolean => batch.at <= from + LAST_MOMENTS_MS
-    return missed.flatMap((batch) => (isLast(batch) || this.isOwn(batch) ? batch.ops : []))
+    return missed.filter((batch) => isLast(batch) || this.isOwn(batch))
   }
 
   private lastOwnOps(point: ResumePoint): DocOp[] {
