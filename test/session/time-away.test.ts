@@ -110,21 +110,33 @@ test('automation that repeats itself moves once with time that is inserted just 
   deepEqual(pointsOf(ann, 'mixer:volume'), moved)
 })
 
-// Ben's Live has those clips by then, and no resume point does.
-for (const gesture of ['deleteTime', 'duplicateTime'] as const)
-  test(`a song that others rearranged just before the app was killed is nobody's work: ${gesture}`, async (t) => {
+// Ben's Live has all that by then, and no resume point does.
+for (const [gesture, times, ms, end] of [
+  ['deleteTime', 1, 200, 'kill'],
+  ['duplicateTime', 1, 200, 'kill'],
+  ['deleteTime', 2, 75, 'kill'],
+  ['deleteTime', 2, 200, 'leave'],
+] as const)
+  test(`what others rearranged just before the app's end is nobody's work: ${gesture} ${times}, ${end}`, async (t) => {
     const { ann, ben, track, clock, settle } = await song(t)
-    for (const start of [0, 8, 16, 24]) {
+    for (const start of [0, 8, 16, 24, 32]) {
       const props = { view: 'arrangement', start, length: 8, name: `At ${start}` }
       await ann.do.addClips({ track, props, notes: [{ pitch: 60 + start }] })
     }
+    await draw(ann, 'mixer:volume', [
+      [4, 0.25],
+      [20, 0.5],
+      [36, 0.75],
+    ])
     await settle()
     await ben.do.save({})
     await settle()
-    await ann.do[gesture]({ at: 12, length: 8 })
-    await clock.runAsync('200 ms')
+    for (let at = 12, left = times as number; left > 0; at -= 8, left--) {
+      await ann.do[gesture]({ at, length: 8 })
+      await clock.runAsync(`${left > 1 ? 100 : ms} ms`)
+    }
     await ben.do.save({})
-    await clock.finish(ben.kill())
+    await clock.finish(ben[end]())
     await clock.finish(ben.restartLive())
     await clock.runAsync('5 s')
     const { seq } = ann.session.client

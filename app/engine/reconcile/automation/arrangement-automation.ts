@@ -274,6 +274,8 @@ export class ArrangementAutomation extends Emitter<AutomationEvents> {
     run.joinsLate = false
     this.capture(read, false)
     await this.writeChanged(run, read, run.reloading)
+    // By the next resume point, the session may have gone on.
+    this.agreed.list(this.baseline.lanes)
   }
 
   /** The person has been working meanwhile: a lane that the session lacks is shared, unless it is known to be older. */
