@@ -27,14 +27,17 @@ test('a clip goes back to its slot by way of a track where that scene has a clip
   ] as const)
     add('clip', id, track, { view: 'session', kind: 'midi', scene: 'verse', length: 4 })
   const before = doc.clone()
-  const ops: DocOp[] = [
-    { op: 'move', id: 'riff', parent: 'bass' },
-    { op: 'set', id: 'riff', props: { scene: 'chorus' } },
-  ]
-  for (const op of ops) doc.apply(op)
-  revertOps(doc, before, ops)
-  const { parent, props } = doc.get('riff')!
-  deepEqual([parent, props.scene], ['lead', 'verse'])
+  const move: DocOp = { op: 'move', id: 'riff', parent: 'bass' }
+  // Without the second, the document has put the clip into a free slot by itself.
+  for (const ops of [
+    [move, { op: 'set', id: 'riff', props: { scene: 'chorus' } }],
+    [move],
+  ] as const) {
+    for (const op of ops) doc.apply(op)
+    revertOps(doc, before, ops)
+    const { parent, props } = doc.get('riff')!
+    deepEqual([parent, props.scene], ['lead', 'verse'])
+  }
 })
 
 const ROUTING = 'x:audio_inputs.0.routing_type'

@@ -69,6 +69,8 @@ export function revertOps(doc: Doc, toward: Doc, ops: readonly DocOp[]): void {
       if (!doc.has(op.id)) for (const step of recreateOps(toward, op.id)) doc.apply(step)
     } else if (op.op === 'move') {
       if (node.parent !== null) doc.apply(moveOpOf(node, node.parent))
+      // Where its slot on the other track was taken, the document has put the clip into another scene.
+      if (node.props.scene !== undefined) putValue(doc, op.id, 'scene', node.props.scene)
     } else if (op.op !== 'create') {
       const keys = op.op === 'set' ? Object.keys(op.props) : ['points']
       for (const key of keys) if (isMutable(node, key)) putValue(doc, op.id, key, node.props[key])
