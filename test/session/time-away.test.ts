@@ -145,3 +145,37 @@ for (const [gesture, times, ms, end] of [
     assertSameSets(ann, ben)
     deepEqual([statuses(ben), ann.session.client.seq], [[], seq])
   })
+
+test('parts without names that are moved at home are known by their notes, not by where others stood', async (t) => {
+  const { ann, ben, clock, settle } = await song(t)
+  const track = await ann.do.addTracks({ name: 'Parts' })
+  for (const start of [0, 4, 8, 12]) {
+    const props = { view: 'arrangement', start, length: 4 }
+    await ann.do.addClips({ track, props, notes: [{ pitch: 60 + start }] })
+  }
+  await settle()
+  await ben.do.save({})
+  await settle(5)
+  await clock.finish(ben.leave())
+  await ben.do.deleteTime({ at: 4, length: 4 })
+  await ben.do.save({})
+  await clock.finish(ben.restartLive())
+  const clips = () => ann.live.set.tree.children(track, 'clip')
+  const third = clips().find(({ props }) => props.start === 8)!.id
+  await ann.do.notes({ clip: third, add: [{ props: { pitch: 90, start: 2 } }] })
+  await clock.runAsync('2 s')
+  await clock.finish(ben.join())
+  await settle()
+  const pitches = clips().map(({ id, props }): [number, unknown[]] => [
+    Number(props.start),
+    ann.live.set.tree.children(id, 'note').map((note) => note.props.pitch),
+  ])
+  deepEqual(
+    pitches.sort(([a], [b]) => a - b),
+    [
+      [0, [60]],
+      [4, [68, 90]],
+      [8, [72]],
+    ],
+  )
+})

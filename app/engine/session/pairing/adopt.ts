@@ -94,6 +94,9 @@ function matchNotes(notes: DocNode[], lives: LiveNode[]): Pair[] {
   })
 }
 
+export const sameNotes = (notes: DocNode[], lives: LiveNode[]): boolean =>
+  notes.length === lives.length && matchNotes(notes, lives).length === notes.length
+
 /** What Live had of the document's tracks, returns and scenes before it was started again. */
 export interface FormerParts {
   lacked: ReadonlySet<string>

@@ -5,7 +5,7 @@ import type { Doc, DocNode, Props } from '@vantoro/core'
 import { IdMap } from '../../live/index.ts'
 import type { LiveNode, Shadow } from '../../live/index.ts'
 import { resumeKeyOf } from '../../return/index.ts'
-import { adopt } from '../pairing/index.ts'
+import { adopt, sameNotes } from '../pairing/index.ts'
 import { same } from './corrections.ts'
 
 export interface KnownDocs {
@@ -77,7 +77,8 @@ export function pairUndone(
 
 /**
  * Others may have cut, copied and moved clips just before the point, and Live had not told of it yet. Compared with
- * what it had told, one copy passes for another; but each stands exactly where the session has it.
+ * what it had told, one copy passes for another; but each stands exactly where the session has it. If Live had told of
+ * all those places, it was the person who moved other clips there.
  */
 function pairStanding(shadow: Shadow, ids: IdMap, mirror: Doc, docs: readonly Doc[]): void {
   const isChanged = (live: LiveNode): boolean => {
@@ -86,20 +87,30 @@ function pairStanding(shadow: Shadow, ids: IdMap, mirror: Doc, docs: readonly Do
   }
   const changed = [...shadow.exceptNotes()].filter(isChanged)
   if (changed.length === 0) return
+  const isTold = ({ id, parent, props }: DocNode): boolean => {
+    const told = mirror.get(id)
+    return told !== undefined && placeOf(told.parent, told.props) === placeOf(parent, props)
+  }
   for (const doc of docs) {
     const clips = doc.children(SONG_ID, 'track').flatMap(({ id }) => doc.children(id, 'clip'))
     const standing = new Map(clips.map((clip) => [placeOf(clip.parent, clip.props), clip]))
-    const found = new Set<string>()
-    for (const live of changed) {
+    const found = changed.flatMap((live) => {
       const place = placeOf(ids.toDoc(live.parent), ids.props('clip', live.props, 'toDoc'))
       const node = standing.get(place)
-      if (!node || ids.toDoc(live.id) === node.id || !isAlike(ids, node, live)) continue
-      found.add(node.id)
+      const isOther =
+        node &&
+        ids.toDoc(live.id) !== node.id &&
+        isAlike(ids, node, live) &&
+        sameNotes(doc.children(node.id, 'note'), [...shadow.children(live.id, 'note')])
+      return isOther ? [{ node, live }] : []
+    })
+    if (found.every(({ node }) => isTold(node))) continue
+    for (const { node, live } of found) {
       ids.bind(live.id, node.id)
       for (const note of shadow.children(live.id, 'note')) ids.forgetLive(note.id)
     }
-    if (found.size > 0)
-      pairMore(shadow, ids, doc, ({ type, parent }) => type === 'note' && found.has(parent!))
+    const moved = new Set(found.map(({ node }) => node.id))
+    pairMore(shadow, ids, doc, ({ type, parent }) => type === 'note' && moved.has(parent!))
   }
 }
 
