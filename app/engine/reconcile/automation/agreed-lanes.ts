@@ -21,6 +21,8 @@ export class AgreedLanes {
   /** The resume point was too old to say. */
   private unknown = false
   private cached: { baseline: LanesById; seq: number; list: LaneRecord[] } | null = null
+  /** Live's lane and the checksum of the session's, as they were last compared. */
+  private compared = new Map<string, { lane: LaneRecord; sum: string }>()
 
   constructor(client: Pick<SyncClient, 'confirmedDoc' | 'seq'>) {
     this.client = client
@@ -34,6 +36,7 @@ export class AgreedLanes {
     this.unknown = lanes === 'unknown'
     this.agreed = lanes === 'unknown' ? new Map() : lanes
     this.cached = null
+    this.compared.clear()
   }
 
   list(baseline: LanesById): LaneRecord[] {
@@ -42,9 +45,15 @@ export class AgreedLanes {
     const agreed = new Map(
       [...this.agreed].filter(([id]) => baseline.has(id) || confirmedDoc.has(id)),
     )
+    const before = this.compared
+    this.compared = new Map()
     for (const [id, lane] of baseline) {
       const node = confirmedDoc.get(id)
-      if (!node || !sameLoop(lane.loop, loopOf(node))) continue
+      if (!node) continue
+      // This is asked at every change of Live's, and a Set may have many thousands of points.
+      const [sum, last] = [confirmedDoc.subtreeChecksum(id), before.get(id)]
+      this.compared.set(id, { lane, sum })
+      if ((last?.lane === lane && last.sum === sum) || !sameLoop(lane.loop, loopOf(node))) continue
       if (lane.api ? lane.loop !== undefined : this.hasSessionsPoints(id, lane))
         agreed.set(id, withoutMirrored(lane))
     }

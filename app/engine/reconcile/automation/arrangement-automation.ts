@@ -272,10 +272,12 @@ export class ArrangementAutomation extends Emitter<AutomationEvents> {
     if (!read) return
     if (run.joinsLate) this.joinLate(read)
     run.joinsLate = false
+    // By the next resume point, the person or the session may have gone on.
+    const noteAgreed = (): unknown => this.agreed.list(this.baseline.lanes)
+    noteAgreed()
     this.capture(read, false)
     await this.writeChanged(run, read, run.reloading)
-    // By the next resume point, the session may have gone on.
-    this.agreed.list(this.baseline.lanes)
+    noteAgreed()
   }
 
   /** The person has been working meanwhile: a lane that the session lacks is shared, unless it is known to be older. */

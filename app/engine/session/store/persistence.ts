@@ -91,6 +91,7 @@ export class Persistence {
       agreed: () => sources.agreed(),
       formerAgreed: () => this.agreed.seen,
       previews: () => this.previews(),
+      lanes: () => sources.lanes?.(),
     })
   }
 

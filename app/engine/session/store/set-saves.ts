@@ -36,6 +36,7 @@ interface Sources {
   /** As it was up to two seconds ago. */
   formerAgreed(): TakenPoint['agreed']
   previews(): TakenPoint['previews']
+  lanes(): TakenPoint['lanes']
 }
 
 export const sameFile = (a: SetFileStamp, b: SetFileStamp | undefined): boolean =>
@@ -211,7 +212,12 @@ export class SetSaves {
   private async lookOnce(): Promise<void> {
     const { clock, shadow, ids, status } = this.ctx
     if (!status.ready) return
-    const atSave = { live: shadow.snapshot(), ids: ids.pairsInPieces() }
+    const lanes = this.sources.lanes()
+    const atSave = {
+      live: shadow.snapshot(),
+      ids: ids.pairsInPieces(),
+      ...(lanes && { lanes }),
+    }
     const pending = this.sources.pending()
     const previews = this.sources.previews()
     const agreed = this.sources.formerAgreed()
