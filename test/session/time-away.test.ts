@@ -110,6 +110,32 @@ test('automation that repeats itself moves once with time that is inserted just 
   deepEqual(pointsOf(ann, 'mixer:volume'), moved)
 })
 
+test('what is drawn just as somebody returns who inserted time twice goes where it was meant', async (t) => {
+  const { ann, ben, track, clock, settle } = await song(t)
+  for (const start of [0, 8, 16, 24, 32]) {
+    const props = { view: 'arrangement', start, length: 8, name: `At ${start}` }
+    await ann.do.addClips({ track, props, notes: [{ pitch: 60 + start }] })
+  }
+  await settle()
+  await clock.finish(ben.leave())
+  for (const at of [24, 8]) await ben.do.insertTime({ at, length: 4 })
+  await clock.runAsync('2 s')
+  const joined = ben.join()
+  await clock.until(() => ben.session.client.isMerging)
+  const drawn = [4, 12, 28].map((beat): Point => [beat, beat / 100])
+  await draw(ann, 'mixer:volume', drawn)
+  const props = { view: 'arrangement', start: 40, length: 8, name: 'New' }
+  await ann.do.addClips({ track, props, notes: [{ pitch: 50 }] })
+  await clock.finish(joined)
+  await settle()
+  assertSameSets(ann, ben)
+  deepEqual(
+    pointsOf(ann, 'mixer:volume').map(([beat]) => beat),
+    [4, 16, 36],
+  )
+  deepEqual(ann.live.set.get(named(ann, 'New')).props.start, 48)
+})
+
 // Ben's Live has all that by then, and no resume point does.
 for (const [gesture, times, ms, end] of [
   ['deleteTime', 1, 200, 'kill'],

@@ -1,7 +1,14 @@
 // When somebody inserts or deletes time, all that lies behind it moves. What was done before, or without having
 // seen that, goes on to mean the same place in the song.
-import { SONG_ID, cutClips, isArrangementClip, isFileRef, zeroOf } from '@vantoro/core'
-import type { Doc, DocChange, DocNode } from '@vantoro/core'
+import {
+  SONG_ID,
+  cutClips,
+  isArrangementClip,
+  isFileRef,
+  movedTime as movedSince,
+  zeroOf,
+} from '@vantoro/core'
+import type { Doc, DocChange, DocNode, DocOp } from '@vantoro/core'
 
 export interface MovedTime {
   from: number
@@ -14,8 +21,15 @@ export interface MovedClips extends MovedTime {
   ids: string[]
 }
 
-/** Null unless several clips moved, and all by the same: also what was cut off others on the way. */
-export function movedAsOne(changes: readonly DocChange[], doc: Doc): MovedClips | null {
+/** Time that came or went, maybe in several places. */
+export interface ChangedTime {
+  /** The clips that it moved. */
+  ids: string[]
+  /** Gives the new place of a beat, or null in deleted time. */
+  placeOf: (beat: number) => number | null
+}
+
+function movesIn(changes: readonly DocChange[], doc: Doc): (MovedTime & { id: string })[] {
   const longer = new Map(
     changes.flatMap((change): [string, number][] =>
       change.kind === 'set' && change.key === 'length'
@@ -23,7 +37,7 @@ export function movedAsOne(changes: readonly DocChange[], doc: Doc): MovedClips 
         : [],
     ),
   )
-  const moves = changes.flatMap((change) => {
+  return changes.flatMap((change) => {
     if (change.kind !== 'set' || change.key !== 'start') return []
     const node = doc.get(change.id)
     // Some of the clips may be gone by now.
@@ -34,6 +48,11 @@ export function movedAsOne(changes: readonly DocChange[], doc: Doc): MovedClips 
     const isTrimmed = Math.abs(by + (longer.get(change.id) ?? 0)) < SAME_BEAT
     return { id: change.id, from, by: isTrimmed ? 0 : by }
   })
+}
+
+/** Null unless several clips moved, and all by the same: also what was cut off others on the way. */
+export function movedAsOne(changes: readonly DocChange[], doc: Doc): MovedClips | null {
+  const moves = movesIn(changes, doc)
   const cuts = cutClips(changes, doc).map(({ clip, piece }) => {
     const from = zeroOf(clip) + Number(piece.props.startMarker)
     return { id: piece.id, from, by: Number(piece.props.start) - from }
@@ -84,3 +103,44 @@ export function movedTime(
 
 export const movedBeat = (beat: number, { from, by }: MovedTime): number =>
   beat > from - SAME_BEAT ? beat + by : beat
+
+export const asChangedTime = ({ ids, from, by }: MovedClips): ChangedTime => ({
+  ids,
+  placeOf: (beat) =>
+    beat >= from + by && beat <= from - SAME_BEAT ? null : movedBeat(beat, { from, by }),
+})
+
+/** As far as clips and their notes tell. */
+function docBefore(changes: readonly DocChange[], doc: Doc): Doc {
+  const before = doc.clone()
+  const back = changes.flatMap((change): DocOp | [] =>
+    change.kind === 'delete' ? ({ op: 'create', ...change.node } as DocOp) : [],
+  )
+  const undone = changes.toReversed().flatMap((change): DocOp | [] => {
+    if (change.kind === 'create') return { op: 'delete', id: change.node.id }
+    if (change.kind !== 'set' || change.prev === undefined) return []
+    return { op: 'set', id: change.id, props: { [change.key]: change.prev } }
+  })
+  for (const op of [...back, ...undone]) before.apply(op)
+  return before
+}
+
+/** Also of somebody who returns and has moved time more than once. */
+export function changedTime(changes: readonly DocChange[], doc: Doc): ChangedTime | null {
+  const once = movedTime(changes, doc)
+  if (once) return asChangedTime(once)
+  const moves = movesIn(changes, doc).filter(({ by }) => by !== 0)
+  // Copying the document is for these alone.
+  if (moves.every(({ by }) => Math.abs(by - moves[0]!.by) < SAME_BEAT)) return null
+  const time = movedSince(docBefore(changes, doc), doc)
+  if (!time) return null
+  const { placeOf, tracks } = time
+  const others = doc.children(SONG_ID, 'track').filter(({ id }) => !tracks.has(id))
+  if (
+    tracks.size === 1 &&
+    others.some(({ id }) => doc.children(id, 'clip').some(isArrangementClip))
+  )
+    return null
+  const ids = moves.map(({ id }) => id).filter((id) => tracks.has(doc.get(id)?.parent ?? null))
+  return { ids, placeOf }
+}

@@ -326,6 +326,7 @@ export {
   madeBy,
   merge3,
   moveOpOf,
+  movedTime,
   needsOf,
   onlyRefers,
   provenanceOf,

@@ -2,7 +2,7 @@
 // points go where they were meant. As with clips, whoever did the later of the two sees to it.
 import { Doc, editsOf } from '@vantoro/core'
 import type { Clock, DocChange, DocOp, Point, SyncChange } from '@vantoro/core'
-import type { MovedClips, SyncContext } from '../../context/index.ts'
+import type { ChangedTime, SyncContext } from '../../context/index.ts'
 import { isUnseen } from './crossed-time.ts'
 import type { LiveSight } from './crossed-time.ts'
 import { asWords, moveIn, wordsIn } from './moved-lanes.ts'
@@ -35,7 +35,7 @@ function drawnIn(ops: readonly DocOp[], known = Doc.empty()): Drawn[] {
 
 /** Time that somebody moved, with where that put the clips: the session may refuse it. */
 interface Moved {
-  time: MovedClips
+  time: ChangedTime
   starts: ReadonlyMap<string, unknown>
   /** Somebody may have dragged the song's end instead, and that takes nothing along of other tracks. */
   tracks: ReadonlySet<string | null | undefined>
@@ -88,7 +88,7 @@ export class CrossedLanes {
     }
   }
 
-  noteOwnTime(time: MovedClips): void {
+  noteOwnTime(time: ChangedTime): void {
     const own = (this.own = this.asMoved(time))
     this.clock.after(SETTLED_MS, () => {
       if (this.own === own) this.own = null
@@ -96,7 +96,7 @@ export class CrossedLanes {
     this.follow([...this.unseenPoints], own)
   }
 
-  noteOthersTime(time: MovedClips): void {
+  noteOthersTime(time: ChangedTime): void {
     const { client, clock, sight, unseenTime } = this
     const moved = this.asMoved(time)
     if (!this.own) this.follow(drawnIn(client.unconfirmedEdits(), client.confirmedDoc), moved)
@@ -108,7 +108,7 @@ export class CrossedLanes {
     look()
   }
 
-  private asMoved(time: MovedClips): Moved {
+  private asMoved(time: ChangedTime): Moved {
     const { doc } = this.client
     const clips = time.ids.flatMap((id) => doc.get(id) ?? [])
     const starts = new Map(clips.map(({ id, props }) => [id, props.start]))

@@ -2,8 +2,14 @@
 // goes where it was meant. Whoever did the later of the two sees to it.
 import { SONG_ID, isArrangementClip } from '@vantoro/core'
 import type { Clock, Doc, DocChange, DocOp, Json, SyncChange } from '@vantoro/core'
-import { movedAsOne, movedBeat, movedTime } from '../../context/index.ts'
-import type { MovedClips, SyncContext } from '../../context/index.ts'
+import {
+  SAME_BEAT,
+  asChangedTime,
+  changedTime,
+  movedAsOne,
+  movedTime,
+} from '../../context/index.ts'
+import type { ChangedTime, SyncContext } from '../../context/index.ts'
 import { liveOf, standsInLive } from '../lookups.ts'
 import type { CrossedLanes } from './crossed-lanes.ts'
 import type { MovedLanes } from './moved-lanes.ts'
@@ -52,12 +58,19 @@ export interface LiveSight {
 }
 
 export function isUnseen(
-  { ids }: MovedClips,
+  { ids }: ChangedTime,
   doc: Doc,
   sight: Pick<LiveSight, 'isBehind'>,
 ): boolean {
   const clips = ids.filter((id) => doc.has(id))
   return clips.length > 0 && clips.every((id) => sight.isBehind(id))
+}
+
+function startAfter({ placeOf }: ChangedTime, start: number, length: number): number {
+  const [place, middle] = [placeOf(start), placeOf(start + length / 2)]
+  // Where a gap between others became smaller, nobody knows what of it is gone.
+  const isWhole = place !== null && Math.abs(Number(middle) - place - length / 2) < SAME_BEAT
+  return isWhole ? place : start
 }
 
 export class CrossedTime {
@@ -67,7 +80,7 @@ export class CrossedTime {
   private readonly lanes: Pick<MovedLanes, 'noteTime'>
   private readonly drawn: Pick<CrossedLanes, 'noteOwnTime' | 'noteOthersTime'>
   /** What this Live has yet to show. */
-  private unseen: MovedClips[] = []
+  private unseen: ChangedTime[] = []
   /** What the person does in one go. */
   private gesture: DocChange[] = []
 
@@ -92,7 +105,7 @@ export class CrossedTime {
     const theirs = event.committed.filter(placesClip)
     if (theirs.length === 0) return
     const own = unconfirmedClips(client)
-    const time = movedTime(event.committed, client.confirmedDoc)
+    const time = changedTime(event.committed, client.confirmedDoc)
     if (time) {
       this.drawn.noteOthersTime(time)
       this.unseen = [...this.unseen.filter((one) => this.isUnseen(one)), time]
@@ -125,9 +138,10 @@ export class CrossedTime {
       .flatMap(({ id }) => doc.children(id, 'clip'))
       .filter((clip) => isArrangementClip(clip) && !liveOf(ctx, clip.id))
       .map((node): Placing => ({ kind: 'create', node }))
-    const time = movedTime([...gesture, ...lacking], doc)
-    if (!time) return
-    this.lanes.noteTime(time)
+    const moved = movedTime([...gesture, ...lacking], doc)
+    if (!moved) return
+    this.lanes.noteTime(moved)
+    const time = asChangedTime(moved)
     this.drawn.noteOwnTime(time)
     if (this.comesFromLive(gesture.filter(placesClip))) this.follow(lacking, [time])
   }
@@ -142,14 +156,14 @@ export class CrossedTime {
   private followOwn(own: readonly DocChange[], arriving: readonly Placing[]): void {
     if (arriving.length === 0) return
     const time = movedTime([...own, ...arriving], this.ctx.client.doc)
-    if (time) this.follow(arriving, [time])
+    if (time) this.follow(arriving, [asChangedTime(time)])
   }
 
-  private isUnseen(time: MovedClips): boolean {
+  private isUnseen(time: ChangedTime): boolean {
     return isUnseen(time, this.ctx.client.doc, this.sight)
   }
 
-  private follow(changes: readonly DocChange[], times: readonly MovedClips[]): void {
+  private follow(changes: readonly DocChange[], times: readonly ChangedTime[]): void {
     const { client } = this.ctx
     const moved = new Set(times.flatMap(({ ids }) => ids))
     const placed = new Set(changes.filter(placesClip).map(placedBy)).difference(moved)
@@ -157,7 +171,10 @@ export class CrossedTime {
       const clip = client.doc.get(id)
       if (!isArrangementClip(clip)) return []
       const before = Number(clip.props.start)
-      const start = times.reduce(movedBeat, before)
+      const start = times.reduce(
+        (at, time) => startAfter(time, at, Number(clip.props.length)),
+        before,
+      )
       return start === before ? [] : { id, start }
     })
     if (shifts.length === 0) return

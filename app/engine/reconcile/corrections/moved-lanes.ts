@@ -2,8 +2,8 @@
 // may have moved them by the time that it refuses the automation. That follows them, as the session has it now.
 import { diffPointRanges, pointsOf } from '@vantoro/core'
 import type { Clock, Doc, DocOp, Point, SyncChange } from '@vantoro/core'
-import { movedBeat } from '../../context/index.ts'
-import type { MovedClips, MovedTime, SyncContext } from '../../context/index.ts'
+import { asChangedTime } from '../../context/index.ts'
+import type { ChangedTime, MovedClips, SyncContext } from '../../context/index.ts'
 import type { LiveSight } from './crossed-time.ts'
 
 /** Until Live has told of the automation that moved with clips. */
@@ -12,8 +12,10 @@ const TOLD_MS = 300
 const AGAIN_MS = 500
 
 /** Without what lay in deleted time. */
-const movedPoint = ([beat, ...values]: Point, time: MovedTime): Point[] =>
-  beat! < time.from + time.by || beat! >= time.from ? [[movedBeat(beat!, time), ...values]] : []
+function movedPoint([beat, ...values]: Point, { placeOf }: ChangedTime): Point[] {
+  const place = placeOf(beat!)
+  return place === null ? [] : [[place, ...values]]
+}
 
 export const asWords = (points: readonly Point[]): Set<string> => new Set(points.map(String))
 
@@ -27,7 +29,7 @@ export function moveIn(
   doc: Doc,
   id: string,
   points: ReadonlySet<string>,
-  time: MovedTime,
+  time: ChangedTime,
 ): DocOp[] {
   const lane = doc.get(id)
   if (lane?.type !== 'lane') return []
@@ -100,7 +102,7 @@ export class MovedLanes {
     clock.after(AGAIN_MS, () => {
       due.delete(id)
       if (followed.get(id) === lane)
-        sight.submitSoon(moveIn(client.doc, id, lane.points!, lane.time))
+        sight.submitSoon(moveIn(client.doc, id, lane.points!, asChangedTime(lane.time)))
     })
     return true
   }
