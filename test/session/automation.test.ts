@@ -127,6 +127,31 @@ test('automation that somebody draws without having seen that time was inserted 
   }
 })
 
+test('automation goes with deleted time that one track of this Live shows only after a take', async (t) => {
+  const { ann, ben, clock, settle } = await band(t, {
+    people: { ann: { live: { tracks: 1 } }, ben: {} },
+  })
+  const voice = await ann.do.addTracks({ kind: 'audio' })
+  const path = ann.computer.writeFile('voice.wav', 'a voice')
+  for (const start of [0, 8, 40]) {
+    const props = { view: 'arrangement', start, length: 8 }
+    await ann.do.addClips({ track: trackOf(ann), props })
+    await ann.do.addClips({ track: voice, props, path })
+  }
+  await settle()
+  await ben.do.play({ at: 24 })
+  const clip = await ben.do.record({ track: voice })
+  await clock.runAsync('1 s')
+  await ann.do.deleteTime({ at: 16, length: 4 })
+  await clock.runAsync('1 s')
+  await draw(ben, 'mixer:pan', [[44, 0.5]], voice)
+  await clock.runAsync('1 s')
+  await ben.do.finishTake({ clip, seconds: 3 })
+  await settle()
+  assertSameSets(ann, ben)
+  assert.deepEqual(laneOf(ann, 'mixer:pan', voice)?.points, [[40, 0.5]])
+})
+
 for (const view of ['arrangement', 'session']) {
   test('automation moves with the clips also when somebody draws as time is inserted, and once when two delete the same time', async (t) => {
     const { ann, ben, clock, settle } = await band(t, {

@@ -85,7 +85,10 @@ export function buildParts(
   const submit = (ops: DocOp[]): void => changes.submitOwn(ops)
   const sight: LiveSight = {
     isBehind: (docId) => {
-      const isOnItsWay = dirty.ids.has(docId) || writes.inFlight.isUnanswered(docId)
+      const isOnItsWay =
+        dirty.ids.has(docId) ||
+        writes.inFlight.isUnanswered(docId) ||
+        waits.waiting.has('lane', docId)
       const clip = ctx.client.doc.get(docId)
       return isOnItsWay && clip !== undefined && !standsInLive(ctx, clip)
     },

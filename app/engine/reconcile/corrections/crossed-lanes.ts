@@ -100,12 +100,17 @@ export class CrossedLanes {
     const { client, clock, sight, unseenTime } = this
     const moved = this.asMoved(time)
     if (!this.own) this.follow(drawnIn(client.unconfirmedEdits(), client.confirmedDoc), moved)
-    unseenTime.add(moved)
-    const look = (): void => {
-      if (isUnseen(time, client.doc, sight)) clock.after(LOOK_MS, look)
-      else clock.after(TELLS_MS, () => unseenTime.delete(moved))
+    // Live may show one track later than another.
+    for (const track of moved.tracks) {
+      const unseen = { ...moved, tracks: new Set([track]) }
+      const ids = time.ids.filter((id) => client.doc.get(id)?.parent === track)
+      const look = (): void => {
+        if (isUnseen({ ids }, client.doc, sight)) clock.after(LOOK_MS, look)
+        else clock.after(TELLS_MS, () => unseenTime.delete(unseen))
+      }
+      unseenTime.add(unseen)
+      look()
     }
-    look()
   }
 
   private asMoved(time: ChangedTime): Moved {

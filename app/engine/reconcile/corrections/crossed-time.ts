@@ -58,7 +58,7 @@ export interface LiveSight {
 }
 
 export function isUnseen(
-  { ids }: ChangedTime,
+  { ids }: Pick<ChangedTime, 'ids'>,
   doc: Doc,
   sight: Pick<LiveSight, 'isBehind'>,
 ): boolean {
