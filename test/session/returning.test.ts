@@ -482,6 +482,20 @@ test('an older save, opened after a crash, takes nothing away that came after it
   assertSameSets(ann, ben)
 })
 
+test('work at home is merged also if Live was started again in a quiet session before the app was killed', async (t) => {
+  const { ann, ben, clock, settle } = await song(t)
+  await clock.runAsync('60 s')
+  await clock.finish(ben.restartLive())
+  await settle()
+  await clock.finish(ben.kill())
+  await change(ben, 'Lead', { volume: 0.25 })
+  await ben.do.save({})
+  await clock.finish(ben.restartLive())
+  await clock.finish(ben.join())
+  await settle()
+  deepEqual([valueOf(ann, 'Lead', 'volume'), ben.asked], [0.25, []])
+})
+
 test('a Set from before a merge, opened after a crash and saved again, deletes nothing that was merged', async (t) => {
   const { ann, ben, away, clock } = await song(t)
   await ben.do.save({})

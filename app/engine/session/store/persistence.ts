@@ -98,6 +98,8 @@ export class Persistence {
   /** After every pairing. Until a point of it is on disk, a crash leaves only a question to ask. */
   start(): void {
     this.inPieces = false
+    this.lastWritten = ''
+    this.happened.what = ''
     this.saves.stop()
     this.cycle?.()
     this.scheduleCycle(0)
