@@ -1,6 +1,7 @@
 // Which of a node's values an arrangement automation lane of the document drives.
-import { MASTER_ID } from '@vantoro/core'
+import { MASTER_ID, pointsOf } from '@vantoro/core'
 import type { Doc, DocNode } from '@vantoro/core'
+import { isTrivial } from '../sets/index.ts'
 
 /** By a lane's name after "mixer:", in lower case. */
 const MIXER_LANE_KEYS: ReadonlyMap<string, string> = new Map([
@@ -50,8 +51,11 @@ function keysOf(
   prefix: string,
   driven: (rest: string) => string | readonly string[] | undefined,
 ): ReadonlySet<string> {
-  const keys = doc.children(owner, 'lane').flatMap(({ props: { target } }) => {
+  const keys = doc.children(owner, 'lane').flatMap((lane) => {
+    const { target, loop } = lane.props
     if (typeof target !== 'string' || !target.startsWith(prefix)) return []
+    // Live's default point alone automates nothing.
+    if (!loop && isTrivial(pointsOf(lane))) return []
     return driven(target.slice(prefix.length)) ?? []
   })
   return keys.length > 0 ? new Set(keys) : NONE

@@ -60,12 +60,15 @@ test('Live holds one note of a pitch at a time', () => {
 
 test('lanes drive keys of their track, its devices and the song', () => {
   const doc = twoInstruments()
-  for (const [parent, target] of [
-    ['bass', 'mixer:speaker'],
-    ['bass', 'aaaa:3'],
-    ['master', 'mixer:tempo'],
+  const fromLive = [-63_072_000, 0]
+  for (const [parent, target, ...points] of [
+    ['bass', 'mixer:speaker', fromLive, [1, 1]],
+    // With Live's own point alone it automates nothing.
+    ['bass', 'mixer:pan', fromLive],
+    ['bass', 'aaaa:3', [1, 1]],
+    ['master', 'mixer:tempo', [0, 120]],
   ] as const) {
-    const props = { target, kind: 'float', points: [] }
+    const props = { target, kind: 'float', points: points.map((point) => [...point]) }
     doc.apply({ op: 'create', type: 'lane', id: laneId(parent, target), parent, props })
   }
   const keys = ['bass', 'aaaa', 'bbbb', 'song', 'master'].map((id) => [

@@ -92,7 +92,11 @@ test('a key is left to its lane, to the person who kept it, and to the switch th
   const props = { mute: true, solo: true, outType: 'main' }
   const sketch = differing('track', props, { outType: 'none' })
   const target = 'mixer:speaker'
-  sketch.add('lane', laneId('node', target), 'node', { target, kind: 'bool', points: [] })
+  sketch.add('lane', laneId('node', target), 'node', {
+    target,
+    kind: 'bool',
+    points: [[0, 1]],
+  })
   assert.deepEqual(written(sketch), props)
   const rules = new Map<string, string>()
   const left = written(sketch, {
