@@ -496,6 +496,20 @@ test('work at home is merged also if Live was started again in a quiet session b
   deepEqual([valueOf(ann, 'Lead', 'volume'), ben.asked], [0.25, []])
 })
 
+test('a track that is added at home to the Set as last saved is none that others have added since', async (t) => {
+  const { ann, ben, away, clock, settle } = await song(t)
+  await ben.do.save({})
+  await clock.runAsync('3 s')
+  await ann.do.addTracks({ name: 'Later' })
+  await settle()
+  await away(async () => {
+    await clock.finish(ben.restartLive())
+    await ben.do.addTracks({ name: 'Sketch' })
+  })
+  deepEqual([has(ann, 'Later'), has(ann, 'Sketch'), statuses(ben), ben.asked], [true, true, [], []])
+  assertSameSets(ann, ben)
+})
+
 test('a Set from before a merge, opened after a crash and saved again, deletes nothing that was merged', async (t) => {
   const { ann, ben, away, clock } = await song(t)
   await ben.do.save({})

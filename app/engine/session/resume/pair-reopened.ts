@@ -18,13 +18,15 @@ export interface KnownDocs {
   between: readonly Doc[]
   /** What this person's app had last created there. */
   made: ReadonlySet<string>
+  /** The point is of a saved file, and `point` may have what was made long after that. */
+  isSave: boolean
 }
 
 /** `ids` holds the point's pairs, and is filled anew. */
 export function pairReopened(
   shadow: Shadow,
   ids: IdMap,
-  { mirror, point, session, between, made }: KnownDocs,
+  { mirror, point, session, between, made, isSave }: KnownDocs,
 ): void {
   adopt(mirror, shadow, ids, { keep: true })
   pairStanding(shadow, ids, mirror, [session, ...between.toReversed(), point])
@@ -32,7 +34,12 @@ export function pairReopened(
   const isRest = (node: DocNode, live: LiveNode): boolean =>
     !mirror.has(node.id) && isUnknown(ids.toDoc(live.id))
   // What was on its way into Live at the point.
-  pairMore(shadow, ids, point, isRest)
+  pairMore(
+    shadow,
+    ids,
+    point,
+    (node, live) => isRest(node, live) && (!isSave || isTwin(ids, node, live)),
+  )
   // What was made, here or elsewhere, in the seconds between the point and the save or the app's end.
   if (shadow.nodes.keys().some((liveId) => isUnknown(ids.toDoc(liveId))))
     pairMore(

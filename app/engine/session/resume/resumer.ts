@@ -171,6 +171,7 @@ export class Resumer {
         session: client.confirmedDoc,
         between: plan.sameLive ? [] : this.clipsSince(point, confirmed),
         made,
+        isSave: point.file !== undefined,
       }
       const lastOwnOps = new Set(plan.sameLive ? own : [])
       ownLast(base, lastOwnOps)
