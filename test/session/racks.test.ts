@@ -971,15 +971,22 @@ test("a rack follows a collaborator's change after a return from a file that Liv
   assertSameSets(ann, ben)
 })
 
-test("a dispute about a rack that was decided doesn't come back with the Set as it was saved before", async (t) => {
-  const { ann, ben, settle, clock, track } = await duo(t)
-  const id = await addRack(ann, track, REVERB)
+/** Ben adds a second chain to Ann's rack, and saves before the others have it. */
+async function savedWithNewChain(t: TestContext, device: typeof REVERB) {
+  const group = await duo(t)
+  const { ann, ben, settle, clock, track } = group
+  const id = await addRack(ann, track, device)
   await settle(70)
   await ben.do.save({ path: join(ben.computer.homeDir, 'Song.als') })
   await settle(3)
   await ben.do.addChain({ id, chain: { name: 'B', devices: [REVERB] } })
   await clock.runAsync(300)
   await ben.do.save({})
+  return { ...group, id }
+}
+
+test("a dispute about a rack that was decided doesn't come back with the Set as it was saved before", async (t) => {
+  const { ann, ben, settle, clock, id } = await savedWithNewChain(t, REVERB)
   await clock.finish(ben.leave())
   await addReverb(ann, id)
   await ben.do.set({ id, props: { 'p:1': 64 } })
@@ -1089,14 +1096,7 @@ for (const what of ['chain', 'sound'])
   })
 
 test('a sound that is picked at home in a rack as it was before its last change stays', async (t) => {
-  const { ann, ben, settle, clock, track } = await duo(t)
-  const id = await addRack(ann, track, GLASS)
-  await settle(70)
-  await ben.do.save({ path: join(ben.computer.homeDir, 'Song.als') })
-  await settle(3)
-  await ben.do.addChain({ id, chain: { name: 'B', devices: [REVERB] } })
-  await clock.runAsync(300)
-  await ben.do.save({})
+  const { ben, settle, clock, id } = await savedWithNewChain(t, GLASS)
   await ben.do.eraseChain({ id, chain: '1' })
   await settle(70)
   await clock.finish(ben.leave())
