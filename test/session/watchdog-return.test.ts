@@ -102,6 +102,34 @@ test('a Set that was left before its first looks, and only opened again, holds n
   assert.deepEqual([hidden('Saturator', ann, cat), statuses(cat)], [[1, 1], []])
 })
 
+for (const [who, value] of [
+  ['their own', 2],
+  ["a collaborator's", 3],
+] as const) {
+  test(`what a frozen track keeps apart is no work at an idle return, with ${who} change as the newest`, async (t) => {
+    const { ann, ben, track, clock, comeIn, pass, save } = await watched(t)
+    await drift(ann, 'Riff', 1)
+    await pass()
+    await ann.do.freeze({ id: track, on: true })
+    await pass()
+    // Its file is from before the change.
+    await ben.restartLive()
+    await pass()
+    await drift(ben, 'Riff', 2)
+    await pass()
+    if (value === 3) await drift(ann, 'Riff', value).then(pass)
+    const apart = hidden('Riff', ann, ben)
+    await save(ben)
+    await clock.finish(ben.leave())
+    await ben.restartLive()
+    await comeIn(ben)
+    assert.deepEqual([hidden('Riff', ann, ben), statuses(ben)], [apart, []])
+    await ann.do.freeze({ id: track, on: false })
+    await pass()
+    assert.deepEqual([hidden('Riff', ann, ben), statuses(ben)], [[value, value], []])
+  })
+}
+
 const RACK = 'Audio Effect Rack'
 const addInner = (who: Musician, className: string) =>
   who.do.addInner({ id: named(who, RACK), at: '0.0', device: { className, name: className } })

@@ -62,6 +62,8 @@ export class Claims {
     if (scope.hooks.recordOpen(id) || (claim && claim.is !== 'settled')) return
     const me = this.candidate(watched)
     const authority = authorityOf([me, ...others])
+    // Theirs is newer, and can't be taken yet: at a return, this copy must not pass for a new one.
+    if (authority !== me && !scope.canHeal(node)) scope.agree(id, look)
     if ((authority === me || !scope.canHeal(node)) && this.takesSessionsPreset(node)) return
     if (authority === me) return this.claimOnceConfirmed(node, look, differing, fromPeer)
     // A claim from before this computer came was never seen arriving, and is not made twice.
@@ -99,7 +101,13 @@ export class Claims {
     const healable = differing.filter(
       (peer) => isHealable(peer) && (type !== 'clip' || isNoOlder(peer)),
     )
-    if (healable.length === 0 || !this.isConfirmed(id, look, fromPeer)) return
+    if (healable.length === 0) {
+      // The session's claim is older than this copy, which nobody can take yet: a return that finds both
+      // as they were must not see a collaborator's change in it.
+      const { agreed } = scope.of(id)
+      return agreed && scope.agree(id, agreed, true)
+    }
+    if (!this.isConfirmed(id, look, fromPeer)) return
     const untracked = healable.some((peer) => peer.untracked !== look.untracked)
     void this.claim(node, healable, untracked)
   }

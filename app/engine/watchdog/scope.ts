@@ -157,11 +157,12 @@ export class WatchScope {
     return ago === null ? undefined : ago <= this.now - time + HAND_SLACK_MS
   }
 
-  agree(id: string, look: Signatures): void {
+  agree(id: string, look: Signatures, isNewest = false): void {
     const [watched, current] = [this.of(id), claimOf(this.node(id))]
     const { dx, live, untracked } = look
     const was = watched.agreed
-    const claim = current && holds(current, look) ? current.text : (was?.claim ?? '')
+    const isDecided = isNewest || (current && holds(current, look))
+    const claim = (isDecided ? current?.text : was?.claim) ?? ''
     if (was?.dx === dx && was.live === live && was.untracked === untracked && was.claim === claim)
       return
     watched.agreed = { dx, live, untracked, claim }
