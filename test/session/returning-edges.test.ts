@@ -623,6 +623,27 @@ test('a lane that is redrawn just after a save, and devices that are deleted, st
   assertSameSets(ann, ben)
 })
 
+test('a sound that is picked just before a save, and undone just after it, stays undone after a return from it', async (t) => {
+  const { ann, ben, clock, settle } = await song(t)
+  const id = await ben.do.load({ track: named(ben, 'Lead'), device: 'Glass', plugin: true })
+  await settle(30)
+  const before = valueOf(ann, 'Glass', '_pstate')
+  await ben.do.pickSound({ id, sound: 'bells' })
+  await clock.runAsync(900)
+  await ben.do.save({})
+  await clock.runAsync(300)
+  await ben.do.undo()
+  await clock.runAsync('4 s')
+  await clock.finish(ben.leave())
+  await clock.finish(ben.restartLive())
+  await clock.finish(ben.join())
+  await settle(60)
+  deepEqual(
+    [ann, ben].map((one) => valueOf(one, 'Glass', '_pstate')),
+    [before, before],
+  )
+})
+
 test("a fader that a collaborator moves as the app closes, or as Live's connection breaks, is no work of its person", async (t) => {
   for (const how of ['closes', 'breaks']) {
     const { ann, ben, clock, settle, close } = await song(t)

@@ -63,6 +63,9 @@ interface Saved {
   at: number
   /** 0, `WRITTEN` or `SHARED`. */
   known: number
+  /** What was replaced since, by slot key, and what of its point's `unshared` is left; while Live tells. */
+  replaced?: ReadonlyMap<string, string>
+  unshared?: string[]
 }
 
 type Context = Pick<SyncContext, 'clock' | 'shadow' | 'ids' | 'status' | 'log'>
@@ -95,6 +98,7 @@ export class SetSaves {
   }
 
   stop(): void {
+    this.noteReplaced()
     this.ctx.shadow.beforeChange = undefined
     this.endLostWatch()
   }
@@ -124,8 +128,11 @@ export class SetSaves {
       saved.known = isShared ? SHARED : WRITTEN
     } else if (age < SOUNDS_MS && !closing) return
     else this.saved = undefined
+    this.noteReplaced(saved)
+    const { point, replaced, unshared } = saved
+    const agreed = replaced && agreedMerged(point.agreed, replaced, { isReplaced: true })
     await this.store
-      .saveSaved({ ...saved.point, ...this.withoutReplaced(saved) })
+      .saveSaved({ ...point, ...(agreed && { agreed }), ...(unshared && { unshared }) })
       .catch((error: unknown) => {
         this.saved ??= saved
         saved.known = 0
@@ -140,17 +147,17 @@ export class SetSaves {
   }
 
   /** What the person or others have replaced or deleted since the save is no work that a return could bring. */
-  private withoutReplaced({ point, objects }: Saved): Partial<TakenPoint> {
+  private noteReplaced(saved = this.saved): void {
     const { shadow, ids, status } = this.ctx
     // Another Live lacks things that nobody has deleted.
-    if (!status.ready || point.instance !== this.sources.instance()) return {}
+    if (!saved || !status.ready || saved.point.instance !== this.sources.instance()) return
     const live = (docId: string): LiveNode | undefined => shadow.get(ids.toLive(docId))
-    const replaced = replacedSince(objects, this.sources.agreed(), live)
-    const agreed = agreedMerged(point.agreed, replaced, { isReplaced: true })
-    if (!point.unshared) return { agreed }
+    saved.replaced = replacedSince(saved.objects, this.sources.agreed(), live)
+    const { unshared } = saved.point
+    if (!unshared) return
     // An envelope has another id in Live, in no pair.
     const present = new Set(shadow.exceptNotes().map((node) => docIdOfLive(ids, node)))
-    return { agreed, unshared: point.unshared.filter((id) => present.has(id) || live(id)) }
+    saved.unshared = unshared.filter((id) => present.has(id) || live(id))
   }
 
   /** The file is exactly what `live` says, whoever saved it. */
@@ -190,6 +197,7 @@ export class SetSaves {
 
   /** Live may have saved the Set as it quit; `point` is how it was then. */
   liveLost(point: TakenPoint): void {
+    this.noteReplaced()
     if (!this.sources.setPath() || this.lostWatch) return
     const { clock } = this.ctx
     const lostAt = clock.now()
