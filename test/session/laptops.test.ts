@@ -37,7 +37,10 @@ test("the last change of a hidden setting wins, although Ann's clock was set bac
 test('work that was saved while away is never replaced unasked, although the clock was set back', async (t) => {
   const { ben, away, clock } = await song(t)
   setClock(ben, -9)
-  await away(() => ben.do.save({}))
+  await away(async () => {
+    await ben.do.save({})
+    await change(ben, 'Lead', { mute: true })
+  })
   await clock.finish(ben.leave())
   await ben.restartLive()
   await change(ben, 'Lead', { volume: 0.25 })

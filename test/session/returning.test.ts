@@ -510,6 +510,31 @@ test('a track that is added at home to the Set as last saved is none that others
   assertSameSets(ann, ben)
 })
 
+test('what is added at home to the last save or an older one is merged each time, without a question', async (t) => {
+  const { ann, ben, away, clock, settle } = await song(t)
+  const path = ben.live.set.record.path!
+  const saves = [readFileSync(path)]
+  const expected: string[] = []
+  await away(() => clock.finish(ben.restartLive()))
+  for (const back of [0, 0, 0, 1, 3]) {
+    const [hers, his] = ['Hers', 'His'].map((name) => `${name} ${saves.length}`) as [string, string]
+    await ann.do.addTracks({ name: hers })
+    await settle()
+    await away(async () => {
+      writeFileSync(path, saves.at(-1 - back)!)
+      await clock.finish(ben.restartLive())
+      await ben.do.addTracks({ name: his })
+      await ben.do.save({})
+      saves.push(readFileSync(path))
+    })
+    expected.push(hers, his)
+    const names = ann.live.set.tree.order('tracks').map((id) => ann.live.set.get(id).props.name)
+    deepEqual(new Set(names.slice(-expected.length)), new Set(expected))
+    deepEqual([statuses(ben), ben.asked], [[], []])
+    assertSameSets(ann, ben)
+  }
+})
+
 test('a Set from before a merge, opened after a crash and saved again, deletes nothing that was merged', async (t) => {
   const { ann, ben, away, clock } = await song(t)
   await ben.do.save({})

@@ -25,6 +25,7 @@ function mortalStore(store: SessionStore, isKilled: () => boolean): SessionStore
     'saveLatest',
     'saveSaved',
     'saveLeft',
+    'keepFormer',
     'keepLeft',
     'savePrefs',
     'saveOwed',

@@ -2,9 +2,10 @@
 // against such a point, and a point counts only by evidence.
 import { stat } from 'node:fs/promises'
 import { hasFeature, samePath, sameStamp } from '../../live/index.ts'
-import type { Welcome } from '../../live/index.ts'
+import type { LiveNode, Welcome } from '../../live/index.ts'
 import { consumedOf } from '../store/index.ts'
 import type { Consumed, ResumePoint, SessionStore, SetFileStamp } from '../store/index.ts'
+import { nearestPoint } from './nearest-point.ts'
 import type { SetLook } from './replace-ask.ts'
 
 export interface ResumePlan {
@@ -69,20 +70,27 @@ async function keptPoint(
   return file && file.mtimeMs < point.at ? null : point
 }
 
-/** `takeLook` compares Live with the Set's file; it is called only when the Set names a point. */
+/**
+ * `takeLook` compares Live with the Set's file; it is called only when the Set names a point. `live` is what the Set
+ * holds.
+ */
 export async function chooseReturn(
   store: SessionStore,
   welcome: Welcome | null,
   takeLook?: () => Promise<SetLook>,
+  live?: Iterable<LiveNode>,
 ): Promise<ReturnChoice> {
   const latest = await store.loadLatest()
   const named = namedPoint(welcome)
   const kept = await keptPoint(store, welcome)
-  const consumed = consumedOf(kept)
+  // A point of a saved file says what that holds: work since then is new.
+  const consumed = kept?.file ? null : consumedOf(kept)
   const look = named ? await takeLook?.() : undefined
   const looked = look && { look }
+  const file = await setFileOf(welcome)
+  const isOfFile = !!file && !!kept?.file && sameStamp(file, kept.file)
   const planFor = (point: ResumePoint, via: ResumePlan['via']): ReturnChoice => {
-    const naming = named && { named, rewrite: kept !== null && !consumed }
+    const naming = named && { named, rewrite: kept !== null && !consumed && !isOfFile }
     const sameLive = sameRun(point, welcome)
     return { plan: { point, sameLive, via, known: true, ...naming, ...looked }, ...looked }
   }
@@ -97,7 +105,10 @@ export async function chooseReturn(
   const isMerged = merged !== null && (await isMergedFile(store, welcome, merged))
   if (!isMerged) {
     if (!kept) return { plan: null, ...looked }
-    if (!consumed) return planFor(kept, 'set')
+    if (!consumed) {
+      const former = live && kept.file ? await store.loadFormer(named) : []
+      return planFor(await nearestPoint([kept, ...former], live ?? []), 'set')
+    }
     if (!(await isMergedFile(store, welcome, consumed)))
       return { plan: null, why: CONSUMED_WHY.otherFile, ...looked }
   }

@@ -215,10 +215,10 @@ export class Pairing {
     occasion: Occasion,
     returns: boolean,
   ): Promise<ResumePlan | null> {
-    const { bridge, log } = this.ctx
+    const { bridge, shadow, log } = this.ctx
     const { starting, again, agreed, sameLive } = occasion
     const choice: ReturnChoice = returns
-      ? await chooseReturn(store, bridge.welcome, () => this.look(store))
+      ? await chooseReturn(store, bridge.welcome, () => this.look(store), shadow.nodes.values())
       : { plan: null }
     if (choice.plan) {
       if (sameLive) this.options.hooks.returning('returning')

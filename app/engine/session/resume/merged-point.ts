@@ -64,20 +64,20 @@ export function noteMerged(
       pending: [],
       previews: structuredClone(played()),
       ...asRead,
-      consumed: {
-        file: look?.file ?? null,
-        exact: isExact,
-        at,
-        ...(look?.copy && { copy: look.copy }),
-      },
     }
+    const { file = null, copy } = look ?? {}
+    const consumed = { file, exact: isExact, at, ...(copy && { copy }) }
     await persistence.write(async () => {
-      if (named && rewrite) {
-        await persistence.rewriteNamed(named, point)
-        const fields = { id: named, via, seq }
-        log.info("the resume point the Set's file names is that file as merged now", fields)
-      }
-      if (look?.file && !isExact) await persistence.saves.noteMerged(look.file, point)
+      const stored =
+        file && !isExact && (await persistence.saves.noteMerged(file, { ...point, consumed }))
+      // A Live that ran on names a later point than a file from before.
+      const isNamed = file && (!sameLive || file.mtimeMs > from.at)
+      const ofFile = isNamed && (isExact ? { ...point, file } : stored)
+      if (!named || !(ofFile || rewrite)) return
+      const isOther = rewrite === true && via !== 'saved'
+      await persistence.rewriteNamed(named, ofFile || { ...point, consumed }, isOther)
+      const fields = { id: named, via, seq }
+      log.info("the resume point the Set's file names is that file as merged now", fields)
     })
   }
   write().catch((error: unknown) => {

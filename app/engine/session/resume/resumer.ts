@@ -7,6 +7,7 @@ import type { BatchRecord, DocNode, DocOp, Json, Props } from '@vantoro/core'
 import type { Capture } from '../../capture/index.ts'
 import { samePoint, textProp } from '../../context/index.ts'
 import type { SyncContext } from '../../context/index.ts'
+import { sameStamp } from '../../live/index.ts'
 import type { LaneRecord, Reconciler } from '../../reconcile/index.ts'
 import {
   RETURN_GIVEN_UP,
@@ -437,7 +438,7 @@ export class Resumer {
 
 /** The Set's file is as it was at the point. */
 const isFileOfPoint = ({ point, look }: ResumePlan): boolean =>
-  !!look?.file && (point.file !== undefined || look.file.mtimeMs <= point.at)
+  !!look?.file && (point.file ? sameStamp(look.file, point.file) : look.file.mtimeMs <= point.at)
 
 /** Live is that file: nobody has worked in the Set since. */
 const isUntouched = (plan: ResumePlan): boolean => plan.look?.same === true && isFileOfPoint(plan)

@@ -135,9 +135,10 @@ export class Persistence {
     return this.queue.run(() => this.writeOwed())
   }
 
-  /** To be called in a `write`. */
-  async rewriteNamed(id: string, point: TakenPoint): Promise<void> {
+  /** To be called in a `write`. `isOther`: earlier files that name the point hold something else. */
+  async rewriteNamed(id: string, point: TakenPoint, isOther: boolean): Promise<void> {
     await this.keepApart()
+    if (isOther) await this.store.keepFormer(id)
     await this.store.saveLeft(id, point)
   }
 

@@ -2,7 +2,7 @@
 // pairing, conflict choices and owed files. It reads and writes, and decides nothing.
 import { constants } from 'node:fs'
 import { copyFile, mkdir, readFile, readdir, rm, rmdir, stat, utimes } from 'node:fs/promises'
-import { join } from 'node:path'
+import { basename, join } from 'node:path'
 import { promisify } from 'node:util'
 import { gunzip } from 'node:zlib'
 import { errorCode, isPlainObject, messageOf, noopLogger } from '@vantoro/core'
@@ -29,6 +29,7 @@ const RETURNS = 'returns'
 
 const POINT_ID = /^[A-Za-z0-9_-]{1,64}$/
 const LEFT_FILE = /^left-[A-Za-z0-9_-]+\.json\.gz$/
+const FORMER_FILE = /^former-[A-Za-z0-9_-]+\.json\.gz$/
 const RETURN_COPY = /^\d+(?:-\d+)?\.als$/
 
 /** For two minutes: without its point, a return can only ask whose Set is to stay. */
@@ -42,6 +43,7 @@ const RETURN_COPIES = 10
 const RETURN_COPY_MS = 7 * 24 * 3600_000
 
 const leftFile = (id: string): string => `left-${id}.json.gz`
+const formerFile = (id: string, at: number): string => `former-${id}-${at}.json.gz`
 const ignore = (): void => {}
 
 const namesIn = async (dir: string, pattern: RegExp): Promise<string[]> =>
@@ -110,6 +112,25 @@ export class SessionStore {
     if (POINT_ID.test(id)) await this.savePoint(leftFile(id), { ...point, id })
   }
 
+  /** Older files name the point that `saveLeft` is about to replace, too: this is what it was for them. */
+  async keepFormer(id: string): Promise<void> {
+    const left = POINT_ID.test(id) && (await this.read(leftFile(id)).catch(ignore))
+    if (!left) return
+    await this.queueWrite(formerFile(id, this.computer.clock.now()), async (path) => {
+      await replaceFile(path, left, undefined, this.computer)
+    })
+    await this.removeStale(FORMER_FILE)
+  }
+
+  /** What the point with this id was for earlier files, the last one first. */
+  async loadFormer(id: string): Promise<ResumePoint[]> {
+    const files = await newestFirst(this.dir, FORMER_FILE)
+    const names = files.map(({ path }) => basename(path))
+    const own = names.filter((name) => name.startsWith(`former-${id}-`))
+    const points = await Promise.all(own.map((name) => this.loadPoint(name)))
+    return points.filter((point) => point !== null)
+  }
+
   /** Keeps the latest point findable by its id after the next one has replaced it. */
   async keepLeft(): Promise<void> {
     const stored = this.latest.point ? null : await this.loadLatest()
@@ -123,7 +144,11 @@ export class SessionStore {
       const data = hasChanged ? this.encoder.encode(point) : await this.read(LATEST)
       await replaceFile(path, data, undefined, this.computer)
     })
-    const stale = (await newestFirst(this.dir, LEFT_FILE)).slice(LEFT_KEPT)
+    await this.removeStale(LEFT_FILE)
+  }
+
+  private async removeStale(pattern: RegExp): Promise<void> {
+    const stale = (await newestFirst(this.dir, pattern)).slice(LEFT_KEPT)
     await Promise.allSettled(stale.map(({ path }) => rm(path)))
   }
 
@@ -135,7 +160,7 @@ export class SessionStore {
     const latest = await this.loadLatest()
     if (latest?.id === id) return latest
     const saved = await this.loadSaved()
-    if (saved?.id === id) return saved
+    if (saved?.id === id || saved?.prev === id) return saved
     if (latest?.prev === id) return latest
     for (const name of await namesIn(this.dir, LEFT_FILE)) {
       const point = await this.loadPoint(name, noopLogger)

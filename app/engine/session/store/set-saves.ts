@@ -176,23 +176,31 @@ export class SetSaves {
     this.write().catch(() => {})
   }
 
-  /** All that the file holds is in the session now. Where no point of it is stored, `point` says just that. */
-  async noteMerged(file: SetFileStamp, point: TakenPoint): Promise<void> {
-    if (this.saved) return
+  /**
+   * All that the file holds is in the session now. Gives the point of it. Where none is stored, `point` says just
+   * that.
+   */
+  async noteMerged(file: SetFileStamp, point: TakenPoint): Promise<TakenPoint | undefined> {
+    if (this.saved) return undefined
     const stored = await this.store.loadSaved()
-    if (!stored?.file || !sameFile(stored.file, file)) return this.store.saveSaved(point)
+    if (!stored?.file || !sameFile(stored.file, file)) {
+      await this.store.saveSaved(point)
+      return undefined
+    }
     const isPending = stored.pending.length > 0
-    if (stored.consumed && !isPending) return
+    if (stored.consumed && !isPending) return takenPoint(stored)
     const docIds = new Map(stored.ids)
     const objects = withFiles(stored.live.nodes, { toDoc: (id) => docIds.get(id) ?? id })
     // What waits for the relay now was done since, and isn't in the file.
     const session = isPending && { ...this.sources.session(), pending: [] }
-    await this.store.saveSaved({
+    const merged = {
       ...takenPoint(stored),
       ...session,
       agreed: agreedMerged(stored.agreed, wordsIn(objects)),
       ...(point.consumed && { consumed: point.consumed }),
-    })
+    }
+    await this.store.saveSaved(merged)
+    return merged
   }
 
   /** Live may have saved the Set as it quit; `point` is how it was then. */
