@@ -136,6 +136,26 @@ test('what is drawn just as somebody returns who inserted time twice goes where 
   deepEqual(ann.live.set.get(named(ann, 'New')).props.start, 48)
 })
 
+test('what somebody does who returns to a song with inserted time, and has yet to see that, goes where it was meant', async (t) => {
+  const { ann, ben, track, clock, settle } = await song(t)
+  for (const start of [0, 8, 16]) {
+    const props = { view: 'arrangement', start, length: 8, name: `At ${start}` }
+    await ann.do.addClips({ track, props, notes: [{ pitch: 60 + start }] })
+  }
+  await settle()
+  await clock.finish(ben.leave())
+  await ann.do.insertTime({ at: 8, length: 4 })
+  await clock.runAsync('2 s')
+  await clock.finish(ben.join())
+  const props = { view: 'arrangement', start: 32, length: 8, name: 'New' }
+  await ben.do.addClips({ track: named(ben, 'Lead'), props, notes: [{ pitch: 50 }] })
+  await draw(ben, 'mixer:volume', [[19, 0.5]])
+  await settle()
+  assertSameSets(ann, ben)
+  deepEqual(ann.live.set.get(named(ann, 'New')).props.start, 36)
+  deepEqual(pointsOf(ann, 'mixer:volume'), [[23, 0.5]])
+})
+
 // Ben's Live has all that by then, and no resume point does.
 for (const [gesture, times, ms, end] of [
   ['deleteTime', 1, 200, 'kill'],

@@ -2,6 +2,7 @@
 // seen that, goes on to mean the same place in the song.
 import {
   SONG_ID,
+  arrangedClips,
   cutClips,
   isArrangementClip,
   isFileRef,
@@ -87,10 +88,7 @@ export function movedTime(
   const { from, by, ids } = moved
   const made = changes.flatMap((change) => (change.kind === 'create' ? change.node.id : []))
   const others = new Set([...made, ...ids, ...later])
-  const stayed = doc
-    .children(SONG_ID, 'track')
-    .flatMap(({ id }) => doc.children(id, 'clip'))
-    .filter((clip) => isArrangementClip(clip) && !others.has(clip.id) && !isUnshared(clip))
+  const stayed = arrangedClips(doc).filter((clip) => !others.has(clip.id) && !isUnshared(clip))
   if (stayed.some(({ props }) => Number(props.start) > from - SAME_BEAT)) return null
   // Nor does the end of a single track tell of the others.
   const tracks = new Set(ids.flatMap((id) => doc.get(id)?.parent ?? []))

@@ -95,6 +95,11 @@ export class Reconciler {
     }
   }
 
+  /** Others may have moved time while the person was away. */
+  noteReturn(): void {
+    this.parts.crossedTime.noteBehind()
+  }
+
   /** An object of Live's that the document lacks. */
   markRemoval(live: LiveNode): void {
     const removal = removalOf(this.ctx, live)

@@ -310,6 +310,7 @@ export {
 } from './words/index.ts'
 export type { ChangeLine, FlashTarget, NoteCount, NoteVerb, Span } from './words/index.ts'
 export {
+  arrangedClips,
   TYPE_RANK,
   conflictId,
   copiedClips,

@@ -97,9 +97,14 @@ export class CrossedLanes {
   }
 
   noteOthersTime(time: ChangedTime): void {
+    const { client } = this
+    if (!this.own)
+      this.follow(drawnIn(client.unconfirmedEdits(), client.confirmedDoc), this.asMoved(time))
+  }
+
+  noteUnseenTime(time: ChangedTime): void {
     const { client, clock, sight, unseenTime } = this
     const moved = this.asMoved(time)
-    if (!this.own) this.follow(drawnIn(client.unconfirmedEdits(), client.confirmedDoc), moved)
     // Live may show one track later than another.
     for (const track of moved.tracks) {
       const unseen = { ...moved, tracks: new Set([track]) }

@@ -1,6 +1,6 @@
 // Somebody puts a clip behind the beat at which somebody else inserts or deletes time, and hasn't seen that yet: it
 // goes where it was meant. Whoever did the later of the two sees to it.
-import { SONG_ID, isArrangementClip } from '@vantoro/core'
+import { arrangedClips, isArrangementClip } from '@vantoro/core'
 import type { Clock, Doc, DocChange, DocOp, Json, SyncChange } from '@vantoro/core'
 import {
   SAME_BEAT,
@@ -8,6 +8,7 @@ import {
   changedTime,
   movedAsOne,
   movedTime,
+  sameValue,
 } from '../../context/index.ts'
 import type { ChangedTime, SyncContext } from '../../context/index.ts'
 import { liveOf, standsInLive } from '../lookups.ts'
@@ -78,7 +79,7 @@ export class CrossedTime {
   private readonly clock: Clock
   private readonly sight: LiveSight
   private readonly lanes: Pick<MovedLanes, 'noteTime'>
-  private readonly drawn: Pick<CrossedLanes, 'noteOwnTime' | 'noteOthersTime'>
+  private readonly drawn: Pick<CrossedLanes, 'noteOwnTime' | 'noteOthersTime' | 'noteUnseenTime'>
   /** What this Live has yet to show. */
   private unseen: ChangedTime[] = []
   /** What the person does in one go. */
@@ -89,7 +90,7 @@ export class CrossedTime {
     clock: Clock,
     sight: LiveSight,
     lanes: Pick<MovedLanes, 'noteTime'>,
-    drawn: Pick<CrossedLanes, 'noteOwnTime' | 'noteOthersTime'>,
+    drawn: Pick<CrossedLanes, 'noteOwnTime' | 'noteOthersTime' | 'noteUnseenTime'>,
   ) {
     this.ctx = ctx
     this.clock = clock
@@ -108,11 +109,32 @@ export class CrossedTime {
     const time = changedTime(event.committed, client.confirmedDoc)
     if (time) {
       this.drawn.noteOthersTime(time)
-      this.unseen = [...this.unseen.filter((one) => this.isUnseen(one)), time]
+      this.noteUnseen(time)
       const edited = new Set(client.unconfirmedEdits().map(({ id }) => id))
       // A gesture that also concerns what has moved is refused whole, or taken as it is.
       if (edited.isDisjointFrom(new Set(time.ids))) this.follow(own, [time])
     } else this.followOwn(own, theirs.filter(isCreate))
+  }
+
+  /** Somebody returns to a session in which others have moved time, and their Live has yet to show that. */
+  noteBehind(): void {
+    const { client, shadow } = this.ctx
+    const { doc } = client
+    const moved = arrangedClips(doc).flatMap((clip): DocChange[] => {
+      const live = liveOf(this.ctx, clip.id)
+      if (!live) return [{ kind: 'create', node: clip }]
+      return ['start', 'length'].flatMap((key): DocChange | [] => {
+        const [value, prev] = [clip.props[key]!, live.props[key]!]
+        return sameValue(value, prev, key) ? [] : { kind: 'set', id: clip.id, key, value, prev }
+      })
+    })
+    const time = changedTime(moved, doc)
+    if (time) this.noteUnseen(time)
+  }
+
+  private noteUnseen(time: ChangedTime): void {
+    this.drawn.noteUnseenTime(time)
+    this.unseen = [...this.unseen.filter((one) => this.isUnseen(one)), time]
   }
 
   private noteOwn(changes: readonly DocChange[]): void {
@@ -133,10 +155,8 @@ export class CrossedTime {
     const { doc } = ctx.client
     this.gesture = []
     if (!movedAsOne(gesture, doc)) return
-    const lacking = doc
-      .children(SONG_ID, 'track')
-      .flatMap(({ id }) => doc.children(id, 'clip'))
-      .filter((clip) => isArrangementClip(clip) && !liveOf(ctx, clip.id))
+    const lacking = arrangedClips(doc)
+      .filter(({ id }) => !liveOf(ctx, id))
       .map((node): Placing => ({ kind: 'create', node }))
     const moved = movedTime([...gesture, ...lacking], doc)
     if (!moved) return
