@@ -265,6 +265,38 @@ test('a clip that both sides cut at different beats, one of them away, is cut at
   }
 })
 
+test('the end of a clip that one side cuts off, and that lies in time that the other deletes, is gone', async (t) => {
+  const { ann, ben, away, settle } = await song(t)
+  const track = await ann.do.addTracks({ name: 'Parts' })
+  for (const [beat, isAnnCutting, parts] of [
+    [104, false, [100, 104, 112]],
+    [104, true, [100, 104, 112]],
+    [106, false, [100, 104, 112]],
+    [102, true, [100, 102, 104, 112]],
+  ] as const) {
+    for (const [start, name] of [
+      [100, 'Verse'],
+      [108, 'Chorus'],
+      [116, 'Coda'],
+    ] as const) {
+      const props = { view: 'arrangement', start, length: 8, name }
+      await ann.do.addClips({ track, props, notes: [{ pitch: 60 }] })
+    }
+    await settle()
+    await away(async () => {
+      const [cuts, deletes] = isAnnCutting ? [ann, ben] : [ben, ann]
+      await cuts.do.split({ clip: named(cuts, 'Verse'), at: beat })
+      await deletes.do.deleteTime({ at: 104, length: 4 })
+    })
+    assertSameSets(ann, ben)
+    const clips = ann.live.set.tree.children(track, 'clip')
+    deepEqual(new Set(clips.map(({ props }) => props.start)), new Set(parts))
+    equal(clips.length, parts.length)
+    deepEqual(statuses(ben), [])
+    for (const { id } of clips) await ann.do.erase({ id })
+  }
+})
+
 test('copies that both sides make of one part of a clip, one of them away, both stay', async (t) => {
   const { ann, ben, away, settle } = await song(t)
   const track = await ann.do.addTracks({ name: 'Parts' })

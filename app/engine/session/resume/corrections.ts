@@ -192,6 +192,20 @@ export function ownLast(base: Doc, ops: Iterable<DocOp>): void {
   }
 }
 
+/** When nothing is there of the clips that somebody made or moved at once, Live never got any of that. */
+export function hasArrived(ops: readonly DocOp[], mine: Doc): boolean {
+  const made = ops.flatMap((op) =>
+    op.op === 'create' && op.type === 'clip' ? mine.has(op.id) : [],
+  )
+  const moved = ops.flatMap((op) => {
+    const clip = op.op === 'set' && 'start' in op.props && mine.get(op.id)
+    return clip && clip.type === 'clip' ? same(clip.props.start, op.props.start, 'start') : []
+  })
+  // The person may have gone on with a single one.
+  const isWhole = made.length > 0 || moved.length > 1
+  return !isWhole || [...made, ...moved].includes(true)
+}
+
 /**
  * The confirmed document at the point with what the session took in the last moments before the app
  * closed, as far as Live shows it. No point holds that, and it may be in Live all the same.

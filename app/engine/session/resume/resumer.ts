@@ -36,7 +36,7 @@ import {
 import type { PairedSet, Questions, ResumePlan } from '../pairing/index.ts'
 import { pointAgreesNothing, pointLanes, watchOf } from '../store/index.ts'
 import type { Persistence, ResumePoint, SetFileStamp, WatchBaseline } from '../store/index.ts'
-import { ownLast, same } from './corrections.ts'
+import { hasArrived, ownLast, same } from './corrections.ts'
 import type { MergeDocs } from './corrections.ts'
 import { noteMerged, untilMerged } from './merged-point.ts'
 import { MirrorDocs, agreedBase } from './mirror-docs.ts'
@@ -201,7 +201,7 @@ export class Resumer {
       const docs = { base, mine, point: confirmed, session: client.confirmedDoc }
       const sources = {
         point,
-        lastOps: this.lastOps(point),
+        lastOps: this.lastOps(point, mine),
         lastOwnOps,
         records,
         decided,
@@ -221,8 +221,10 @@ export class Resumer {
   }
 
   /** What the session took after the point, as far as this app may still have given it to Live. */
-  private lastOps(point: ResumePoint): DocOp[] {
-    return this.lastBatches(point).flatMap(({ ops }) => ops)
+  private lastOps(point: ResumePoint, mine: Doc): DocOp[] {
+    return this.lastBatches(point)
+      .filter((batch) => this.isOwn(batch) || hasArrived(batch.ops, mine))
+      .flatMap(({ ops }) => ops)
   }
 
   /** The session after each of those batches that came with clips, or moved some. */

@@ -9,6 +9,8 @@ import { isClipSetting } from './copied-clips.ts'
 import { zeroOf } from './cut-clips.ts'
 import { arrangedClips } from './followed-time.ts'
 
+const SAME_BEAT = 1e-5
+
 export interface SameCuts {
   /** Deletes the session's new clips, or ends its clips at the person's cut. */
   inSession: DocOp[]
@@ -75,6 +77,32 @@ const upTo = ({ id, props }: DocNode, to: number): DocOp => ({
   props: { length: to - Number(props.startMarker) },
 })
 
+interface Side {
+  doc: Doc
+  /** The clip that this side has cut, or trimmed. */
+  clip: DocNode
+  /** What it cut off the clip. */
+  end: DocNode | undefined
+}
+
+/**
+ * Ends a side's two parts where the other side has cut the clip, or deleted the rest. Null if something that somebody
+ * has done inside would no longer be heard.
+ */
+function endedAt({ doc, clip, end }: Side, other: Side, contents: Json): DocOp[] | null {
+  const to = toOf(other.clip)
+  const isAsCut = (one: DocNode): boolean => valuesEqual(contentsOf(doc, one), contents)
+  const ops: DocOp[] = []
+  if (toOf(clip) > to + SAME_BEAT) {
+    if (!other.end && !isAsCut(clip)) return null
+    ops.push(upTo(clip, to))
+  }
+  if (!end || (other.end && fromOf(other.end) < fromOf(end))) return ops
+  if (!isAsCut(end)) return null
+  ops.push(fromOf(end) < to - SAME_BEAT ? upTo(end, to) : { op: 'delete', id: end.id })
+  return ops
+}
+
 /** What somebody has set for one part of the clip, and nobody for the other. */
 function settingsIn(clip: DocNode, from: DocNode, to: DocNode): DocOp[] {
   const isAsCut = (node: DocNode, key: string): boolean =>
@@ -97,27 +125,32 @@ export function sameCuts(base: Doc, mine: Doc, session: Doc): SameCuts {
   const madeIn = (doc: Doc, other: Doc): DocNode[] =>
     arrangedClips(doc).filter(({ id }) => !base.has(id) && !other.has(id))
   const own = madeIn(mine, session)
-  const others = own.length > 0 ? madeIn(session, mine) : []
-  if (others.length === 0) return cuts
+  const others = madeIn(session, mine)
   const isTogether = (clip: DocNode, piece: DocNode, there: DocNode): boolean =>
     nearlyEqual(zeroOf(piece), zeroOf(there)) ||
     (wentAlong(base, mine, clip, piece) && wentAlong(base, session, clip, there))
-  const theirEnds = byClip(base, session, others)
-  for (const [clip, [piece, ...more]] of byClip(base, mine, own)) {
+  const [ownEnds, theirEnds] = [byClip(base, mine, own), byClip(base, session, others)]
+  for (const clip of new Set([...ownEnds.keys(), ...theirEnds.keys()])) {
+    const [here, now] = [mine, session].map((doc) => doc.get(clip?.id ?? ''))
+    const [piece, ...more] = ownEnds.get(clip) ?? []
     const [there, ...theirMore] = theirEnds.get(clip) ?? []
-    if (!clip || !piece || !there || more.length > 0 || theirMore.length > 0) continue
-    if (nearlyEqual(fromOf(piece), fromOf(there)) || !isTogether(clip, piece, there)) continue
-    const sides = [
-      { doc: mine, end: piece, ops: cuts.inMerge, settings: cuts.inMine },
-      { doc: session, end: there, ops: cuts.inSession, settings: cuts.inSession },
-    ] as const
-    const [first, last] = sides.toSorted((a, b) => fromOf(a.end) - fromOf(b.end))
-    // What somebody has done inside it since would no longer be heard.
-    if (!valuesEqual(contentsOf(first!.doc, first!.end), contentsOf(base, clip))) continue
-    first!.ops.push(upTo(first!.end, fromOf(last!.end)))
-    last!.ops.push(upTo(last!.doc.get(clip.id)!, fromOf(first!.end)))
-    last!.settings.push(...settingsIn(clip, first!.end, last!.end))
+    if (!clip || !here || !now || more.length > 0 || theirMore.length > 0) continue
+    if (Math.max(toOf(here), toOf(now)) > toOf(clip) - SAME_BEAT) continue
+    if (piece && there) {
+      if (nearlyEqual(fromOf(piece), fromOf(there)) || !isTogether(clip, piece, there)) continue
+    } else if (!wentAlong(base, piece ? mine : session, clip, (piece ?? there)!)) continue
+    const ours: Side = { doc: mine, clip: here, end: piece }
+    const theirs: Side = { doc: session, clip: now, end: there }
+    const contents = contentsOf(base, clip)
+    const [inMine, inTheirs] = [endedAt(ours, theirs, contents), endedAt(theirs, ours, contents)]
+    if (!inMine || !inTheirs) continue
+    cuts.inMerge.push(...inMine)
+    cuts.inSession.push(...inTheirs)
+    if (!piece || !there) continue
+    if (fromOf(piece) < fromOf(there)) cuts.inSession.push(...settingsIn(clip, piece, there))
+    else cuts.inMine.push(...settingsIn(clip, there, piece))
   }
+  if (own.length === 0 || others.length === 0) return cuts
   const theirs = byCut(base, session, others)
   for (const [what, [piece, ...copies]] of byCut(base, mine, own)) {
     const [there, ...theirCopies] = theirs.get(what) ?? []
