@@ -118,8 +118,7 @@ export class CrossedTime {
 
   /** Somebody returns to a session in which others have moved time, and their Live has yet to show that. */
   noteBehind(): void {
-    const { client, shadow } = this.ctx
-    const { doc } = client
+    const { doc } = this.ctx.client
     const moved = arrangedClips(doc).flatMap((clip): DocChange[] => {
       const live = liveOf(this.ctx, clip.id)
       if (!live) return [{ kind: 'create', node: clip }]
