@@ -137,6 +137,26 @@ for (const undoes of [false, true]) {
   })
 }
 
+test('a chain that is deleted while the rack is being shared, just before the app is killed, is gone for everybody', async (t) => {
+  const { ann, ben, clock, settle, id } = await rackOfFour(t)
+  const shares = settersOf(ben, 'preset')
+  const { bridge } = ann.session
+  const save = bridge.exportDevice.bind(bridge)
+  bridge.exportDevice = async (...device) => {
+    bridge.exportDevice = save
+    const file = await save(...device)
+    void eraseFirst(ann, id)
+    return file
+  }
+  await eraseFirst(ann, id)
+  await clock.until(() => shares.length === 1)
+  await clock.finish(ann.kill())
+  await clock.finish(ann.join())
+  await settle(70)
+  deepEqual(chains(ben, id), ['Delay', 'Compressor'])
+  assertSameSets(ann, ben)
+})
+
 test('a chain that is moved back while the rack is being shared keeps its mute', async (t) => {
   const { ann, ben, settle, id } = await rackOfFour(t)
   const { bridge } = ann.session

@@ -11,6 +11,8 @@ export interface ShareAbout {
   liveId: string
   /** The path of a plug-in inside a rack. */
   slot?: string
+  /** Live's signature of the value; of a sample, its path. Without it, the one that Live has now counts. */
+  sig?: string
 }
 
 /** Of a plug-in inside a rack: a signature of the rack's layout, and the path in it. */
@@ -20,8 +22,6 @@ export interface FailedShare extends ShareAbout {
   docId: string
   /** The SHA-256 that the session named for the key at the failure. */
   base: string | null
-  /** Live's signature of the value at the failure; of a sample, its path. */
-  sig?: string
   /** Of a preset: the digest last shared from here. */
   was?: string
   /** Of a plug-in whose rack was rearranged: where the session still has its sound, and where it is now. */

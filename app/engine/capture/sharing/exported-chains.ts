@@ -23,19 +23,23 @@ export function chainsExported(
   const there = byPlace(props)
   const said: Props = {}
   const places = new Set<string>()
-  for (const [place, own] of here) {
-    const now = place && (exported ? exported.get(place) : place)
-    if (!now) continue
+  const say = (now: string, before: string | undefined, own: [string, Props[string]][]): void => {
     places.add(now)
-    const before = inSession ? inSession.get(place) : place
-    if (before === now) continue
+    if (before === now) return
     for (const [key] of there.get(now) ?? []) if (isOverrideKey(key)) said[key] = false
     // The session may know better than this Live, which is yet to follow.
     const known = before === undefined ? [] : (there.get(before) ?? [])
     for (const [key, value] of [...own, ...known]) said[chainKeyAt(key, now)] = value
   }
-  for (const place of there.keys())
-    if (place && !places.has(place) && !ids.chains.isExported(id, place))
-      said[`c:${place}:name`] = NO_CHAIN
+  for (const [place, own] of here) {
+    const now = place && (exported ? exported.get(place) : place)
+    if (now) say(now, inSession ? inSession.get(place) : place, own)
+  }
+  for (const place of there.keys()) {
+    if (!place || places.has(place)) continue
+    // Live has lost it since.
+    if (ids.chains.isExported(id, place)) say(place, ids.chains.exportedInSession(id, place), [])
+    else said[`c:${place}:name`] = NO_CHAIN
+  }
   return said
 }

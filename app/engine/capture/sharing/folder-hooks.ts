@@ -60,11 +60,12 @@ export class FolderHooks {
     return { found, liveId: live.id, ...(instance && { instance }) }
   }
 
-  announced({ kind, liveId, slot }: ShareAbout, sha256: string): FolderAnnounced | null {
+  announced(about: ShareAbout, sha256: string): FolderAnnounced | null {
+    const { kind, liveId, slot } = about
     const live = this.scope.ctx.shadow.get(liveId)
     if (!live) return null
     const docId = this.scope.docIdOf(live)
-    const sig = shareWord(kind, slot, live)
+    const sig = about.sig ?? shareWord(kind, slot, live)
     const nothing = { docId, prev: null, ...(sig !== undefined && { sig }) }
     const props = this.scope.doc.get(docId)?.props ?? {}
     const keys = shareKeys(kind, slot, live)

@@ -15,8 +15,8 @@ interface Rack {
   coming?: Places
   /** What automation inside the rack is called in Live, and what the session calls it by now. */
   targets?: Map<string, string>
-  /** The contents that Live wrote to a file last. */
-  exported?: { places: Places; chains: readonly NamedChain[] } | undefined
+  /** The contents that Live wrote to a file last. `session`: from the places in there to the session's. */
+  exported?: { places: Places; session: Places; chains: readonly NamedChain[] } | undefined
 }
 
 /** A chain in a file. One without a name is called after its devices in Live. */
@@ -99,7 +99,7 @@ export class ChainPlaces {
     else rack.session = rack.session ? compose(moves, rack.session) : moves
     // Live tells what changed a moment later, and may have written it to the file already. Or it was taken back.
     const isInFile = exported && standAs(exported.chains, now) && !standAs(exported.chains, before)
-    if (isInFile) exported.places = null
+    if (isInFile) Object.assign(exported, { places: null, session: rack.session })
     else if (exported) exported.places = exported.places ? compose(moves, exported.places) : moves
     return moves
   }
@@ -108,6 +108,7 @@ export class ChainPlaces {
   sessionMoved(id: string, moves: ChainMoves): void {
     const rack = this.rack(id)
     rack.session = compose(rack.session, moves)
+    if (rack.exported) rack.exported.session = compose(rack.exported.session, moves)
     if (rack.former) rack.former.session = compose(rack.former.session, moves)
     if (rack.coming !== undefined) rack.coming = compose(rack.coming, moves)
   }
@@ -122,7 +123,8 @@ export class ChainPlaces {
 
   /** Live has just written the rack to a file. */
   exported(id: string, chains: readonly NamedChain[]): void {
-    this.rack(id).exported = { places: null, chains }
+    const rack = this.rack(id)
+    rack.exported = { places: null, session: this.inSession(id), chains }
   }
 
   /** From each chain's place in Live to the one that it has in the exported contents. */
@@ -133,6 +135,12 @@ export class ChainPlaces {
   /** Whether the exported contents have a chain at the place, which Live may have lost since. */
   isExported(id: string, place: string): boolean {
     return this.racks.get(id)?.exported?.chains.some((chain) => chain.place === place) ?? false
+  }
+
+  /** Where the session has the chain that is at this place in the exported contents. */
+  exportedInSession(id: string, place: string): string | undefined {
+    const session = this.racks.get(id)?.exported?.session
+    return session ? session.get(place) : place
   }
 
   /** The session has the exported contents. */

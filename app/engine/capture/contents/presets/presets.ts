@@ -5,7 +5,7 @@ import { promisify } from 'node:util'
 import { gzip } from 'node:zlib'
 import { isFileRef, messageOf, parseNestedSoundKey, pause } from '@vantoro/core'
 import type { DocNode, FileRef, SyncChange } from '@vantoro/core'
-import { deviceName, innerPlugins, isViewer } from '../../../context/index.ts'
+import { CONTENTS, deviceName, innerPlugins, isViewer, textProp } from '../../../context/index.ts'
 import type {
   InnerPlugin,
   LeftState,
@@ -131,6 +131,8 @@ export class Presets implements PresetManager {
     if (!this.sharing) throw new PresetError('unavailable', NOT_SHARED)
     const { ctx, samples, finder, index } = this
     const { files, exports } = this.sharing
+    // What the person changes from here on may be missing in the file.
+    const sig = textProp(live, CONTENTS)
     const heldBefore = this.heldInside?.(live.id)
     const saved = await exports.save(live, wanted)
     const chains = fileChains(saved.xml)?.chains ?? []
@@ -155,6 +157,7 @@ export class Presets implements PresetManager {
     const { announced, done } = this.out.announce(files, copy, wanted, {
       kind: 'preset',
       liveId: live.id,
+      ...(sig !== undefined && { sig }),
     })
     const preset = await announced.catch((error) => {
       assertWanted(wanted)
