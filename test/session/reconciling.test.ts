@@ -452,6 +452,33 @@ test('a device put on a track whose delete is on its way is shared with the take
   assert.deepEqual(codes(ann), [])
 })
 
+for (const [start, ending] of [
+  [8, 'keeps both'],
+  [0, 'ends the take, and its person is told at once'],
+] as const) {
+  test(`a clip that was on its way to beat ${start} as a take began there at 0 ${ending}`, async (t) => {
+    const { ann, ben, clock, settle } = await band(t)
+    const track = await ann.do.addTracks({ kind: 'audio', name: 'Voice' })
+    const path = ann.computer.writeFile('vocals.wav', 'vocals')
+    const props = { view: 'arrangement', start: 40, length: 4 }
+    const clip = await ann.do.addClips({ track, props, path })
+    await settle()
+    await ben.do.set({ id: clip, props: { start } })
+    await clock.until(() => ann.session.client.doc.get(clip)?.props.start === start)
+    const recording = ann.live.do.record({ track })
+    await clock.runAsync('1 s')
+    assert.deepEqual(codes(ann), start === 0 ? ['take_ended'] : [])
+    await clock.runAsync('9 s')
+    if (start > 0) await ann.do.finishTake({ clip: await recording, seconds: 10 })
+    else await ann.do.stop()
+    await settle(30)
+    assertSameSets(ann, ben)
+    const lengths = ann.live.set.tree.children(track, 'clip').map(({ props }) => props.length)
+    assert.deepEqual(new Set(lengths), new Set(start === 0 ? [4] : [20, 4]))
+    assert.equal(ben.session.client.doc.children(track, 'clip').length, lengths.length)
+  })
+}
+
 test('clips that are moved under a running take, or away from it, wait for its end and stay whole', async (t) => {
   const { ann, ben, clock, settle } = await band(t)
   const track = await ann.do.addTracks({ kind: 'audio' })

@@ -69,6 +69,8 @@ export class Intake {
   private readonly prior = new Map<string, Prior>()
   /** By document id: what clips and notes were before they left their take lane, or came back. */
   private readonly formerIds = new Map<string, string>()
+  /** By Live id of a take: the clips that were on their way to its track as it began, by document id. */
+  private readonly movedUnder = new Map<string, ReadonlySet<string>>()
 
   constructor(scope: CaptureScope, deps: IntakeDeps) {
     this.scope = scope
@@ -173,13 +175,22 @@ export class Intake {
     const { shadow, clipsMadeHere } = this.scope.ctx
     if (clip?.props.view !== 'arrangement' || clip.props._recording === true) return false
     const inTrack = shadow.children(clip.parent!, 'clip')
-    const isTake = ({ props }: LiveNode): boolean =>
-      props._recording === true && props.view === 'arrangement'
     const node = this.scope.doc.get(docId)
     // It has another place in the session, and only waited for the end of the take to go there.
     if (node && node.props.start !== clip.props.start) return inTrack.some(isTake)
+    if (inTrack.some((one) => isTake(one) && this.movedUnder.get(one.id)?.has(docId))) return true
     const place = inTrack.findIndex(({ id }) => id === clip.id)
     return !clipsMadeHere.has(docId) && inTrack.slice(0, place).some(isTake)
+  }
+
+  private noteTake({ id, parent }: LiveUpsert): void {
+    const { scope } = this
+    const clips = scope.doc.children(scope.ctx.ids.toDoc(parent ?? ''), 'clip')
+    const moving = clips.filter((clip) => {
+      const live = scope.liveOf(clip.id)
+      return live && (live.parent !== parent || live.props.start !== clip.props.start)
+    })
+    this.movedUnder.set(id, new Set(moving.map((clip) => clip.id)))
   }
 
   private compare(upserts: readonly LiveUpsert[]): Upsert[] {
@@ -190,6 +201,7 @@ export class Intake {
       const was = known && { ...known, props: { ...known.props } }
       if (was) this.prior.set(this.scope.docIdOf(was), { was })
       const before = was?.props
+      if (isTake(up) && before?._recording !== true) this.noteTake(up)
       const moved = was !== undefined && was.parent !== up.parent
       const recordedOver = 'length' in up.props && this.isRecordedOver(this.scope.docIdOf(up), was)
       return { up, before, first: firstSights(up, before), moved, inBuild, recordedOver }
@@ -262,6 +274,7 @@ export class Intake {
   private forget(liveId: string): void {
     const { ids, localOnly, unpaired } = this.scope.ctx
     this.deps.forget(liveId, ids.toDoc(liveId))
+    this.movedUnder.delete(liveId)
     localOnly.delete(liveId)
     unpaired.delete(liveId)
   }
@@ -325,6 +338,10 @@ export class Intake {
     if (devices.length > 0) reconcile.wakeEnvelopes?.(devices)
   }
 }
+
+/** Live records into it in the Arrangement. */
+const isTake = ({ props }: Pick<LiveNode, 'props'>): boolean =>
+  props._recording === true && props.view === 'arrangement'
 
 /** The clips and devices that the document has in this track or scene, and that Live still has. */
 function survivorsOf(scope: CaptureScope, docId: string): LiveNode[] {

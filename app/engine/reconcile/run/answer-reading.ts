@@ -137,6 +137,16 @@ function coveredClips(shadow: Shadow, { batch, state }: Answer): string[] {
   )
 }
 
+/**
+ * Document ids of the takes that a clip of the batch has covered: Live began to record them while the batch was on its
+ * way.
+ */
+export function takesCovered({ shadow, ids }: Context, answer: Answer): string[] {
+  return coveredClips(shadow, answer)
+    .filter((id) => shadow.prop(id, '_recording') === true && answer.state.deletes.includes(id))
+    .map((id) => ids.toDoc(id))
+}
+
 /** The person put one on the track while another was on its way there, and Live keeps the last. */
 function replacedInstruments(shadow: Shadow, { batch, state }: Answer): string[] {
   const deleted = new Set(batch.flatMap(({ cmd }) => (cmd.c === 'delete' ? cmd.id : [])))

@@ -3,7 +3,7 @@
 import type { FileHandle } from 'node:fs/promises'
 import { errorCode, isArrangementClip } from '@vantoro/core'
 import type { TimerScope, Cancel } from '@vantoro/core'
-import { isViewer } from '../../context/index.ts'
+import { isViewer, textProp } from '../../context/index.ts'
 import type { SyncContext } from '../../context/index.ts'
 import { BridgeError, docIdOfLive, openWhenFree } from '../../live/index.ts'
 import type { ApplyAnswer, CommandResult, LiveNode } from '../../live/index.ts'
@@ -13,7 +13,13 @@ import { liveOf, removalOf } from '../lookups.ts'
 import type { ReconcilerEvents } from '../options.ts'
 import type { CommandResults } from '../results/command-results.ts'
 import type { OrderChecks } from '../results/order-checks.ts'
-import { changedByLive, changedInMaking, noteArrivals, takenByLive } from './answer-reading.ts'
+import {
+  changedByLive,
+  changedInMaking,
+  noteArrivals,
+  takenByLive,
+  takesCovered,
+} from './answer-reading.ts'
 import type { Answer, Arrivals } from './answer-reading.ts'
 import { nodesMade, targetOf } from './batches.ts'
 import type { Batch, InFlight } from './batches.ts'
@@ -45,6 +51,8 @@ type Context = Pick<
   | 'localOnly'
   | 'changedInMaking'
   | 'personAgo'
+  | 'submit'
+  | 'problem'
   | 'log'
 >
 
@@ -158,12 +166,14 @@ export class BatchSender {
     const { ctx } = this
     const { clock, dirty, inFlight, journal, results, orders, notes } = this.parts
     let taken: string[]
+    let lostTakes: string[]
     let deletedNotes: LiveNode[]
     try {
       journal.answered(answer.batch)
       noteArrivals(ctx.shadow, answer, arrivals)
       for (const id of changedByLive(ctx, answer.state)) dirty.mark(id)
       taken = takenByLive(ctx, answer)
+      lostTakes = takesCovered(ctx, answer)
       deletedNotes = answer.state.deletes
         .flatMap((id) => ctx.shadow.get(id) ?? [])
         .filter(({ type }) => type === 'note')
@@ -173,6 +183,7 @@ export class BatchSender {
       ctx.status.changedAt = clock.now()
       inFlight.noteAnswered()
     }
+    for (const id of lostTakes) this.endTake(id)
     this.markVanishedClips(answer)
     const failed = results.afterApply(answer, before, work)
     for (const id of taken) {
@@ -184,6 +195,16 @@ export class BatchSender {
     notes.followLiveNotes(answer, deletedNotes)
     this.sortOutNewObjects(answer)
     return failed
+  }
+
+  /** Nothing can make Live go on with it, so the person has to know at once. */
+  private endTake(docId: string): void {
+    const { ctx } = this
+    const track = ctx.client.doc.get(ctx.client.doc.get(docId)?.parent ?? '')
+    const where = track ? ` on “${textProp(track, 'name')}”` : ''
+    const message = `Just as you began to record${where}, a collaborator's clip came to that place and ended your take: please record it again`
+    ctx.submit({ op: 'delete', id: docId }, 'sync')
+    ctx.problem({ nodeId: docId, code: 'take_ended', message })
   }
 
   /** A later clip of the same batch covered it. */
