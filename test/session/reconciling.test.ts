@@ -345,12 +345,33 @@ test('two people who record at one place both keep their take, and can undo it',
   const takes = () => ann.live.set.tree.children(track, 'clip').map(({ props }) => props.length)
   assert.deepEqual(new Set(takes()), new Set([8, 20]))
   // His lies in a take lane now.
-  for (let press = 0; press < 2; press++) {
-    const { message } = await clock.finish(ben.session.undo.undoStep())
-    assert.match(message, /^Undid/)
-    await settle()
-  }
+  const { message } = await clock.finish(ben.session.undo.undoStep())
+  assert.match(message, /^Undid/)
+  await settle()
   assert.deepEqual(takes(), [20])
+})
+
+test('a take keeps its length when what its person did while recording is undone', async (t) => {
+  const { ann, ben, clock, settle } = await band(t)
+  const track = await ann.do.addTracks({ kind: 'audio' })
+  const clip = await ann.do.record({ track })
+  await clock.runAsync('2 s')
+  await ann.do.set({ id: track, props: { volume: 0.3 } })
+  await clock.runAsync('2 s')
+  await ann.do.finishTake({ clip, seconds: 4 })
+  await settle()
+  // With this on top, Live's own Undo can't take back hers.
+  await ben.do.set({ id: tracksOf(ben).at(-1)!, props: { pan: 0.3 } })
+  await settle()
+  for (const left of [[8], []]) {
+    await clock.finish(ann.session.undo.undoStep())
+    await settle()
+    const takes = ben.live.set.tree.children(tracksOf(ben).at(-1)!, 'clip')
+    assert.deepEqual(
+      takes.map(({ props }) => props.length),
+      left,
+    )
+  }
 })
 
 test('a clip that others delete while another with its sample is split is no conflict', async (t) => {

@@ -190,6 +190,10 @@ export class Capture {
     return this.intake.priorValue(docId, key)
   }
 
+  wasRecording(docId: string): boolean {
+    return this.intake.wasRecording(docId)
+  }
+
   noteWroteInside(writes: readonly LiveWrite[]): void {
     this.judge.noteWroteInside(writes)
   }

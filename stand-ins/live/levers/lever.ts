@@ -3,12 +3,16 @@
 import { mkdirSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import type { Live } from '../live.ts'
+import type { LiveObject } from '../set/objects.ts'
 
-/** Runs a manual edit: it counts as input, changes the Set, and makes an undo step of that name. */
-export function byHand<T>(live: Live, text: string, work: () => T): T {
+/**
+ * Runs a manual edit: it counts as input, changes the Set, and makes an undo step of that name, or belongs to the step
+ * that made an object.
+ */
+export function byHand<T>(live: Live, text: string, work: () => T, madeWith?: LiveObject): T {
   live.inputTracker.hold()
   try {
-    return live.set.edit('person', text, work)
+    return live.set.edit('person', text, work, madeWith)
   } finally {
     live.inputTracker.release()
   }

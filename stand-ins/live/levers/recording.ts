@@ -64,14 +64,16 @@ export const finishTake = (
   closeSync(file)
   live.wrote(path)
   set.ui.record(false, true)
-  byHand(live, 'Record', () => {
+  // One Undo takes back the whole take.
+  const end = (): void => {
     const length = (seconds * (set.song.props.tempo as number)) / 60
     const warps = [
       [0, 0],
       [length, seconds],
     ]
     set.put(clip, { length, loopEnd: length, endMarker: length, warps })
-  })
+  }
+  byHand(live, 'Record', end, clip)
   // Nor does an Undo.
   set.edit('live', '', () => set.tree.set(clip, '_recording', false))
 }

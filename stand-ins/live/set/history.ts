@@ -3,7 +3,7 @@
 import { asText } from './objects.ts'
 import { type NewId, envelopeId } from '@vantoro/core'
 import { Reverser } from './reverser.ts'
-import type { By, Change } from './objects.ts'
+import type { By, Change, LiveObject } from './objects.ts'
 import { returnOfKey } from './references.ts'
 import type { Tree } from './tree.ts'
 
@@ -47,12 +47,23 @@ export class History {
     return this.steps.undo.filter((step) => step.serial > serial)
   }
 
-  /** Adds to the step on top when that is the same hand's and goes on, or begins one. */
-  record(kind: Step['kind'], text: string, changes: readonly Change[], goesOn: boolean): Step {
+  /** Adds to the step on top when that is the same hand's and goes on, or to that which made an object; or begins one. */
+  record(
+    kind: Step['kind'],
+    text: string,
+    changes: readonly Change[],
+    goesOn: boolean | LiveObject,
+  ): Step {
     const top = this.top('undo')
-    if (goesOn && top?.kind === kind) {
-      for (const change of changes) top.changes.push(change)
-      return top
+    const going =
+      typeof goesOn === 'object'
+        ? this.steps.undo.findLast((step) =>
+            step.changes.some((change) => change.what === 'added' && change.object === goesOn),
+          )
+        : goesOn && top?.kind === kind && top
+    if (going) {
+      for (const change of changes) going.changes.push(change)
+      return going
     }
     const step = { serial: ++this.serial, kind, text, changes: [...changes] }
     this.steps.undo.push(step)

@@ -102,7 +102,7 @@ export class OpenSet {
     return this.current?.by ?? 'live'
   }
 
-  edit<T>(by: By, text: string, work: () => T, goesOn = false): T {
+  edit<T>(by: By, text: string, work: () => T, goesOn: boolean | LiveObject = false): T {
     if (this.current) return work()
     this.beforeEdit()
     const edit: Edit = { by, changes: [] }

@@ -142,6 +142,11 @@ export class Intake {
     return (prior.props ??= docProps(this.scope.ctx.ids, type, props, false, { liveId }))[key]
   }
 
+  /** Whether Live was recording into the clip before the last batch. */
+  wasRecording(docId: string): boolean {
+    return this.prior.get(docId)?.was.props._recording === true
+  }
+
   /** In the session a clip keeps its take lane: dragged out of it, or back by an undo, it is another clip. */
   private changedLane(clip: LiveNode): boolean {
     const { scope, formerIds } = this

@@ -396,6 +396,10 @@ export class LiveSync extends Emitter<LiveSyncEvents> {
     return this.workers.capture.priorValue(docId, key)
   }
 
+  wasRecording(docId: string): boolean {
+    return this.workers.capture.wasRecording(docId)
+  }
+
   /** The tracks that Live loads are new objects to it: they are paired anew, and none is shared. */
   private pauseForResync(): () => Promise<void> {
     const release = this.hold()

@@ -268,6 +268,7 @@ export class Session extends Emitter<SessionEvents> {
       heardAll: () => bridge.heardAll(),
       awaitsLive: (ids) => sync.awaitsLive(ids),
       priorValue: (id, key) => sync.priorValue(id, key),
+      wasRecording: (id) => sync.wasRecording(id),
       clock: this.opts.computer.clock,
       logger: this.log,
     })

@@ -42,6 +42,9 @@ const DEFAULT_MAX_STEPS = 200
 const DEFAULT_MAX_CHANGES = 100_000
 const MISSED_REPORTS = 3
 
+/** What Live itself writes of a clip into which it records. */
+const RECORDED_KEYS: ReadonlySet<string> = new Set(['length', 'loopEnd', 'endMarker', 'warps'])
+
 const OFF = 'Undo of your own changes is off.'
 const NOT_NOW = "Vantoro can't take that back just now."
 const WAYS = {
@@ -77,6 +80,8 @@ export interface UndoOptions {
   awaitsLive?(ids: string[]): boolean
   /** The key's value in Live before the person's latest change. */
   priorValue?(id: string, key: string): Json | undefined
+  /** Whether Live was recording into the clip before that. */
+  wasRecording?(id: string): boolean
   quietMs?: number
   maxSteps?: number
   maxChanges?: number
@@ -314,7 +319,7 @@ export class UndoHistory extends Emitter<{ state: [state: UndoState] }> {
     if (!this.isOn) return
     const changes = event.changes
       .map((change) => this.withPriorValue(change))
-      .filter((change) => !isReading(change, this.client.doc))
+      .filter((change) => !isReading(change, this.client.doc) && !this.isRecorded(change))
     if (changes.length === 0) return
     if (this.gathering) return append(this.gathering, changes, this.now)
     if (isFirstFile(event.changes)) return
@@ -437,6 +442,12 @@ export class UndoHistory extends Emitter<{ state: [state: UndoState] }> {
     if (change.kind !== 'set' || change.prev !== undefined) return change
     const prev = this.options.priorValue?.(change.id, change.key)
     return prev === undefined || valuesEqual(prev, change.value) ? change : { ...change, prev }
+  }
+
+  /** What a take has grown to goes with the take, whatever else the person has done since it began. */
+  private isRecorded(change: DocChange): boolean {
+    if (change.kind !== 'set' || !RECORDED_KEYS.has(change.key)) return false
+    return this.options.wasRecording?.(change.id) === true
   }
 
   private takeBack(which: Which): Promise<UndoResult> {
