@@ -1,6 +1,6 @@
 // What Live's answer to a batch says beyond its results. It is read against the mirror as it was before
 // the answer: once that is applied, the old values are gone.
-import { ROUTING_KEYS } from '@vantoro/core'
+import { ROUTING_KEYS, clipSpan, laneOf } from '@vantoro/core'
 import type { Props } from '@vantoro/core'
 import { audioOutCame, isInstrument, sameValue, tracksMoved } from '../../context/index.ts'
 import type { SyncContext } from '../../context/index.ts'
@@ -145,6 +145,34 @@ export function takesCovered({ shadow, ids }: Context, answer: Answer): string[]
   return coveredClips(shadow, answer)
     .filter((id) => shadow.prop(id, '_recording') === true && answer.state.deletes.includes(id))
     .map((id) => ids.toDoc(id))
+}
+
+/**
+ * Live ids of the new clips that are the rest of another behind a clip of the batch, which Live put into its middle:
+ * the session has that other one whole.
+ */
+export function clipsCutOff(shadow: Shadow, { batch, state }: Answer): Set<string> {
+  const placed = new Set(batch.flatMap(({ cmd }) => ('id' in cmd ? cmd.id : [])))
+  const clips = state.upserts.filter(({ type }) => type === 'clip')
+  const tracks = new Set(clips.filter(({ id }) => placed.has(id)).map(({ parent }) => parent))
+  const isRest = (clip: LiveNode): boolean => {
+    const [start, end] = clipSpan(clip)
+    return clips.some((other) => {
+      const was = shadow.get(other.id)
+      if (!was || was.parent !== clip.parent || laneOf(was) !== laneOf(clip)) return false
+      const [, endNow] = clipSpan({ props: { ...was.props, ...other.props } })
+      return sameValue(clipSpan(was)[1], end, 'start') && endNow < start
+    })
+  }
+  const rests = clips.filter(
+    (clip) =>
+      clip.props.view === 'arrangement' &&
+      !shadow.has(clip.id) &&
+      !placed.has(clip.id) &&
+      tracks.has(clip.parent) &&
+      isRest(clip),
+  )
+  return new Set(rests.map(({ id }) => id))
 }
 
 /** The person put one on the track while another was on its way there, and Live keeps the last. */

@@ -16,6 +16,7 @@ import type { OrderChecks } from '../results/order-checks.ts'
 import {
   changedByLive,
   changedInMaking,
+  clipsCutOff,
   noteArrivals,
   takenByLive,
   takesCovered,
@@ -167,6 +168,7 @@ export class BatchSender {
     const { clock, dirty, inFlight, journal, results, orders, notes } = this.parts
     let taken: string[]
     let lostTakes: string[]
+    let cutOff: ReadonlySet<string>
     let deletedNotes: LiveNode[]
     try {
       journal.answered(answer.batch)
@@ -174,6 +176,7 @@ export class BatchSender {
       for (const id of changedByLive(ctx, answer.state)) dirty.mark(id)
       taken = takenByLive(ctx, answer)
       lostTakes = takesCovered(ctx, answer)
+      cutOff = clipsCutOff(ctx.shadow, answer)
       deletedNotes = answer.state.deletes
         .flatMap((id) => ctx.shadow.get(id) ?? [])
         .filter(({ type }) => type === 'note')
@@ -193,7 +196,7 @@ export class BatchSender {
     }
     orders.recheckOrders(answer)
     notes.followLiveNotes(answer, deletedNotes)
-    this.sortOutNewObjects(answer)
+    this.sortOutNewObjects(answer, cutOff)
     return failed
   }
 
@@ -217,7 +220,7 @@ export class BatchSender {
   }
 
   /** New objects that no command asked for: Live's in what the batch made or loaded, or the person's. */
-  private sortOutNewObjects({ batch, state }: Answer): void {
+  private sortOutNewObjects({ batch, state }: Answer, cutOff: ReadonlySet<string>): void {
     const { ctx } = this
     const { shadow, ids, client, localOnly, log } = ctx
     const made = new Set(
@@ -237,7 +240,7 @@ export class BatchSender {
       const docId = docIdOfLive(ids, live)
       if (made.has(docId) || client.doc.has(docId)) continue
       const fields = { id: live.id, type: live.type }
-      if (insideMade(live) || isViewer(ctx)) {
+      if (insideMade(live) || cutOff.has(live.id) || isViewer(ctx)) {
         log.debug('removing an object Live added on its own', fields)
         this.parts.dirty.mark(docId, removalOf(ctx, live))
       } else {
