@@ -35,6 +35,8 @@ export class Placements {
   private readonly listeners: Cancel[]
   private cancelTimer: Cancel | undefined
   private nextCheck = Infinity
+  /** The latest moment of the pending check. */
+  private checkBy = Infinity
   private stopped = false
 
   constructor(ctx: Context, rules: PlacementRules) {
@@ -65,11 +67,15 @@ export class Placements {
     this.changedAt.delete(id)
   }
 
-  /** Replaces the pending check. */
+  /** Puts the pending check off, but not for as long as people go on working: a loser lies in no other Live. */
   checkIn(ms = this.rules.settleMs): void {
     if (this.stopped) return
+    const { clock } = this.ctx
+    const now = clock.monotonic()
+    this.checkBy = Math.min(this.checkBy, now + Math.max(ms, 2 * this.rules.settleMs))
     this.cancelTimer?.()
-    this.cancelTimer = this.ctx.clock.after(Math.max(SHORTEST_TIMER_MS, ms), () => this.check())
+    const wait = Math.max(SHORTEST_TIMER_MS, Math.min(ms, this.checkBy - now))
+    this.cancelTimer = clock.after(wait, () => this.check())
   }
 
   check(): void {
@@ -81,7 +87,7 @@ export class Placements {
       )
       this.pending.clear()
     }
-    this.nextCheck = Infinity
+    this.nextCheck = this.checkBy = Infinity
     this.rules.settle()
     if (this.pending.size > 0) this.nextCheck = Math.min(this.nextCheck, this.rules.settleMs)
     if (this.nextCheck < Infinity) this.checkIn(this.nextCheck)
