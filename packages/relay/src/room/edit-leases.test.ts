@@ -249,6 +249,17 @@ test('what follows a refused gesture on its tracks is refused with it', () => {
   assert.equal(dropped(ben, [splice(1)]), undefined)
 })
 
+test('whoever deletes a piece of a clip whose cut was refused deletes nothing of it', () => {
+  const { session, ann, ben } = start()
+  dropped(ann, [addClip('c001', 0), addClip('c002', 16), set('c001', { start: 8 })])
+  assert.equal(dropped(ben, [set('c001', { length: 1 })])?.length, 1)
+  session.clock.run(100)
+  assert.equal(dropped(ben, [{ op: 'delete', id: 'c001' }])?.[0]?.holder, 'Ann')
+  assert.equal(dropped(ben, [{ op: 'delete', id: 'c002' }]), undefined)
+  session.clock.run(400)
+  assert.equal(dropped(ben, [{ op: 'delete', id: 'c001' }]), undefined)
+})
+
 test('a clip that is drawn in the same instant as a refused edit on another track stays', () => {
   const { session, ann, ben } = start()
   dropped(ann, [addTrack('t002'), addClip('b001', 0, 't002'), note('b001', 60)])

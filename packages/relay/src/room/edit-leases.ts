@@ -43,7 +43,7 @@ export const CONTENTS = '@contents'
  */
 const CROSSING_MS = 350
 /** For a distant peer it is their round trip, and this until their Live shows an edit and theirs is sent. */
-const IN_LIVE_MS = 150
+export const IN_LIVE_MS = 150
 const CROSSING_KEYS: ReadonlySet<string> = new Set([PLACE, POINTS, CONTENTS])
 
 const REFUSED = {

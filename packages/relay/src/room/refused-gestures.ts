@@ -2,7 +2,7 @@
 // crosses it, all of it is refused. Until their Live shows that, what they do builds on it: automation that moves with
 // the clips, a cut in one that is about to go. So what follows on the same tracks is refused too.
 import type { DocOp } from '@vantoro/core'
-import { CONTENTS, PLACE, POINTS } from './edit-leases.ts'
+import { CONTENTS, IN_LIVE_MS, PLACE, POINTS } from './edit-leases.ts'
 import type { EditLeases, Editor, GestureHolder } from './edit-leases.ts'
 import { isNewClip, sets, tracksOf } from './gesture.ts'
 import type { Gesture } from './gesture.ts'
@@ -18,6 +18,8 @@ interface Refusal {
   holder: string
   until: number
   tracks: ReadonlySet<string>
+  /** The clips that are as long as before: whoever deletes one of them now means a piece of it. */
+  uncut: ReadonlySet<string>
   /** Inserted and deleted time moves several clips, on any track. */
   movesTime: boolean
 }
@@ -35,10 +37,13 @@ export class RefusedGestures {
   holderOf(peer: Editor, gesture: Gesture, now: number): GestureHolder {
     const { leases, refusals } = this
     const { ops, doc } = gesture
+    const last = this.lastOf(peer, now)
     const parts = ops.filter(
-      (op) => gesture.includes(op) || (op.op === 'delete' && leases.hasCovered(peer, op, now)),
+      (op) =>
+        gesture.includes(op) ||
+        (op.op === 'delete' && (last?.uncut.has(op.id) || leases.hasCovered(peer, op, now))),
     )
-    const earlier = this.continuedBy(peer, parts, gesture, now)
+    const earlier = last && this.continuedBy(last, parts, gesture)
     const holder = earlier ?? this.crossedBy(peer, parts, gesture, now)
     if (holder === null || bringsNewNotes(gesture, (clip) => leases.formerContents(clip)))
       return nobody
@@ -51,22 +56,21 @@ export class RefusedGestures {
     for (const [id, { until }] of refusals) if (until <= now) refusals.delete(id)
     refusals.set(peer.clientId, {
       holder,
-      until: now + Math.max(FOLLOWS_MS, peer.roundTripMs),
+      until: now + Math.max(FOLLOWS_MS, peer.roundTripMs + IN_LIVE_MS),
       tracks: tracksOf(refused, doc),
+      uncut: new Set(refused.filter((op) => sets(op, 'length')).map(({ id }) => id)),
       movesTime: moved.length > 1,
     })
     return (op) => (sounds.has(op.id) || drawn.has(op) ? null : holder)
   }
 
-  /** Who refused the gesture that this one continues. */
-  private continuedBy(
-    { clientId }: Editor,
-    parts: readonly DocOp[],
-    { doc }: Gesture,
-    now: number,
-  ): string | null {
+  private lastOf({ clientId }: Editor, now: number): Refusal | null {
     const refusal = this.refusals.get(clientId)
-    if (!refusal || refusal.until <= now) return null
+    return refusal && refusal.until > now ? refusal : null
+  }
+
+  /** Who refused the gesture that this one continues. */
+  private continuedBy(refusal: Refusal, parts: readonly DocOp[], { doc }: Gesture): string | null {
     const continues = (op: DocOp): boolean => {
       // Only what somebody draws elsewhere meanwhile has nothing to do with it.
       if (refusal.movesTime && !isNewClip(op)) return true
