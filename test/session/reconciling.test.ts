@@ -351,6 +351,24 @@ test('two people who record at one place both keep their take, and can undo it',
   assert.deepEqual(takes(), [20])
 })
 
+test('of two takes at one place one gets its take lane although others go on working', async (t) => {
+  const { ann, ben, cat, clock, settle } = await band(t, { people: THREE })
+  const track = await ann.do.addTracks({ kind: 'audio' })
+  await settle()
+  const takes = await clock.finish(
+    Promise.all([ann, ben].map(({ live }) => live.do.record({ track }))),
+  )
+  await clock.runAsync('4 s')
+  for (const [at, { live }] of [ann, ben].entries())
+    await clock.finish(live.do.finishTake({ clip: takes[at]!, seconds: 4 + at }))
+  for (let bar = 0; bar < 6; bar++) {
+    const props = { view: 'arrangement', start: 4 * bar, length: 4 }
+    await cat.do.addClips({ track: firstTrack(cat), props })
+    await clock.runAsync('2 s')
+  }
+  assert.equal(cat.live.set.tree.children(track, 'take').length, 1)
+})
+
 test('a take keeps its length when what its person did while recording is undone', async (t) => {
   const { ann, ben, clock, settle } = await band(t)
   const track = await ann.do.addTracks({ kind: 'audio' })

@@ -151,7 +151,8 @@ export function takesCovered({ shadow, ids }: Context, answer: Answer): string[]
  * Live ids of the new clips that are the rest of another behind a clip of the batch, which Live put into its middle:
  * the session has that other one whole.
  */
-export function clipsCutOff(shadow: Shadow, { batch, state }: Answer): Set<string> {
+export function clipsCutOff(ctx: Context, { batch, state }: Answer): Set<string> {
+  const { shadow, ids, client } = ctx
   const placed = new Set(batch.flatMap(({ cmd }) => ('id' in cmd ? cmd.id : [])))
   const clips = state.upserts.filter(({ type }) => type === 'clip')
   const tracks = new Set(clips.filter(({ id }) => placed.has(id)).map(({ parent }) => parent))
@@ -159,7 +160,8 @@ export function clipsCutOff(shadow: Shadow, { batch, state }: Answer): Set<strin
     const [start, end] = clipSpan(clip)
     return clips.some((other) => {
       const was = shadow.get(other.id)
-      if (!was || was.parent !== clip.parent || laneOf(was) !== laneOf(clip)) return false
+      if (!was || !client.doc.has(ids.toDoc(was.id))) return false
+      if (was.parent !== clip.parent || laneOf(was) !== laneOf(clip)) return false
       const [, endNow] = clipSpan({ props: { ...was.props, ...other.props } })
       return sameValue(clipSpan(was)[1], end, 'start') && endNow < start
     })

@@ -176,7 +176,7 @@ export class BatchSender {
       for (const id of changedByLive(ctx, answer.state)) dirty.mark(id)
       taken = takenByLive(ctx, answer)
       lostTakes = takesCovered(ctx, answer)
-      cutOff = clipsCutOff(ctx.shadow, answer)
+      cutOff = clipsCutOff(ctx, answer)
       deletedNotes = answer.state.deletes
         .flatMap((id) => ctx.shadow.get(id) ?? [])
         .filter(({ type }) => type === 'note')

@@ -127,6 +127,24 @@ test('an instrument moves once the one on its new track is deleted, however ofte
   assert.equal(r.inLive('synth1')?.parent, to)
 })
 
+test('a clip that is cut in two where it waits to leave comes whole, and its end is no new one', async (t) => {
+  const r = await rig(t)
+  const [track] = r.tracks
+  r.add('clip', 'long', track, { ...arrangementClip(0), length: 16 })
+  // Of two empty clips the one with the greater id stays.
+  r.add('clip', 'first', track, arrangementClip(20))
+  r.add('clip', 'short', track, arrangementClip(40))
+  await r.run()
+  r.set('long', { start: 18 })
+  r.set('short', { start: 6 })
+  await r.run()
+  assert.deepEqual(r.events.shareNew.mock.calls, [])
+  r.remove('first')
+  await r.run()
+  const places = r.live.set.tree.children(track, 'clip').map(({ id, props }) => [id, props.length])
+  assert.deepEqual(Object.fromEntries(places), { long: 16, short: 4 })
+})
+
 test('a clip waits for its slot, and then comes with its notes', async (t) => {
   const r = await rig(t)
   const [track] = r.tracks
