@@ -5,7 +5,7 @@ import { HOUR_MS } from '@vantoro/core'
 import { assertSameSets } from '../world/index.ts'
 import type { Musician } from '../world/index.ts'
 import { duo } from './contents.testing.ts'
-import { change, song } from './returning.testing.ts'
+import { change, leaveWithoutPoints, song } from './returning.testing.ts'
 import { drift, hidden, watched } from './watchdog.testing.ts'
 
 const setClock = ({ computer: { clock } }: Musician, hours: number): void =>
@@ -37,11 +37,8 @@ test("the last change of a hidden setting wins, although Ann's clock was set bac
 test('work that was saved while away is never replaced unasked, although the clock was set back', async (t) => {
   const { ben, away, clock } = await song(t)
   setClock(ben, -9)
-  await away(async () => {
-    await ben.do.save({})
-    await change(ben, 'Lead', { mute: true })
-  })
-  await clock.finish(ben.leave())
+  await away(() => ben.do.save({}))
+  await leaveWithoutPoints(ben)
   await ben.restartLive()
   await change(ben, 'Lead', { volume: 0.25 })
   await ben.do.save({})

@@ -6,7 +6,16 @@ import type { ReplaceAsk } from '../../app/engine/session/index.ts'
 import { takenPoint } from '../../app/engine/session/store/taken-point.testing.ts'
 import { assertSameSets, band } from '../world/index.ts'
 import type { Musician } from '../world/index.ts'
-import { change, conflictsOf, has, named, song, statuses, valueOf } from './returning.testing.ts'
+import {
+  change,
+  conflictsOf,
+  has,
+  leaveWithoutPoints,
+  named,
+  song,
+  statuses,
+  valueOf,
+} from './returning.testing.ts'
 
 /** What the script says of a device beside its values. */
 function scriptSays({ live }: Musician, id: string, props: Props): void {
@@ -449,10 +458,9 @@ test('whoever let the session replace a Set is asked about the same file only on
     await ben.restartLive()
     await change(ben, 'Lead', { volume: 0.25 })
   })
-  for (const saves of [true, false]) {
-    await clock.finish(ben.leave())
+  for (const leave of [leaveWithoutPoints, () => clock.finish(ben.leave())]) {
+    await leave(ben)
     await ben.restartLive()
-    if (saves) await ben.do.save({})
     await clock.finish(ben.join())
     await settle()
     deepEqual([ben.asked.length, valueOf(ann, 'Lead', 'volume')], [1, 0.25])

@@ -8,7 +8,15 @@ import type { LiveOptions } from '../../stand-ins/live/index.ts'
 import { assertSameSets } from '../world/index.ts'
 import type { Musician } from '../world/index.ts'
 import { codes, settersOf } from './contents.testing.ts'
-import { change, conflictsOf, named, song, statuses, valueOf } from './returning.testing.ts'
+import {
+  change,
+  conflictsOf,
+  leaveWithoutPoints,
+  named,
+  song,
+  statuses,
+  valueOf,
+} from './returning.testing.ts'
 
 const soundOf = (musician: Musician): string =>
   Buffer.from(musician.live.set.get(named(musician, 'Glass')).inside!.sound!).toString('latin1')
@@ -500,13 +508,12 @@ test('a sound that is given up for the session gives way, though the session nev
   await clock.runAsync('500 ms')
   await clock.finish(ann.kill())
   await settle()
-  await clock.finish(ben.leave())
-  // Of a file that was merged with more than is in it, nobody can tell what is new.
   await ben.do.save()
-  await change(ben, 'Lead', { pan: 0.5 })
-  await clock.finish(ben.join())
-  await settle()
-  await clock.finish(ben.leave())
+  for (const pan of [0.25, 0.5]) {
+    await change(ben, 'Lead', { pan })
+    await settle()
+  }
+  await leaveWithoutPoints(ben)
   await ben.restartLive()
   await pick(ben, 'bells')
   await clock.finish(ben.join())

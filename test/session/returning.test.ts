@@ -4,7 +4,7 @@ import { basename } from 'node:path'
 import { test } from 'node:test'
 import type { Point } from '@vantoro/core'
 import { failure, intercept } from '../../app/engine/storage/storage.testing.ts'
-import { assertSameSets, automationOf } from '../world/index.ts'
+import { assertSameSets, automationOf, describeSet, differencesBetween } from '../world/index.ts'
 import type { Musician } from '../world/index.ts'
 import { codes } from './contents.testing.ts'
 import { change, conflictsOf, has, named, song, statuses, valueOf } from './returning.testing.ts'
@@ -565,6 +565,33 @@ test('what is added at home to the last save or an older one is merged each time
     deepEqual([statuses(ben), ben.asked], [[], []])
     assertSameSets(ann, ben)
   }
+})
+
+test('work at home on a save undoes nothing that was done after that save and merged', async (t) => {
+  const { ann, ben, away, clock, settle, track } = await song(t)
+  await ann.do.addTracks({ name: 'Old' })
+  await ann.do.load({ track, device: 'Glass', plugin: true })
+  await settle(30)
+  await away(async () => {
+    await ben.do.addTracks({ name: 'Saved' })
+    await ben.do.save({})
+    await ben.do.addTracks({ name: 'Unsaved' })
+    await ben.do.erase({ id: named(ben, 'Old') })
+    await ben.do.erase({ id: named(ben, 'Riff') })
+    await change(ben, 'Lead', { volume: 0.25 })
+    await ben.do.draw({ id: named(ben, 'Lead'), target: 'mixer:pan', points: [[4, 0.5]] })
+    await ben.do.pickSound({ id: named(ben, 'Glass'), sound: 'bells' })
+  })
+  const asMerged = describeSet(ann.live)
+  await away(async () => {
+    await clock.finish(ben.restartLive())
+    await ben.do.addTracks({ name: 'New' })
+    await ben.do.save({})
+  })
+  deepEqual([has(ann, 'New'), statuses(ben), ben.asked], [true, [], []])
+  assertSameSets(ann, ben)
+  await ann.do.erase({ id: named(ann, 'New') })
+  deepEqual(differencesBetween(asMerged, describeSet(ann.live)), [])
 })
 
 test('a Set from before a merge, opened after a crash and saved again, deletes nothing that was merged', async (t) => {

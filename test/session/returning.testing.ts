@@ -1,4 +1,5 @@
 // Two musicians with a small song, of whom Ben goes away and comes back.
+import { readdirSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import type { TestContext } from 'node:test'
 import type { LiveOptions } from '../../stand-ins/live/index.ts'
@@ -30,6 +31,13 @@ export const statuses = (musician: Musician): string[] =>
   conflictsOf(musician)
     .list()
     .map(({ status }) => status)
+
+/** They leave, and of what their saved Set holds no point is left. */
+export async function leaveWithoutPoints(musician: Musician): Promise<void> {
+  const { dir } = musician.session.store!
+  await musician.computer.clock.finish(musician.leave())
+  for (const name of readdirSync(dir)) if (/^(?:saved|left)/.test(name)) rmSync(join(dir, name))
+}
 
 /** The track "Lead" with the device "Operator" and the clip "Riff" in its first slot. Ben's Set has a file. */
 export async function song(t: TestContext, lives: { ann?: LiveOptions; ben?: LiveOptions } = {}) {

@@ -62,7 +62,12 @@ function stateOf({ live }: Musician): State {
   return state
 }
 
-const thingOf = (key: string): string => key.split(' ', 1)[0]!
+/** The thing that the key is of, and whatever holds that. */
+const thingsOf = (key: string, state: State): string[] => {
+  const [name] = key.split(' ', 1) as [string]
+  const [, holder] = JSON.parse(state.get(name) ?? '[]') as unknown[]
+  return typeof holder === 'string' ? [name, ...thingsOf(holder, state)] : [name]
+}
 
 const changedKeys = (a: State, b: State): string[] =>
   [...new Set([...a.keys(), ...b.keys()])].filter((key) => a.get(key) !== b.get(key))
@@ -72,6 +77,8 @@ class Player {
   readonly saves: Saved[] = []
   /** All that was ever done in the Set that is open. */
   work: readonly Work[] = []
+  /** That Set comes from an older save than the last one. */
+  isOlder = false
 
   constructor(musician: Musician) {
     this.musician = musician
@@ -97,6 +104,7 @@ class Player {
     const place = Math.max(0, saves.length - 1 - back)
     const { bytes, time, work } = saves[place]!
     if (place < saves.length - 1) {
+      this.isOlder = true
       writeFileSync(path, bytes)
       if (keepsTime) utimesSync(path, time, time)
       // What only those have would cross what is done from here on.
@@ -137,16 +145,21 @@ export async function runRandomReopenings(seed: number, steps = 40): Promise<voi
     const { musician } = player
     const before = stateOf(musician)
     // What has changed in the session since this Set was saved would be a conflict.
-    const outdated = musician.inSession ? [] : changedKeys(before, sessionOf(player))
+    const session = musician.inSession ? before : sessionOf(player)
     const { pending } = player
-    const left = new Set(outdated.filter((key) => !pending.has(key)).map(thingOf))
+    const outdated = changedKeys(before, session).filter((key) => !pending.has(key))
+    const left = new Set(
+      outdated.flatMap((key) => [...thingsOf(key, before), ...thingsOf(key, session)]),
+    )
     note(player, await act.any(musician, (name) => !left.has(name)))
     const keys = changedKeys(before, stateOf(musician))
     player.work = [...player.work, ...keys.map((key) => ({ key, isMerged: false }))]
   }
   const allMerged = (): void => {
-    for (const { musician, work: all } of players)
-      if (musician.inSession) for (const one of all) one.isMerged = true
+    for (const player of players.filter(({ musician }) => musician.inSession)) {
+      for (const one of player.work) one.isMerged = true
+      player.isOlder = false
+    }
   }
   /** What reached the session before an app was killed. */
   const noteMerged = (player: Player): void => {
@@ -158,7 +171,7 @@ export async function runRandomReopenings(seed: number, steps = 40): Promise<voi
     const { musician } = player
     const { pending } = player
     const [mine, session] = [stateOf(musician), sessionOf(player)]
-    const expected = new Map(session)
+    let expected = new Map(session)
     for (const key of pending)
       if (mine.has(key)) expected.set(key, mine.get(key)!)
       else expected.delete(key)
@@ -166,7 +179,10 @@ export async function runRandomReopenings(seed: number, steps = 40): Promise<voi
     note(player, `comes back with ${[...pending].join(', ') || 'nothing new'}`)
     await clock.finish(musician.join())
     await settle(15)
-    deepEqual(musician.asked.slice(asked), [], 'is asked')
+    // Only of the last few saves is it known what they held.
+    const mayAsk = player.isOlder && musician.asked.length > asked
+    if (mayAsk) expected = session
+    else deepEqual(musician.asked.slice(asked), [], 'is asked')
     deepEqual(musician.session.sync.conflicts.list(), [], 'has conflicts')
     const [first] = present()
     for (const one of [first!, musician]) {
@@ -189,11 +205,11 @@ export async function runRandomReopenings(seed: number, steps = 40): Promise<voi
       await clock.runAsync(random.pick([100, 3000, 20_000]))
       const dice = random()
       if (musician.inSession) {
-        if (dice < 0.45) await work(player)
-        else if (dice < 0.6) {
+        if (dice < 0.4) await work(player)
+        else if (dice < 0.47) {
           note(player, 'saves')
           await player.save()
-        } else if (dice < 0.7 || present().length === 1) {
+        } else if (dice < 0.55 || present().length === 1) {
           await settle()
           allMerged()
         } else {

@@ -10,6 +10,8 @@ import type { SetLook } from './replace-ask.ts'
 
 export interface ResumePlan {
   point: ResumePoint
+  /** The Set was saved somewhere between this one and the point, when its app didn't run. */
+  former?: ResumePoint
   /** Live is the run that the point was taken in, so its ids still hold. */
   sameLive: boolean
   via: 'latest' | 'set' | 'saved'
@@ -89,10 +91,14 @@ export async function chooseReturn(
   const looked = look && { look }
   const file = await setFileOf(welcome)
   const isOfFile = !!file && !!kept?.file && sameStamp(file, kept.file)
-  const planFor = (point: ResumePoint, via: ResumePlan['via']): ReturnChoice => {
-    const naming = named && { named, rewrite: kept !== null && !consumed && !isOfFile }
-    const sameLive = sameRun(point, welcome)
-    return { plan: { point, sameLive, via, known: true, ...naming, ...looked }, ...looked }
+  const planFor = (
+    point: ResumePoint,
+    via: ResumePlan['via'],
+    former?: ResumePoint,
+  ): ReturnChoice => {
+    const naming = named && { named, rewrite: kept !== null && !isOfFile }
+    const plan = { point, ...(former && { former }), sameLive: sameRun(point, welcome), via }
+    return { plan: { ...plan, known: true, ...naming, ...looked }, ...looked }
   }
 
   if (latest && sameRun(latest, welcome)) return planFor(latest, 'latest')
@@ -103,20 +109,20 @@ export async function chooseReturn(
   if (!named) return { plan: saved }
   const merged = consumedOf(save)
   const isMerged = merged !== null && (await isMergedFile(store, welcome, merged))
+  const former = kept ? await store.loadFormer(named) : []
+  /** For work on a file that was saved before Live had all that was merged. */
+  const planBetween = async (why: string): Promise<ReturnChoice> => {
+    const before = consumed && (await nearestPoint(former, live))
+    return kept && before ? planFor(kept, 'set', before) : { plan: null, why, ...looked }
+  }
   if (!isMerged) {
     if (!kept) return { plan: null, ...looked }
-    if (!consumed) {
-      const former = live && kept.file ? await store.loadFormer(named) : []
-      return planFor(await nearestPoint([kept, ...former], live ?? []), 'set')
-    }
-    if (!(await isMergedFile(store, welcome, consumed)))
-      return { plan: null, why: CONSUMED_WHY.otherFile, ...looked }
+    if (!consumed) return planFor((await nearestPoint([kept, ...former], live))!, 'set')
+    if (!(await isMergedFile(store, welcome, consumed))) return planBetween(CONSUMED_WHY.otherFile)
   }
   if (look?.same === true) return { plan: null, merged: true, look }
   if (look?.same !== false) return { plan: null, why: CONSUMED_WHY.notCompared, ...looked }
-  return kept && consumed?.exact
-    ? planFor(kept, 'set')
-    : { plan: null, why: CONSUMED_WHY.inexact, look }
+  return kept && consumed?.exact ? planFor(kept, 'set') : planBetween(CONSUMED_WHY.inexact)
 }
 
 export const chooseResumePoint = async (

@@ -42,14 +42,14 @@ function* countFacts(nodes: Iterable<LiveNode>): Generator<void, Map<string, num
   return counts
 }
 
-/** The first of those that are equally near. */
+/** The first of those that are equally near; all are without `live`. */
 export async function nearestPoint(
-  points: readonly [ResumePoint, ...ResumePoint[]],
-  live: Iterable<LiveNode>,
-): Promise<ResumePoint> {
-  if (points.length === 1) return points[0]
+  points: readonly ResumePoint[],
+  live: Iterable<LiveNode> | undefined,
+): Promise<ResumePoint | undefined> {
+  if (points.length < 2 || !live) return points[0]
   const facts = await inTurns(countFacts(live))
   const distances: number[] = []
   for (const point of points) distances.push(await inTurns(distance(point.live.nodes, facts)))
-  return points[distances.indexOf(Math.min(...distances))]!
+  return points[distances.indexOf(Math.min(...distances))]
 }

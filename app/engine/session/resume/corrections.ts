@@ -273,6 +273,24 @@ export function lanesAsSaved({ base, mine }: MergeDocs): void {
   }
 }
 
+/**
+ * The Set's file was saved at some time between `former` and the point, and all that was done by then is merged. So
+ * what the Set has as either of them is no new work.
+ */
+export function savedBetween({ base, mine }: MergeDocs, former: Doc): void {
+  for (const { id } of base.all())
+    if (!mine.has(id) && !former.has(id)) base.apply({ op: 'delete', id })
+  const back = mine.all().filter(({ id }) => former.has(id) && !base.has(id))
+  for (const op of createOpsOf(inCreationOrder(mine, back))) base.apply(op)
+  for (const { id, props } of former.all()) {
+    const [before, now] = [base.get(id)?.props, mine.get(id)?.props]
+    if (!before || !now) continue
+    for (const key of new Set([...Object.keys(before), ...Object.keys(now)]))
+      if (!same(now[key], before[key], key) && same(now[key], props[key], key))
+        putValue(base, id, key, now[key])
+  }
+}
+
 /** What the session had confirmed at the point and Live received only afterwards. */
 export function onTheWay(
   docs: MergeDocs,

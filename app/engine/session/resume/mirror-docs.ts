@@ -1,7 +1,7 @@
 // Live's mirror as a document, at a resume point and now. A large Set takes a while, so both are made in
 // slices between which the event loop runs.
-import { pause } from '@vantoro/core'
-import type { Doc, DocOp, NodeType } from '@vantoro/core'
+import { Doc, createOpOf, pause } from '@vantoro/core'
+import type { DocOp, NodeType } from '@vantoro/core'
 import type { SyncContext } from '../../context/index.ts'
 import { IdMap, Shadow, liveToDoc, liveToDocSteps } from '../../live/index.ts'
 import type { HeldKeys, LiveToDocOptions } from '../../live/index.ts'
@@ -70,6 +70,20 @@ export class MirrorDocs {
       this.options,
     )
     return (await this.inSlices(steps))!
+  }
+
+  /** With the files and lanes, which no mirror has. */
+  async former(point: ResumePoint): Promise<Doc> {
+    const confirmed = Doc.fromSnapshot(point.doc)
+    const doc = await this.atPoint(point, confirmed)
+    for (const node of confirmed.all()) {
+      const known = doc.get(node.id)?.props
+      if (!known && node.type === 'lane') doc.apply(createOpOf(node))
+      for (const key in known && node.props)
+        if (!(key in known!))
+          doc.apply({ op: 'set', id: node.id, props: { [key]: node.props[key]! } })
+    }
+    return doc
   }
 
   /** Null when Live changed meanwhile. */

@@ -20,15 +20,23 @@ export interface KnownDocs {
   made: ReadonlySet<string>
   /** The point is of a saved file, and `point` may have what was made long after that. */
   isSave: boolean
+  /** What Live had before the file was saved, if `mirror` is of a later moment. */
+  former: Doc | undefined
 }
 
 /** `ids` holds the point's pairs, and is filled anew. */
 export function pairReopened(
   shadow: Shadow,
   ids: IdMap,
-  { mirror, point, session, between, made, isSave }: KnownDocs,
+  { mirror, point, session, between, made, isSave, former }: KnownDocs,
 ): void {
-  adopt(mirror, shadow, ids, { keep: true })
+  adopt(former ?? mirror, shadow, ids, { keep: true })
+  if (former) {
+    // The file may have been saved before the rest was made: what is new in it mustn't pass for that.
+    const isRest = (node: DocNode, live: LiveNode): boolean =>
+      !former.has(node.id) && !former.has(ids.toDoc(live.id)) && isTwin(ids, node, live)
+    pairMore(shadow, ids, mirror, isRest)
+  }
   pairStanding(shadow, ids, mirror, [session, ...between.toReversed(), point])
   const isUnknown = (docId: string): boolean => !mirror.has(docId) && !point.has(docId)
   const isRest = (node: DocNode, live: LiveNode): boolean =>

@@ -24,6 +24,7 @@ import {
   otherChainsApart,
   putValue,
   same,
+  savedBetween,
   sharedByNobody,
   toldLate,
   toldOnlyNow,
@@ -58,6 +59,8 @@ export interface MergeSources {
   /** The files of grooves made while away. */
   grooves: ReadonlyMap<string, Props[string]>
   keptKeys: [docId: string, keys: string[]][]
+  /** The Set's file was saved somewhere between this and the point. */
+  former: Doc | undefined
   /** Puts the automation lanes into the documents; false when they take no part. */
   putLanes(base: Doc, mine: Doc, point: Doc): boolean
 }
@@ -96,6 +99,7 @@ export function prepareMerge(
   const withLanes = sources.putLanes(base, mine, docs.point)
   lastLanes(docs, sources.lastOps)
   if (sources.untouched) lanesAsSaved(docs)
+  if (sources.former) savedBetween(docs, sources.former)
   deletedAsConfirmed(docs)
   const previews = allPreviews(sources)
   const edited = previewsApart(docs, previews, read.plays)

@@ -173,6 +173,7 @@ export class Resumer {
         between: plan.sameLive ? [] : this.clipsSince(point, confirmed),
         made,
         isSave: point.file !== undefined,
+        former: plan.former && (await mirror.former(plan.former)),
       }
       const lastOwnOps = new Set(plan.sameLive ? own : [])
       ownLast(base, lastOwnOps)
@@ -211,6 +212,7 @@ export class Resumer {
         restarted: !plan.sameLive,
         untouched: !plan.sameLive && point.file !== undefined && isUntouched(plan),
         keptKeys: returning.kept.keptKeys(),
+        former: known.former,
       }
       this.merge(plan, docs, sources, reads, takeBack)
       isHandedOver = true

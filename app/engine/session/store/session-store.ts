@@ -114,11 +114,10 @@ export class SessionStore {
 
   /** Older files name the point that `saveLeft` is about to replace, too: this is what it was for them. */
   async keepFormer(id: string): Promise<void> {
-    const left = POINT_ID.test(id) && (await this.read(leftFile(id)).catch(ignore))
-    if (!left) return
-    await this.queueWrite(formerFile(id, this.computer.clock.now()), async (path) => {
-      await replaceFile(path, left, undefined, this.computer)
-    })
+    const left = POINT_ID.test(id) && (await this.loadPoint(leftFile(id), noopLogger))
+    // Such a point says what Live had, not a file.
+    if (!left || (left.consumed && !left.file)) return
+    await this.savePoint(formerFile(id, this.computer.clock.now()), takenPoint(left))
     await this.removeStale(FORMER_FILE)
   }
 
