@@ -95,7 +95,7 @@ export function buildParts(
     submitSoon: (ops) => void clock.after(0, () => submit(ops)),
   }
   const movedLanes = new MovedLanes(ctx, clock, sight)
-  const crossedLanes = new CrossedLanes(ctx, clock, sight)
+  const crossedLanes = new CrossedLanes(ctx, clock, sight, movedLanes)
   const contents = new ContentResults(ctx, shared)
   const successes = new Successes(ctx, {
     ...shared,

@@ -1,11 +1,11 @@
 // Somebody draws automation behind the beat at which somebody else inserts or deletes time, and hasn't seen that yet: the
 // points go where they were meant. As with clips, whoever did the later of the two sees to it.
-import { Doc, editsOf } from '@vantoro/core'
-import type { Clock, DocChange, DocOp, Point, SyncChange } from '@vantoro/core'
+import type { Clock, SyncChange } from '@vantoro/core'
 import type { ChangedTime, SyncContext } from '../../context/index.ts'
 import { isUnseen } from './crossed-time.ts'
 import type { LiveSight } from './crossed-time.ts'
-import { asWords, moveIn, wordsIn } from './moved-lanes.ts'
+import { asWords, drawnIn, wordsIn } from './moved-lanes.ts'
+import type { Drawn, MovedLanes } from './moved-lanes.ts'
 
 const LOOK_MS = 50
 /** Live tells of drawn automation a moment later. */
@@ -14,24 +14,6 @@ const TELLS_MS = 200
 const SHOWS_MS = 500
 /** Until Live's own automation has moved, also if the session refused that at first. */
 const SETTLED_MS = 2000
-
-interface Drawn {
-  id: string
-  points: ReadonlySet<string>
-}
-
-const isDrawing = (change: DocChange): boolean =>
-  change.kind === 'splice' || (change.kind === 'create' && change.node.type === 'lane')
-
-/** What `known` lacks of it. */
-function drawnIn(ops: readonly DocOp[], known = Doc.empty()): Drawn[] {
-  return ops.flatMap((op): Drawn | [] => {
-    const isLane = op.op === 'create' && op.type === 'lane'
-    const points = op.op === 'splice' ? op.points : isLane ? (op.props.points as Point[]) : []
-    const drawn = asWords(points).difference(wordsIn(known, op.id))
-    return drawn.size > 0 ? { id: op.id, points: drawn } : []
-  })
-}
 
 /** Time that somebody moved, with where that put the clips: the session may refuse it. */
 interface Moved {
@@ -45,6 +27,7 @@ export class CrossedLanes {
   private readonly client: SyncContext['client']
   private readonly clock: Clock
   private readonly sight: LiveSight
+  private readonly lanes: Pick<MovedLanes, 'move'>
   /** What the person has just done. */
   private own: Moved | null = null
   /** What others have done that this Live has yet to show, or has just shown. */
@@ -53,17 +36,22 @@ export class CrossedLanes {
   /** What is about to follow. */
   private readonly due = new Set<Drawn>()
 
-  constructor({ client }: Pick<SyncContext, 'client'>, clock: Clock, sight: LiveSight) {
+  constructor(
+    { client }: Pick<SyncContext, 'client'>,
+    clock: Clock,
+    sight: LiveSight,
+    lanes: Pick<MovedLanes, 'move'>,
+  ) {
     this.client = client
     this.clock = clock
     this.sight = sight
+    this.lanes = lanes
   }
 
   onDocChange(event: SyncChange): void {
     const { client, clock, due, own, unseenPoints, unseenTime } = this
     if (event.origin !== 'local') {
-      const changes = event.origin === 'remote' ? event.committed : event.changes
-      const theirs = drawnIn(editsOf(changes.filter(isDrawing), client.doc))
+      const theirs = drawnIn(event.origin === 'remote' ? event.committed : event.changes)
       for (const one of theirs) {
         unseenPoints.add(one)
         clock.after(SHOWS_MS, () => unseenPoints.delete(one))
@@ -79,13 +67,7 @@ export class CrossedLanes {
       if (change.kind === 'splice')
         for (const one of due)
           if (one.id === change.id) one.points = one.points.difference(asWords(change.removed))
-    if (!own && unseenTime.size > 0) {
-      const drawn = drawnIn(
-        editsOf(event.changes.filter(isDrawing), client.doc),
-        client.confirmedDoc,
-      )
-      for (const moved of unseenTime) this.follow(drawn, moved)
-    }
+    if (!own) for (const moved of unseenTime) this.follow(drawnIn(event.changes), moved)
   }
 
   noteOwnTime(time: ChangedTime): void {
@@ -97,9 +79,14 @@ export class CrossedLanes {
   }
 
   noteOthersTime(time: ChangedTime): void {
-    const { client } = this
-    if (!this.own)
-      this.follow(drawnIn(client.unconfirmedEdits(), client.confirmedDoc), this.asMoved(time))
+    const { client, own } = this
+    if (own) return
+    const edited = new Set(client.unconfirmedEdits().map(({ id }) => id))
+    const drawn = Array.from(edited, (id): Drawn => {
+      const points = wordsIn(client.doc, id).difference(wordsIn(client.confirmedDoc, id))
+      return { id, points }
+    })
+    this.follow(drawn, this.asMoved(time))
   }
 
   noteUnseenTime(time: ChangedTime): void {
@@ -126,7 +113,7 @@ export class CrossedLanes {
   }
 
   private follow(all: readonly Drawn[], { time, starts, tracks }: Moved): void {
-    const { client, clock, due, sight } = this
+    const { client, clock, due, lanes } = this
     const drawn = all.filter(({ id }) => tracks.has(client.doc.get(id)?.parent))
     if (drawn.length === 0) return
     for (const one of drawn) due.add(one)
@@ -135,8 +122,7 @@ export class CrossedLanes {
       const stands = [...starts].some(
         ([id, start]) => client.confirmedDoc.get(id)?.props.start === start,
       )
-      if (stands)
-        sight.submitSoon(drawn.flatMap(({ id, points }) => moveIn(client.doc, id, points, time)))
+      if (stands) lanes.move(drawn, time)
     })
   }
 }

@@ -159,8 +159,9 @@ export class CrossedTime {
       .map((node): Placing => ({ kind: 'create', node }))
     const moved = movedTime([...gesture, ...lacking], doc)
     if (!moved) return
-    this.lanes.noteTime(moved)
     const time = asChangedTime(moved)
+    const { from, by } = moved
+    this.lanes.noteTime(time, asChangedTime({ from: from + by, by: -by, ids: [] }))
     this.drawn.noteOwnTime(time)
     if (this.comesFromLive(gesture.filter(placesClip))) this.follow(lacking, [time])
   }

@@ -3,6 +3,7 @@ import { test } from 'node:test'
 import { Doc, laneId } from '@vantoro/core'
 import type { DocOp } from '@vantoro/core'
 import { ManualClock } from '@vantoro/core/testing'
+import { asChangedTime } from '../../context/index.ts'
 import { MovedLanes } from './moved-lanes.ts'
 
 test('automation that moved with clips is moved once, however many of its changes were refused', () => {
@@ -23,7 +24,8 @@ test('automation that moved with clips is moved once, however many of its change
   const lanes = new MovedLanes({ client: { doc, confirmedDoc: doc } } as never, clock, {
     submitSoon,
   })
-  lanes.noteTime({ from: 8, by: 4, ids: ['c001', 'c002'] })
+  const ids = ['c001', 'c002']
+  lanes.noteTime(asChangedTime({ from: 8, by: 4, ids }), asChangedTime({ from: 12, by: -4, ids }))
   for (const value of [0.75, 1]) {
     const refused: DocOp = { op: 'splice', id, from: 20, to: 20, points: [[20, value]] }
     const changes = apply(refused)

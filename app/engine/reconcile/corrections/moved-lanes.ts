@@ -1,9 +1,8 @@
 // Somebody inserts or deletes time while somebody else draws automation. Live tells of the clips first, so the session
 // may have moved them by the time that it refuses the automation. That follows them, as the session has it now.
 import { diffPointRanges, pointsOf } from '@vantoro/core'
-import type { Clock, Doc, DocOp, Point, SyncChange } from '@vantoro/core'
-import { asChangedTime } from '../../context/index.ts'
-import type { ChangedTime, MovedClips, SyncContext } from '../../context/index.ts'
+import type { Clock, Doc, DocChange, DocOp, Point, SyncChange } from '@vantoro/core'
+import type { ChangedTime, SyncContext } from '../../context/index.ts'
 import type { LiveSight } from './crossed-time.ts'
 
 /** Until Live has told of the automation that moved with clips. */
@@ -17,6 +16,11 @@ function movedPoint([beat, ...values]: Point, { placeOf }: ChangedTime): Point[]
   return place === null ? [] : [[place, ...values]]
 }
 
+export interface Drawn {
+  id: string
+  points: ReadonlySet<string>
+}
+
 export const asWords = (points: readonly Point[]): Set<string> => new Set(points.map(String))
 
 export function wordsIn(doc: Doc, id: string): Set<string> {
@@ -24,13 +28,26 @@ export function wordsIn(doc: Doc, id: string): Set<string> {
   return asWords(lane ? pointsOf(lane) : [])
 }
 
+function newPoints(change: DocChange): Set<string> {
+  if (change.kind === 'create') return asWords(pointsOf(change.node))
+  const [now, before] =
+    change.kind === 'splice'
+      ? [change.points, change.removed]
+      : change.kind === 'set' && change.key === 'points'
+        ? [change.value, change.prev]
+        : []
+  return asWords((now ?? []) as Point[]).difference(asWords((before ?? []) as Point[]))
+}
+
+/** What came into lanes. */
+export const drawnIn = (changes: readonly DocChange[]): Drawn[] =>
+  changes.flatMap((change): Drawn | [] => {
+    const points = newPoints(change)
+    return points.size > 0 ? { id: 'node' in change ? change.node.id : change.id, points } : []
+  })
+
 /** Moves those of the points that the lane still has. */
-export function moveIn(
-  doc: Doc,
-  id: string,
-  points: ReadonlySet<string>,
-  time: ChangedTime,
-): DocOp[] {
+function moveIn(doc: Doc, id: string, points: ReadonlySet<string>, time: ChangedTime): DocOp[] {
   const lane = doc.get(id)
   if (lane?.type !== 'lane') return []
   const before = pointsOf(lane)
@@ -42,9 +59,18 @@ export function moveIn(
 }
 
 interface Followed {
-  time: MovedClips
+  time: ChangedTime
   /** What the lane had when the session refused to move it. What is drawn later is meant as it stands. */
-  points?: Set<string>
+  points?: ReadonlySet<string>
+}
+
+interface Gesture {
+  time: ChangedTime
+  /** Gives the former place of a beat. */
+  back: ChangedTime
+  isRefused: boolean
+  /** The new lanes that Live has told of since: what was drawn there before has moved as well. */
+  made: Drawn[]
 }
 
 export class MovedLanes {
@@ -52,7 +78,7 @@ export class MovedLanes {
   private readonly clock: Clock
   private readonly sight: Pick<LiveSight, 'submitSoon'>
   /** What the person has just done. */
-  private latest: MovedClips | null = null
+  private latest: Gesture | null = null
   /** By lane: what its latest own change belonged to. */
   private readonly followed = new Map<string, Followed>()
   /** The lanes that are about to follow: of several refusals only one moves them. */
@@ -68,29 +94,50 @@ export class MovedLanes {
     this.sight = sight
   }
 
-  noteTime(time: MovedClips): void {
-    this.latest = time
+  noteTime(time: ChangedTime, back: ChangedTime): void {
+    const latest: Gesture = (this.latest = { time, back, isRefused: false, made: [] })
     this.clock.after(TOLD_MS, () => {
-      if (this.latest === time) this.latest = null
+      if (this.latest === latest) this.latest = null
     })
   }
 
   onDocChange(event: SyncChange): void {
     if (event.origin !== 'local' || event.kind !== 'edit') return
+    const { followed, latest } = this
     for (const change of event.changes) {
+      if (change.kind === 'create' && latest) {
+        const made = drawnIn([change])
+        if (latest.isRefused) this.move(made, latest.back)
+        else latest.made.push(...made)
+      }
       if (change.kind !== 'splice') continue
-      if (!this.latest) this.followed.delete(change.id)
-      else if (this.followed.get(change.id)?.time !== this.latest)
-        this.followed.set(change.id, { time: this.latest })
+      if (!latest || latest.isRefused) followed.delete(change.id)
+      else if (followed.get(change.id)?.time !== latest.time)
+        followed.set(change.id, { time: latest.time })
     }
+  }
+
+  /** Also if the session refuses that at first. */
+  move(drawn: readonly Drawn[], time: ChangedTime): void {
+    const ops = drawn.flatMap(({ id, points }) => {
+      const moves = moveIn(this.client.doc, id, points, time)
+      const before = this.followed.get(id)
+      const others = before?.time === time ? before.points : undefined
+      if (moves.length > 0) this.followed.set(id, { time, points: others?.union(points) ?? points })
+      return moves
+    })
+    if (ops.length > 0) this.sight.submitSoon(ops)
   }
 
   /** Whether the refused operation only moved automation with clips that the session has moved. */
   followsLater({ op, id }: DocOp): boolean {
-    const { client, clock, due, followed, sight } = this
+    const { client, clock, due, followed, latest } = this
     if (op !== 'splice') {
+      if (latest?.time.ids.includes(id) && !latest.isRefused) {
+        latest.isRefused = true
+        this.move(latest.made, latest.back)
+      }
       // The clips themselves were refused, and what moves with them will be.
-      if (this.latest?.ids.includes(id)) this.latest = null
       for (const [lane, { time }] of followed) if (time.ids.includes(id)) followed.delete(lane)
       return false
     }
@@ -98,11 +145,10 @@ export class MovedLanes {
     if (!lane) return false
     if (due.has(id)) return true
     due.add(id)
-    lane.points ??= wordsIn(client.confirmedDoc, id)
+    const points = (lane.points ??= wordsIn(client.confirmedDoc, id))
     clock.after(AGAIN_MS, () => {
       due.delete(id)
-      if (followed.get(id) === lane)
-        sight.submitSoon(moveIn(client.doc, id, lane.points!, asChangedTime(lane.time)))
+      if (followed.get(id) === lane) this.move([{ id, points }], lane.time)
     })
     return true
   }
