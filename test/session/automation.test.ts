@@ -127,6 +127,38 @@ test('automation that somebody draws without having seen that time was inserted 
   }
 })
 
+test('automation that is new as time moves goes back if that is refused, and follows if others drew it at once', async (t) => {
+  const { ann, ben, clock, settle } = await band(t, {
+    people: { ann: { live: { tracks: 1 } }, ben: {} },
+  })
+  for (const start of [0, 8, 16]) {
+    const props = { view: 'arrangement', start, length: 8 }
+    await ann.do.addClips({ track: trackOf(ann), props, notes: [{ pitch: 60 + start }] })
+  }
+  await settle()
+  const insert = () => ann.do.insertTime({ at: 8, length: 4 })
+  const middle = ben.live.set.tree
+    .children(trackOf(ben), 'clip')
+    .find((one) => one.props.start === 8)!
+  await draw(ann, 'mixer:pan', [[20, 0.5]])
+  await ben.do.split({ clip: middle.id, at: 10 })
+  await insert()
+  await settle()
+  assertSameSets(ann, ben)
+  assert.deepEqual(laneOf(ann, 'mixer:pan')?.points, [[20, 0.5]])
+
+  await draw(ann, VOLUME, [[20, 0.5]])
+  await draw(ben, VOLUME, [[21, 0.75]])
+  await clock.runAsync(200)
+  await insert()
+  await settle()
+  assertSameSets(ann, ben)
+  assert.deepEqual(
+    laneOf(ann, VOLUME)?.points.map(([beat]) => beat),
+    [24, 25],
+  )
+})
+
 test('automation goes with deleted time that one track of this Live shows only after a take', async (t) => {
   const { ann, ben, clock, settle } = await band(t, {
     people: { ann: { live: { tracks: 1 } }, ben: {} },

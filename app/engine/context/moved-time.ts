@@ -93,10 +93,13 @@ export function movedTime(
   // Nor does the end of a single track tell of the others.
   const tracks = new Set(ids.flatMap((id) => doc.get(id)?.parent ?? []))
   if (tracks.size === 1 && stayed.some(({ parent }) => !tracks.has(parent!))) return null
-  // The time may have come or gone anywhere between them.
-  const ends = stayed.map(({ props }) => Number(props.start) + Number(props.length))
-  const last = ends.reduce((latest, end) => Math.max(latest, end), 0)
-  return { ...moved, from: Math.min(from, last + Math.max(0, -by)) }
+  // The time may have come anywhere between them, or gone with the clips that lay there.
+  const endOf = ({ props }: DocNode): number => Number(props.start) + Number(props.length)
+  const gone = changes.flatMap((change) =>
+    change.kind === 'delete' && isArrangementClip(change.node) && by < 0 ? endOf(change.node) : [],
+  )
+  const last = stayed.reduce((latest, clip) => Math.max(latest, endOf(clip)), 0)
+  return { ...moved, from: Math.min(from, Math.max(last + Math.max(0, -by), ...gone)) }
 }
 
 export const movedBeat = (beat: number, { from, by }: MovedTime): number =>

@@ -2,6 +2,7 @@
 // doing and becomes operations; what the document has beyond a read is to be written.
 import { diffPoints, hasPoints, pointsOf, targetRef } from '@vantoro/core'
 import type { ApplyResult, Doc, DocChange, DocNode, DocOp } from '@vantoro/core'
+import { isDefaultPoint } from '../../sets/index.ts'
 import type { AutomationSnapshot, LaneRecord } from '../../sets/index.ts'
 import { samePoint } from '../../context/index.ts'
 import { sameCurve, sameLoop } from './compare-lanes.ts'
@@ -125,7 +126,10 @@ export class LaneBaseline {
       const [base, node] = [before.get(id), doc.get(id)]
       if (lane.api) ops.push(...(node ? this.apiLoopOps(node, lane, base, options) : []))
       else if (!base || !sameCurve(base, lane)) {
-        if (node) ops.push(...editOps(node, lane, base))
+        // Where Live had no lane just now, what the session has comes from others who drew at the same time.
+        const isNew = !base && lastOwners.has(lane.parent)
+        const former = base?.points ?? (isNew ? lane.points.filter(isDefaultPoint) : undefined)
+        if (node) ops.push(...editOps(node, lane, base, former))
         // The device may still turn out to be one that the session knows under another id.
         else if (!options.livesWord && lacksDevice(doc, lane)) early.push(id)
         else ops.push(createLane(id, lane))
@@ -207,8 +211,13 @@ export class LaneBaseline {
   }
 }
 
-function editOps(node: DocNode, lane: LaneRecord, base: LaneRecord | undefined): DocOp[] {
-  const splice = diffPoints(base?.points ?? pointsOf(node), lane.points, samePoint)
+function editOps(
+  node: DocNode,
+  lane: LaneRecord,
+  base: LaneRecord | undefined,
+  former = pointsOf(node),
+): DocOp[] {
+  const splice = diffPoints(former, lane.points, samePoint)
   const ops = loopOps(node, lane, base)
   return splice ? [{ op: 'splice', id: node.id, ...splice }, ...ops] : ops
 }

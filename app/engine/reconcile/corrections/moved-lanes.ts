@@ -130,9 +130,17 @@ export class MovedLanes {
   }
 
   /** Whether the refused operation only moved automation with clips that the session has moved. */
-  followsLater({ op, id }: DocOp): boolean {
+  followsLater(op: DocOp): boolean {
     const { client, clock, due, followed, latest } = this
-    if (op !== 'splice') {
+    const { id } = op
+    if (op.op === 'create' && op.type === 'lane') {
+      const drawn = (op.props.points ?? []) as Point[]
+      const points = latest ? drawn.flatMap((point) => movedPoint(point, latest.back)) : drawn
+      const again: DocOp = { ...op, props: { ...op.props, points } }
+      clock.after(AGAIN_MS, () => this.sight.submitSoon([again]))
+      return true
+    }
+    if (op.op !== 'splice') {
       if (latest?.time.ids.includes(id) && !latest.isRefused) {
         latest.isRefused = true
         this.move(latest.made, latest.back)

@@ -4,11 +4,12 @@ import { Doc } from '../document/index.ts'
 import { followedStarts, movedTime } from './followed-time.ts'
 
 /** Clips of four beats, by their starts. */
-function arranged(starts: readonly number[]): Doc {
+function arranged(starts: readonly (number | null)[]): Doc {
   const doc = Doc.empty()
   const track = { kind: 'midi', name: 'Keys' }
   doc.apply({ op: 'create', id: 't001', type: 'track', parent: 'song', order: 'a0', props: track })
   for (const [i, start] of starts.entries()) {
+    if (start === null) continue
     const props = { kind: 'midi', view: 'arrangement', start, startMarker: 0, length: 4 }
     doc.apply({ op: 'create', id: `c00${i}`, type: 'clip', parent: 't001', props })
   }
@@ -17,7 +18,7 @@ function arranged(starts: readonly number[]): Doc {
 
 type Beats = Record<number, number | null>
 
-const CASES: [what: string, before: number[], now: number[], beats: Beats][] = [
+const CASES: [what: string, before: number[], now: (number | null)[], beats: Beats][] = [
   ['inserted', [0, 4, 8], [0, 12, 16], { 3: 3, 4: 12, 20: 28 }],
   ['deleted', [0, 8, 12], [0, 4, 8], { 3: 3, 5: null, 8: 4 }],
   [
@@ -26,6 +27,7 @@ const CASES: [what: string, before: number[], now: number[], beats: Beats][] = [
     [0, 8, 12, 40],
     { 5: 9, 11: 15, 30: 34, 39: 40, 41: 41 },
   ],
+  ['deleted with a clip beside a gap', [0, 8, 12, 16], [0, null, 8, 12], { 5: 5, 9: null, 13: 9 }],
   ['inserted while a clip was dragged', [0, 4, 8, 12], [50, 8, 12, 16], { 5: 9, 13: 17 }],
 ]
 

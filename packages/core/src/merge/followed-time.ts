@@ -30,6 +30,7 @@ export const arrangedClips = (doc: Doc): DocNode[] =>
     .filter(isArrangementClip)
 
 const startIn = (doc: Doc, id: string): number => Number(doc.get(id)?.props.start)
+const startOf = ({ props }: DocNode): number => Number(props.start)
 const endOf = ({ props }: DocNode): number => Number(props.start) + Number(props.length)
 const near = (a: number, b: number): boolean => Math.abs(a - b) < SAME_BEAT
 
@@ -85,11 +86,20 @@ export function movedTime(base: Doc, moved: Doc, other = base): MovedTime | null
   const isWhole = spans.every((span, i) => i === 0 || inOrder(spans[i - 1]!, span))
   if (!isWhole || spans.every(isStill)) return null
   const tracks = new Set(spans.flatMap((span) => (isStill(span) ? [] : span.tracks)))
+  const lost = arrangedClips(base).filter(({ id }) => !moved.has(id))
   const placeOf = (beat: number): number | null => {
     const at = spans.findLast(({ from }) => beat > from - SAME_BEAT) ?? { to: 0, by: 0 }
     const next = spans.find(({ from }) => beat <= from - SAME_BEAT)
     if (!next || beat < at.to - SAME_BEAT || near(next.by, at.by)) return beat + at.by
-    // Time came or went somewhere in this gap.
+    // Time came or went somewhere in this gap, maybe with the clips that lay there.
+    const inGap = lost.filter(
+      (clip) => startOf(clip) > at.to - SAME_BEAT && endOf(clip) < next.from + SAME_BEAT,
+    )
+    const [from, to] = [Math.min(...inGap.map(startOf)), Math.max(...inGap.map(endOf))]
+    if (near(to - from, at.by - next.by)) {
+      if (beat < from - SAME_BEAT) return beat + at.by
+      return beat < to - SAME_BEAT ? null : beat + next.by
+    }
     const isGone = near(next.from - at.to, at.by - next.by)
     return isGone ? null : Math.min(beat + at.by, next.from + next.by)
   }
