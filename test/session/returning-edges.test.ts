@@ -564,11 +564,22 @@ test('what the person did just before the app was killed, and took back since, s
       id: named(s.ben, 'Riff'),
       scene: s.ben.live.set.tree.order('scenes')[place]!,
     })
+  const drawClip = (s: Song) =>
+    s.ben.do.addClips({
+      track: s.track,
+      props: { view: 'arrangement', start: 4, length: 4, name: 'New' },
+      notes: [{ pitch: 50 }],
+    })
   const cases: [just: (s: Song) => unknown, later: (s: Song) => unknown][] = [
     [volume(0.3), volume(0.5)],
     [before(0), before(Infinity)],
     [toScene(1), toScene(0)],
     [(s) => s.ben.do.erase({ id: named(s.ben, 'Riff') }), (s) => s.ben.do.undo()],
+    [
+      (s) => s.ben.do.addTracks({ name: 'New' }),
+      (s) => s.ben.do.erase({ id: named(s.ben, 'New') }),
+    ],
+    [drawClip, (s) => s.ben.do.erase({ id: named(s.ben, 'New') })],
   ]
   for (const [i, [just, later]] of cases.entries()) {
     const s = await song(t)
@@ -581,6 +592,7 @@ test('what the person did just before the app was killed, and took back since, s
         valueOf(who, 'Lead', 'volume'),
         tree.order('tracks').indexOf(named(who, 'Lead')),
         scene,
+        has(who, 'New'),
       ]
     }
     await volume(0.5)(s)
