@@ -664,6 +664,23 @@ test('a sound that is picked just before a save, and undone just after it, stays
   )
 })
 
+test('what was done just before a save is no new work of who reopens that and saves again without the app', async (t) => {
+  const { ann, ben, clock, settle } = await song(t)
+  await change(ben, 'Lead', { volume: 0.3 })
+  await clock.runAsync(500)
+  await ben.do.save({})
+  await clock.finish(ben.leave())
+  await clock.finish(ben.restartLive())
+  await change(ann, 'Lead', { volume: 0.5 })
+  await change(ben, 'Lead', { pan: 0.25 })
+  await ben.do.save({})
+  await clock.finish(ben.restartLive())
+  await clock.finish(ben.join())
+  await settle()
+  deepEqual([statuses(ben), valueOf(ann, 'Lead', 'volume')], [[], 0.5])
+  assertSameSets(ann, ben)
+})
+
 test("a fader that a collaborator moves as the app closes, or as Live's connection breaks, is no work of its person", async (t) => {
   for (const how of ['closes', 'breaks']) {
     const { ann, ben, clock, settle, close } = await song(t)

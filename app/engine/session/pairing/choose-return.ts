@@ -117,7 +117,8 @@ export async function chooseReturn(
   }
   if (!isMerged) {
     if (!kept) return { plan: null, ...looked }
-    if (!consumed) return planFor((await nearestPoint([kept, ...former], live))!, 'set')
+    const origin = (!kept.file && saveBehind(store, welcome, save)) || kept
+    if (!consumed) return planFor((await nearestPoint([origin, ...former], live))!, 'set')
     if (!(await isMergedFile(store, welcome, consumed))) return planBetween(CONSUMED_WHY.otherFile)
   }
   if (look?.same === true) return { plan: null, merged: true, look }
@@ -137,6 +138,21 @@ async function isMergedFile(store: SessionStore, welcome: Welcome | null, { file
     samePath(file.path, now.path, store.computer.platform) &&
     sameStamp(file, now)
   )
+}
+
+/**
+ * A Set that was saved again without the app names a point from just before the save that it comes from. What was done in
+ * between would count as new.
+ */
+function saveBehind(
+  { computer }: SessionStore,
+  welcome: Welcome | null,
+  save: ResumePoint | null,
+): ResumePoint | null {
+  const path = welcome?.set.path
+  if (!path || !save?.file || save.prev !== namedPoint(welcome)) return null
+  const { file, ...point } = save
+  return samePath(file.path, path, computer.platform) ? point : null
 }
 
 async function savedPlan(

@@ -226,6 +226,8 @@ export class Persistence {
     const stamp = this.changeStamp(forced)
     if (!forced && stamp === this.lastWritten) return
     if (!this.inPieces) await this.putInPieces()
+    // What was saved until now names the point before this one.
+    await this.saves.look()
     // A pairing that began meanwhile may have put another Set into the mirror.
     if (!status.ready) return
     const point = { ...this.point(), ...(forced && { closing: true as const }) }
