@@ -184,6 +184,29 @@ test('automation goes with deleted time that one track of this Live shows only a
   assert.deepEqual(laneOf(ann, 'mixer:pan', voice)?.points, [[40, 0.5]])
 })
 
+test('automation stays where it is drawn when inserted time is refused, but for the take of its person', async (t) => {
+  const { ann, ben, clock, settle } = await band(t, {
+    people: { ann: { live: { tracks: 1 } }, ben: {} },
+  })
+  const voice = await ann.do.addTracks({ kind: 'audio' })
+  for (const start of [0, 8]) {
+    const props = { view: 'arrangement', start, length: 8 }
+    await ann.do.addClips({ track: trackOf(ann), props, notes: [{ pitch: 60 + start }] })
+  }
+  await settle()
+  await ben.do.play({ at: 40 })
+  const clip = await ben.do.record({ track: voice })
+  await clock.runAsync('1 s')
+  await ben.do.finishTake({ clip, seconds: 1 })
+  await ann.do.split({ clip: ann.live.set.tree.children(trackOf(ann), 'clip')[1]!.id, at: 12 })
+  ben.computer.network.latency = [300, 300]
+  await ben.do.insertTime({ at: 4, length: 4 })
+  await draw(ann, VOLUME, [[10, 0.5]])
+  await settle()
+  assertSameSets(ann, ben)
+  assert.deepEqual(laneOf(ann, VOLUME)?.points, [[10, 0.5]])
+})
+
 for (const view of ['arrangement', 'session']) {
   test('automation moves with the clips also when somebody draws as time is inserted, and once when two delete the same time', async (t) => {
     const { ann, ben, clock, settle } = await band(t, {

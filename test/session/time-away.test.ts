@@ -156,6 +156,30 @@ test('what somebody does who returns to a song with inserted time, and has yet t
   deepEqual(pointsOf(ann, 'mixer:volume'), [[23, 0.5]])
 })
 
+test('who returns and moves time before Live shows what was drawn meanwhile takes that along', async (t) => {
+  const { ann, ben, track, clock, settle } = await song(t)
+  for (const start of [0, 8, 16]) {
+    const props = { view: 'arrangement', start, length: 8 }
+    await ann.do.addClips({ track, props, notes: [{ pitch: 60 + start }] })
+  }
+  await draw(ann, 'mixer:volume', [[4, 0.25]])
+  await settle()
+  await clock.finish(ben.leave())
+  await draw(ann, 'mixer:volume', [[20, 0.5]])
+  await change(ben, 'Lead', { pan: 0.25 })
+  await clock.runAsync('2 s')
+  const joined = ben.join()
+  await clock.until(() => ben.session.client.isMerging)
+  await ben.do.insertTime({ at: 8, length: 4 })
+  await clock.finish(joined)
+  await settle()
+  assertSameSets(ann, ben)
+  deepEqual(pointsOf(ann, 'mixer:volume'), [
+    [4, 0.25],
+    [24, 0.5],
+  ])
+})
+
 // Ben's Live has all that by then, and no resume point does.
 for (const [gesture, times, ms, end] of [
   ['deleteTime', 1, 200, 'kill'],

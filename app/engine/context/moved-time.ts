@@ -72,7 +72,8 @@ export function movedAsOne(changes: readonly DocChange[], doc: Doc): MovedClips 
 }
 
 /** A take stands in one Live only until the session has its file. */
-const isUnshared = ({ props }: DocNode): boolean => props.kind === 'audio' && !isFileRef(props.file)
+export const isUnshared = ({ props }: DocNode): boolean =>
+  props.kind === 'audio' && !isFileRef(props.file)
 
 /**
  * Null when a clip stayed behind those that moved: somebody has dragged them. `doc` is the document afterwards, where

@@ -1,6 +1,6 @@
 // Makes this Live follow the session's document. Changes mark nodes dirty; a run has them planned, sends
 // the commands, and acts on what Live made of them. What can't go in yet waits until it is woken.
-import type { DocChange, DocNode, DocOp, DroppedOp, Props, SyncChange } from '@vantoro/core'
+import type { Doc, DocChange, DocNode, DocOp, DroppedOp, Props, SyncChange } from '@vantoro/core'
 import { playsOther } from '../context/index.ts'
 import type {
   BlobManager,
@@ -95,9 +95,10 @@ export class Reconciler {
     }
   }
 
-  /** Others may have moved time while the person was away. */
-  noteReturn(): void {
+  /** Others may have moved time or drawn while the person was away. `lanesIn`: what Live has, if its lanes could be read. */
+  noteReturn(lanesIn: Doc | null): void {
     this.parts.crossedTime.noteBehind()
+    if (lanesIn) this.parts.crossedLanes.noteBehind(lanesIn)
   }
 
   /** An object of Live's that the document lacks. */

@@ -1,8 +1,8 @@
 // Somebody draws automation behind the beat at which somebody else inserts or deletes time, and hasn't seen that yet: the
 // points go where they were meant. As with clips, whoever did the later of the two sees to it.
-import type { Clock, SyncChange } from '@vantoro/core'
+import type { Clock, Doc, Json, SyncChange } from '@vantoro/core'
 import type { ChangedTime, SyncContext } from '../../context/index.ts'
-import { isUnseen } from './crossed-time.ts'
+import { isTaken, isUnseen, placesOf } from './crossed-time.ts'
 import type { LiveSight } from './crossed-time.ts'
 import { asWords, drawnIn, wordsIn } from './moved-lanes.ts'
 import type { Drawn, MovedLanes } from './moved-lanes.ts'
@@ -15,10 +15,15 @@ const SHOWS_MS = 500
 /** Until Live's own automation has moved, also if the session refused that at first. */
 const SETTLED_MS = 2000
 
+const pointsSince = (before: Doc, now: Doc, id: string): Drawn => ({
+  id,
+  points: wordsIn(now, id).difference(wordsIn(before, id)),
+})
+
 /** Time that somebody moved, with where that put the clips: the session may refuse it. */
 interface Moved {
   time: ChangedTime
-  starts: ReadonlyMap<string, unknown>
+  starts: ReadonlyMap<string, Json | undefined>
   /** Somebody may have dragged the song's end instead, and that takes nothing along of other tracks. */
   tracks: ReadonlySet<string | null | undefined>
 }
@@ -49,13 +54,10 @@ export class CrossedLanes {
   }
 
   onDocChange(event: SyncChange): void {
-    const { client, clock, due, own, unseenPoints, unseenTime } = this
+    const { client, due, own, unseenTime } = this
     if (event.origin !== 'local') {
       const theirs = drawnIn(event.origin === 'remote' ? event.committed : event.changes)
-      for (const one of theirs) {
-        unseenPoints.add(one)
-        clock.after(SHOWS_MS, () => unseenPoints.delete(one))
-      }
+      this.noteUnseen(theirs)
       if (theirs.length === 0 || !own) return
       const isFirst = client.unconfirmedEdits().some(({ id }) => own.starts.has(id))
       if (isFirst) this.follow(theirs, own)
@@ -70,6 +72,15 @@ export class CrossedLanes {
     if (!own) for (const moved of unseenTime) this.follow(drawnIn(event.changes), moved)
   }
 
+  /** Somebody returns, and `inLive` is what their Live has. */
+  noteBehind(inLive: Doc): void {
+    const { doc } = this.client
+    const isKnown = (id: string): boolean =>
+      inLive.has(id) && inLive.subtreeChecksum(id) === doc.subtreeChecksum(id)
+    const lanes = doc.all().filter(({ type, id }) => type === 'lane' && !isKnown(id))
+    this.noteUnseen(lanes.map(({ id }) => pointsSince(inLive, doc, id)))
+  }
+
   noteOwnTime(time: ChangedTime): void {
     const own = (this.own = this.asMoved(time))
     this.clock.after(SETTLED_MS, () => {
@@ -82,10 +93,7 @@ export class CrossedLanes {
     const { client, own } = this
     if (own) return
     const edited = new Set(client.unconfirmedEdits().map(({ id }) => id))
-    const drawn = Array.from(edited, (id): Drawn => {
-      const points = wordsIn(client.doc, id).difference(wordsIn(client.confirmedDoc, id))
-      return { id, points }
-    })
+    const drawn = Array.from(edited, (id) => pointsSince(client.confirmedDoc, client.doc, id))
     this.follow(drawn, this.asMoved(time))
   }
 
@@ -105,11 +113,21 @@ export class CrossedLanes {
     }
   }
 
+  private noteUnseen(drawn: readonly Drawn[]): void {
+    for (const one of drawn) {
+      this.unseenPoints.add(one)
+      this.clock.after(SHOWS_MS, () => this.unseenPoints.delete(one))
+    }
+  }
+
   private asMoved(time: ChangedTime): Moved {
     const { doc } = this.client
     const clips = time.ids.flatMap((id) => doc.get(id) ?? [])
-    const starts = new Map(clips.map(({ id, props }) => [id, props.start]))
-    return { time, starts, tracks: new Set(clips.map(({ parent }) => parent)) }
+    return {
+      time,
+      starts: placesOf(time.ids, doc),
+      tracks: new Set(clips.map(({ parent }) => parent)),
+    }
   }
 
   private follow(all: readonly Drawn[], { time, starts, tracks }: Moved): void {
@@ -119,10 +137,7 @@ export class CrossedLanes {
     for (const one of drawn) due.add(one)
     clock.after(SETTLED_MS, () => {
       for (const one of drawn) due.delete(one)
-      const stands = [...starts].some(
-        ([id, start]) => client.confirmedDoc.get(id)?.props.start === start,
-      )
-      if (stands) lanes.move(drawn, time)
+      if (isTaken(starts, client.confirmedDoc)) lanes.move(drawn, time)
     })
   }
 }

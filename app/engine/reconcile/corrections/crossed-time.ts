@@ -6,6 +6,7 @@ import {
   SAME_BEAT,
   asChangedTime,
   changedTime,
+  isUnshared,
   movedAsOne,
   movedTime,
   sameValue,
@@ -66,6 +67,15 @@ export function isUnseen(
   const clips = ids.filter((id) => doc.has(id))
   return clips.length > 0 && clips.every((id) => sight.isBehind(id))
 }
+
+/** Where the clips are that tell whether the session has taken a gesture. It takes sound that it lacks in any case. */
+export function placesOf(ids: Iterable<string>, doc: Doc): Map<string, Json | undefined> {
+  const clips = [...ids].flatMap((id) => doc.get(id) ?? []).filter((clip) => !isUnshared(clip))
+  return new Map(clips.map(({ id, props }) => [id, props.start]))
+}
+
+export const isTaken = (starts: ReadonlyMap<string, Json | undefined>, doc: Doc): boolean =>
+  [...starts].some(([id, start]) => doc.get(id)?.props.start === start)
 
 function startAfter({ placeOf }: ChangedTime, start: number, length: number): number {
   const [place, middle] = [placeOf(start), placeOf(start + length / 2)]
@@ -198,15 +208,16 @@ export class CrossedTime {
       return start === before ? [] : { id, start }
     })
     if (shifts.length === 0) return
+    const starts = placesOf(moved, client.doc)
     const startOf = (doc: Doc, id: string): Json | undefined => doc.get(id)?.props.start
-    const now = new Map([...moved, ...placed].map((id) => [id, startOf(client.doc, id)]))
-    const stands = (id: string): boolean => startOf(client.confirmedDoc, id) === now.get(id)
+    const now = new Map(shifts.map(({ id }) => [id, startOf(client.doc, id)]))
     // The session may refuse one of the two.
     const answered = client.whenIdle(ANSWERS_MS).catch(() => {})
     void answered.then(() => {
-      if (![...moved].some(stands)) return
+      const { confirmedDoc } = client
+      if (!isTaken(starts, confirmedDoc)) return
       const ops = shifts
-        .filter(({ id }) => stands(id))
+        .filter(({ id }) => startOf(confirmedDoc, id) === now.get(id))
         .map(({ id, start }): DocOp => ({ op: 'set', id, props: { start } }))
       this.sight.submitSoon(ops)
     })
