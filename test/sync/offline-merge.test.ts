@@ -319,6 +319,22 @@ test('own work that others deleted stays deleted, even when its ack was lost', (
   close()
 })
 
+test('a new clip whose ack was lost stands where its maker has moved it since', () => {
+  const { ann, ben, clock, relay, settle, close } = world({ seed: 2 })
+  const props = { view: 'arrangement', kind: 'midi', start: 0, length: 0.25 }
+  ann.submit([{ op: 'create', id: 'c002', type: 'clip', parent: 't001', props }])
+  while (!ben.doc.has('c002')) clock.run(1)
+  ann.cut()
+  ok(ann.pendingOps > 0)
+  ann.submit([set('c002', { start: 16, length: 8 })])
+  ann.join()
+  settle()
+  const { start, length } = relay.doc.get('c002')!.props
+  deepEqual([start, length], [16, 8])
+  assertSame(ann, ben, relay)
+  close()
+})
+
 test('own work whose ack was lost is no collaborator’s when the whole session comes in place of a catch-up', () => {
   const { ann, ben, clock, relay, settle, close } = world({
     relay: { rooms: { maxCatchupOps: 20 } },

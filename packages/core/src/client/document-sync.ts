@@ -19,7 +19,7 @@ import type { HeldPreview } from './held-previews.ts'
 import { IdleWaiters } from './idle-waiters.ts'
 import { keepWork } from './kept-work.ts'
 import { findDropped, shownOps } from './lost-acks.ts'
-import { OfflineMerge, offlineWork } from './offline-merge.ts'
+import { OfflineMerge, noteTaken, offlineWork } from './offline-merge.ts'
 import type { OfflineWorks, TakenWork } from './offline-merge.ts'
 import { Outbox } from './outbox.ts'
 import type { Batch } from './outbox.ts'
@@ -187,8 +187,8 @@ export class DocumentSync {
       this.replica.load(welcome.snapshot, welcome.seq)
       this.missed = null
       // The relay may have taken them, and only the answer was lost.
-      for (const { ops, merge = taken?.works[0] } of this.outbox.pending)
-        merge?.taken.push(...shownOps(ops, this.replica.confirmed))
+      for (const batch of this.outbox.pending)
+        noteTaken(batch, shownOps(batch.ops, this.replica.confirmed), taken)
       return null
     }
     const reason = this.replica.catchUp(welcome, (batch) => this.takeMissed(batch, taken))
@@ -204,9 +204,7 @@ export class DocumentSync {
     if (own) {
       const dropped = findDropped(own.ops, record.ops, this.replica.confirmed)
       this.unreported.push(...this.settle(own, dropped, before))
-      // Nothing of it is new to the session any more, whatever others made of it since.
-      const work = own.merge ?? taken?.works[0]
-      work?.taken.push(...record.ops)
+      noteTaken(own, record.ops, taken)
       return true
     }
     this.missedForeign.push(record)

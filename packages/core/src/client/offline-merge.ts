@@ -61,6 +61,13 @@ export interface TakenWork extends OfflineWorks {
   dropped: DroppedOp[]
 }
 
+/** Nothing of what the relay took is new to the session any more, whatever others made of it since. */
+export function noteTaken({ merge }: Batch, ops: DocOp[], offline: OfflineWorks | null): void {
+  if (merge) merge.taken.push(...ops)
+  // No merge has placed its clips, and the person may have moved them since.
+  else for (const op of ops) offline?.works[0]?.base.apply(op)
+}
+
 interface Run extends OfflineWorks {
   queue: Batch[]
   applied: number
