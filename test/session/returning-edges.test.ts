@@ -681,6 +681,21 @@ test('what was done just before a save is no new work of who reopens that and sa
   assertSameSets(ann, ben)
 })
 
+test('a plug-in that is deleted, and brought back just before the app closes, keeps its sound', async (t) => {
+  const { ann, ben, clock, settle } = await song(t)
+  const id = await ben.do.load({ track: named(ben, 'Lead'), device: 'Glass', plugin: true })
+  await ben.do.pickSound({ id, sound: 'bells' })
+  await settle(30)
+  const before = valueOf(ann, 'Glass', '_pstate')
+  await ben.do.erase({ id: named(ben, 'Lead') })
+  await clock.runAsync('1 s')
+  await ben.do.undo()
+  await clock.runAsync('1 s')
+  await clock.finish(ben.leave())
+  await settle(30)
+  deepEqual([has(ann, 'Lead'), valueOf(ann, 'Glass', '_pstate')], [true, before])
+})
+
 test("a fader that a collaborator moves as the app closes, or as Live's connection breaks, is no work of its person", async (t) => {
   for (const how of ['closes', 'breaks']) {
     const { ann, ben, clock, settle, close } = await song(t)

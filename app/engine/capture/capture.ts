@@ -150,6 +150,7 @@ export class Capture {
         if (present && moved.from.split(':')[1] === present)
           chains.targetMoved(moved.rack, moved.from, moved.to)
       }
+    this.creates.docChanged(changes)
     this.shares.racks.docChanged(changes)
   }
 

@@ -1,9 +1,12 @@
 // The `create` of a Live object. The document refuses an envelope of a device that it lacks, and some
 // devices come late (they wait for their id or their preset): their envelopes follow them.
-import type { CreateOp, Props } from '@vantoro/core'
-import { copiedSound, pluginIdOf, textProp } from '../../context/index.ts'
+import { keepLatest } from '@vantoro/core'
+import type { CreateOp, DocChange, Props } from '@vantoro/core'
+import { copiedSound, fileHash, pluginIdOf, textProp } from '../../context/index.ts'
 import type { LiveNode } from '../../live/index.ts'
 import type { CaptureScope } from '../scope.ts'
+
+const SOUNDS_KEPT = 200
 
 export class Creates {
   /** Live ids of objects that the first upload left for later. They are no edit, and no step to undo. */
@@ -11,17 +14,40 @@ export class Creates {
   private readonly scope: CaptureScope
   /** By a device's Live id: the Live ids of the envelopes that wait for it. */
   private readonly waiting = new Map<string, Set<string>>()
+  /** By Live's word: the sounds of deleted plug-ins. */
+  private readonly deletedSounds = new Map<string, Props>()
 
   constructor(scope: CaptureScope) {
     this.scope = scope
   }
 
+  docChanged(changes: readonly DocChange[]): void {
+    for (const change of changes) {
+      if (change.kind !== 'delete') continue
+      const { pluginState, pluginSig } = change.node.props
+      if (pluginState && typeof pluginSig === 'string')
+        keepLatest(this.deletedSounds, pluginSig, { pluginState, pluginSig }, SOUNDS_KEPT)
+    }
+  }
+
   opFor(live: LiveNode, order?: string): CreateOp | null {
+    const { ctx, doc } = this.scope
     const op = this.scope.createOp(live, order)
+    if (!op) return null
     const pluginId = live.type === 'device' && pluginIdOf(live)
-    if (op && pluginId) op.props.pluginId ??= pluginId
-    if (op) Object.assign(op.props, copiedSound(this.scope.ctx, live, this.scope.doc))
+    if (pluginId) op.props.pluginId ??= pluginId
+    Object.assign(op.props, this.soundBefore(live), copiedSound(ctx, live, doc))
     return op
+  }
+
+  /**
+   * Live's Undo brings a deleted plug-in back as it was. Its sound, which is exported anew, would be lost if the
+   * app closed before that was shared.
+   */
+  private soundBefore(live: LiveNode): Props | undefined {
+    const sound = this.deletedSounds.get(textProp(live, '_pstate') ?? '')
+    const sha = fileHash(sound?.pluginState)
+    return sha && !this.scope.ctx.folder.lacks(sha) ? sound : undefined
   }
 
   /** Says whether the document has the object now. */
