@@ -696,6 +696,24 @@ test('a plug-in that is deleted, and brought back just before the app closes, ke
   deepEqual([has(ann, 'Lead'), valueOf(ann, 'Glass', '_pstate')], [true, before])
 })
 
+test('of a row of equal loops into which both sides insert time, none comes twice when Live was started again', async (t) => {
+  const { ann, ben, clock, settle, track, away } = await song(t)
+  for (let start = 0; start < 24; start += 4) {
+    const props = { view: 'arrangement', start, length: 4, name: 'Loop' }
+    await ann.do.addClips({ track, props, notes: [{ pitch: 60 }] })
+  }
+  await settle(10)
+  await away(async () => {
+    await ben.do.insertTime({ at: 8, length: 4 })
+    await ann.do.insertTime({ at: 4, length: 4 })
+    await ben.do.save({})
+    await clock.finish(ben.restartLive())
+  })
+  const loops = [...ann.live.set.tree.all()].filter(({ props }) => props.name === 'Loop')
+  deepEqual([loops.length, statuses(ben)], [6, []])
+  assertSameSets(ann, ben)
+})
+
 test("a fader that a collaborator moves as the app closes, or as Live's connection breaks, is no work of its person", async (t) => {
   for (const how of ['closes', 'breaks']) {
     const { ann, ben, clock, settle, close } = await song(t)

@@ -109,22 +109,31 @@ function pairStanding(shadow: Shadow, ids: IdMap, mirror: Doc, docs: readonly Do
   for (const doc of docs) {
     const clips = doc.children(SONG_ID, 'track').flatMap(({ id }) => doc.children(id, 'clip'))
     const standing = new Map(clips.map((clip) => [placeOf(clip.parent, clip.props), clip]))
-    const found = changed.flatMap((live) => {
+    const moved = new Set<string>()
+    const inPlace = (live: LiveNode): { node: DocNode; live: LiveNode }[] => {
       const place = placeOf(ids.toDoc(live.parent), ids.props('clip', live.props, 'toDoc'))
       const node = standing.get(place)
       const isOther =
         node &&
+        !moved.has(node.id) &&
         ids.toDoc(live.id) !== node.id &&
         isAlike(ids, node, live) &&
         sameNotes(doc.children(node.id, 'note'), [...shadow.children(live.id, 'note')])
       return isOther ? [{ node, live }] : []
-    })
-    if (found.every(({ node }) => isTold(node))) continue
-    for (const { node, live } of found) {
-      ids.bind(live.id, node.id)
-      for (const note of shadow.children(live.id, 'note')) ids.forgetLive(note.id)
     }
-    const moved = new Set(found.map(({ node }) => node.id))
+    let found = changed.flatMap(inPlace)
+    if (found.every(({ node }) => isTold(node))) continue
+    while (found.length > 0) {
+      const former = found.flatMap(({ node }) => shadow.get(ids.toLive(node.id)) ?? [])
+      for (const { node, live } of found) {
+        ids.bind(live.id, node.id)
+        moved.add(node.id)
+        for (const note of shadow.children(live.id, 'note')) ids.forgetLive(note.id)
+      }
+      // Each of a row of copies may have passed for the next one.
+      found = former.flatMap(inPlace)
+      changed.push(...former)
+    }
     pairMore(shadow, ids, doc, ({ type, parent }) => type === 'note' && moved.has(parent!))
   }
 }
