@@ -518,6 +518,31 @@ for (const [start, ending] of [
   })
 }
 
+test('what somebody deletes or trims elsewhere on a track while they record there stays so', async (t) => {
+  const { ann, ben, clock, settle } = await band(t)
+  const track = await ann.do.addTracks({ kind: 'audio' })
+  const path = ann.computer.writeFile('vocals.wav', 'vocals')
+  const add = (start: number) =>
+    ann.do.addClips({ track, props: { view: 'arrangement', start, length: 4 }, path })
+  const [first, second] = [await add(100), await add(104)]
+  await settle()
+  await ben.do.set({ id: first, props: { start: 200 } })
+  await ben.do.set({ id: second, props: { start: 204 } })
+  await clock.until(() => ann.session.client.doc.get(second)?.props.start === 204)
+  const take = await ann.do.record({ track })
+  await clock.runAsync('5 s')
+  await ann.do.erase({ id: first })
+  await ann.do.set({ id: second, props: { length: 2 } })
+  await clock.runAsync('5 s')
+  await ann.do.finishTake({ clip: take, seconds: 10 })
+  await settle(30)
+  assertSameSets(ann, ben)
+  const places = ann.live.set.tree
+    .children(track, 'clip')
+    .map(({ props }) => [props.start, props.length].join())
+  assert.deepEqual(places.sort(), ['0,20', '204,2'])
+})
+
 test('clips that are moved under a running take, or away from it, wait for its end and stay whole', async (t) => {
   const { ann, ben, clock, settle } = await band(t)
   const track = await ann.do.addTracks({ kind: 'audio' })

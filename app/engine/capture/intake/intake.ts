@@ -2,6 +2,7 @@
 // objects and orders into operations.
 import {
   SONG_ID,
+  clipSpan,
   deriveId,
   isNodeType,
   laneOf,
@@ -60,6 +61,12 @@ interface Prior {
   props?: Props
 }
 
+interface Take {
+  since: number
+  /** The clips that were on their way to its track as it began, by document id. */
+  movedUnder: ReadonlySet<string>
+}
+
 type Upsert = BatchFacts & { up: LiveUpsert; recordedOver?: boolean }
 
 export class Intake {
@@ -69,8 +76,10 @@ export class Intake {
   private readonly prior = new Map<string, Prior>()
   /** By document id: what clips and notes were before they left their take lane, or came back. */
   private readonly formerIds = new Map<string, string>()
-  /** By Live id of a take: the clips that were on their way to its track as it began, by document id. */
-  private readonly movedUnder = new Map<string, ReadonlySet<string>>()
+  /** By Live id: the takes that began in this session. */
+  private readonly takes = new Map<string, Take>()
+  /** By Live id of a track: the clips into which Live was recording before the last batch. */
+  private readonly running = new Map<string, LiveNode[]>()
 
   constructor(scope: CaptureScope, deps: IntakeDeps) {
     this.scope = scope
@@ -86,6 +95,7 @@ export class Intake {
     if (shadow.isOutdated) return
 
     // All that compares the batch with the mirror comes before the mirror moves.
+    this.running.clear()
     const deleted = changes.deletes.map((liveId) => this.identify(liveId))
     const upserts = this.compare(changes.upserts)
     const movedTracks = tracksMoved(shadow, changes)
@@ -179,13 +189,33 @@ export class Intake {
   private isRecordedOver(docId: string, clip: LiveNode | undefined): boolean {
     const { shadow, clipsMadeHere } = this.scope.ctx
     if (clip?.props.view !== 'arrangement' || clip.props._recording === true) return false
-    const inTrack = shadow.children(clip.parent!, 'clip')
+    const takes = this.runningOn(clip.parent!).filter((take) => this.hasReached(take, clip))
+    if (takes.length === 0) return false
     const node = this.scope.doc.get(docId)
     // It has another place in the session, and only waited for the end of the take to go there.
-    if (node && node.props.start !== clip.props.start) return inTrack.some(isTake)
-    if (inTrack.some((one) => isTake(one) && this.movedUnder.get(one.id)?.has(docId))) return true
-    const place = inTrack.findIndex(({ id }) => id === clip.id)
-    return !clipsMadeHere.has(docId) && inTrack.slice(0, place).some(isTake)
+    if (node && node.props.start !== clip.props.start) return true
+    if (takes.some(({ id }) => this.takes.get(id)?.movedUnder.has(docId))) return true
+    const inTrack = shadow.children(clip.parent!, 'clip').map(({ id }) => id)
+    return !clipsMadeHere.has(docId) && inTrack.indexOf(takes[0]!.id) < inTrack.indexOf(clip.id)
+  }
+
+  /** Searched once for each batch, as that may delete thousands of clips. */
+  private runningOn(track: string): LiveNode[] {
+    const { running, scope } = this
+    const known = running.get(track) ?? scope.ctx.shadow.children(track, 'clip').filter(isTake)
+    running.set(track, known)
+    return known
+  }
+
+  /** Elsewhere on the track the person may edit clips while recording. */
+  private hasReached(take: LiveNode, clip: LiveNode): boolean {
+    const { clock } = this.scope.ctx
+    const { since = -Infinity } = this.takes.get(take.id) ?? {}
+    const tempo = Number(this.scope.doc.get(SONG_ID)?.props.tempo)
+    const [from, [start, end]] = [clipSpan(take)[0], clipSpan(clip)]
+    // The song may have been faster until now.
+    const to = from + (2 * tempo * (clock.monotonic() - since)) / 60_000
+    return end > from && !(start > to)
   }
 
   private noteTake({ id, parent }: LiveUpsert): void {
@@ -195,7 +225,8 @@ export class Intake {
       const live = scope.liveOf(clip.id)
       return live && (live.parent !== parent || live.props.start !== clip.props.start)
     })
-    this.movedUnder.set(id, new Set(moving.map((clip) => clip.id)))
+    const movedUnder = new Set(moving.map((clip) => clip.id))
+    this.takes.set(id, { since: scope.ctx.clock.monotonic(), movedUnder })
   }
 
   private compare(upserts: readonly LiveUpsert[]): Upsert[] {
@@ -279,7 +310,7 @@ export class Intake {
   private forget(liveId: string): void {
     const { ids, localOnly, unpaired } = this.scope.ctx
     this.deps.forget(liveId, ids.toDoc(liveId))
-    this.movedUnder.delete(liveId)
+    this.takes.delete(liveId)
     localOnly.delete(liveId)
     unpaired.delete(liveId)
   }
