@@ -297,6 +297,27 @@ test('the end of a clip that one side cuts off, and that lies in time that the o
   }
 })
 
+test('the end that one side cuts off a clip goes where the other trims it away, unless it got settings of its own', async (t) => {
+  for (const isAnnCutting of [true, false])
+    for (const mutes of [false, true]) {
+      const { ann, ben, away, settle } = await song(t)
+      const track = await ann.do.addTracks({ name: 'Parts' })
+      const props = { view: 'arrangement', start: 0, length: 8, name: 'Verse' }
+      await ann.do.addClips({ track, props, notes: [{ pitch: 60 }] })
+      await settle()
+      await away(async () => {
+        const [cuts, trims] = isAnnCutting ? [ann, ben] : [ben, ann]
+        const end = await cuts.do.split({ clip: named(cuts, 'Verse'), at: 4 })
+        if (mutes) await cuts.do.set({ id: end, props: { muted: true } })
+        await trims.do.set({ id: named(trims, 'Verse'), props: { length: 2 } })
+      })
+      for (const who of [ann, ben])
+        equal(who.live.set.tree.children(named(who, 'Parts'), 'clip').length, mutes ? 2 : 1)
+      deepEqual(statuses(ben), mutes ? ['open'] : [])
+      deepEqual(codes(ben), [])
+    }
+})
+
 test('copies that both sides make of one part of a clip, one of them away, both stay', async (t) => {
   const { ann, ben, away, settle } = await song(t)
   const track = await ann.do.addTracks({ name: 'Parts' })

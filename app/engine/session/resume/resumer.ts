@@ -388,8 +388,9 @@ export class Resumer {
     const ignore = (node: DocNode): boolean => isAutomation(node, base) || isAutomation(node, mine)
 
     const end = untilMerged(client)
+    let cutAway: ReadonlySet<string>
     try {
-      client.mergeOffline(base, mine, {
+      cutAway = client.mergeOffline(base, mine, {
         same,
         samePoint,
         carrier: carrierOf,
@@ -414,7 +415,7 @@ export class Resumer {
     for (const id of edited) if (!reopened.has(id)) conflicts.keptByEdit(id)
     const former = [...sources.previews].filter(([id]) => reopened.has(id))
     if (!plan.sameLive) keepFormer(ctx, conflicts, point, former)
-    keepUnplaced(ctx, docs)
+    keepUnplaced(ctx, docs, cutAway)
     const madeOf = (isOne: (node: DocNode) => boolean): string[] =>
       made.filter(isOne).map(({ id }) => id)
     capture.shareGroovesMade(madeOf(({ type, props }) => type === 'groove' && !props.file))

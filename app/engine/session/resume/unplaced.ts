@@ -21,7 +21,11 @@ export function unsharedObjects(ctx: SyncContext): string[] {
 }
 
 /** After a merge: what it found no place for stays in Live, and the person is told. */
-export function keepUnplaced(ctx: Context, { base, mine, point }: MergeDocs): void {
+export function keepUnplaced(
+  ctx: Context,
+  { base, mine, point }: MergeDocs,
+  cutAway: ReadonlySet<string>,
+): void {
   const { client, shadow, ids, localOnly } = ctx
   const unplaced = new Map<string, string>()
   // The person's version of a conflict may hide some of it.
@@ -30,6 +34,7 @@ export function keepUnplaced(ctx: Context, { base, mine, point }: MergeDocs): vo
     // An envelope is shared once what it moves is in the session.
     if (live.type === 'envelope' || !isNodeType(live.type)) continue
     const id = docIdOfLive(ids, live)
+    if (cutAway.has(id) || cutAway.has(ids.toDoc(live.parent ?? ''))) continue
     if (![client.doc, base, point, merged].some((known) => known.has(id))) unplaced.set(live.id, id)
   }
   let trial: Doc | undefined

@@ -258,9 +258,11 @@ export class DocumentSync {
     this.reportDrops(unreported)
   }
 
-  mergeOffline(base: Doc, mine: Doc, settings: MergeSettings): void {
-    this.merge.mergeIn(offlineWork(base.clone(), mine, settings), [...(this.missed ?? [])])
+  mergeOffline(base: Doc, mine: Doc, settings: MergeSettings): ReadonlySet<string> {
+    const work = offlineWork(base.clone(), mine, settings)
+    this.merge.mergeIn(work, [...(this.missed ?? [])])
     this.rebuild()
+    return work.cutAway
   }
 
   restore(snapshot: DocSnapshot, seq: number): void {

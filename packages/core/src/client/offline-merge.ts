@@ -34,6 +34,8 @@ export interface OfflineWork extends LaneSides {
   decided: Set<string>
   /** Others' new clips and lanes that have followed time that the person moved. */
   followed: Set<string>
+  /** The person's new clips of which the session's cuts leave nothing. */
+  cutAway: Set<string>
 }
 
 export const offlineWork = (base: Doc, mine: Doc, settings: MergeSettings = {}): OfflineWork => ({
@@ -43,6 +45,7 @@ export const offlineWork = (base: Doc, mine: Doc, settings: MergeSettings = {}):
   taken: [],
   decided: new Set(),
   followed: new Set(),
+  cutAway: new Set(),
 })
 
 /** All that is to be merged, with what is known of the session's history. */
@@ -262,6 +265,7 @@ export class OfflineMerge {
         : { op: 'set', id: op.id, props: { start, length } }
     })
     const cuts = sameCuts(work.base, work.mine, current)
+    for (const { op, id } of cuts.inMerge) if (op === 'delete') work.cutAway.add(id)
     const session = withOps(current, cuts.inSession)
     const inTheirs = editsInCopies(work.base, session, work.mine)
     const inMine = editsInCopies(work.base, work.mine, session)

@@ -306,11 +306,14 @@ export class SyncClient extends Emitter<SyncEvents> {
     return this.documents.merge.isActive
   }
 
-  /** Merges work done without the session, given as the document before and after it. */
-  mergeOffline(base: Doc, mine: Doc, settings: MergeSettings = {}): void {
+  /**
+   * Merges work done without the session, given as the document before and after it. Gives the new clips of which the
+   * session's cuts leave nothing.
+   */
+  mergeOffline(base: Doc, mine: Doc, settings: MergeSettings = {}): ReadonlySet<string> {
     if (this.status !== 'synced') throw new Error('mergeOffline() needs a synced client')
     if (this.role === 'viewer') throw new Error(READ_ONLY)
-    this.documents.mergeOffline(base, mine, settings)
+    return this.documents.mergeOffline(base, mine, settings)
   }
 
   /** Asked before a collaborator's delete takes something: what does the session not know yet? */

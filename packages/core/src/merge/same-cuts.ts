@@ -4,7 +4,7 @@ import { compareText, nearlyEqual, valuesEqual } from '../base/index.ts'
 import type { Json } from '../base/index.ts'
 import type { Doc, DocNode, DocOp } from '../document/index.ts'
 import { isFileRef } from '../schema/index.ts'
-import { isArrangementClip } from '../words/index.ts'
+import { clipSpan, isArrangementClip, spansOverlap } from '../words/index.ts'
 import { isClipSetting } from './copied-clips.ts'
 import { zeroOf } from './cut-clips.ts'
 import { arrangedClips } from './followed-time.ts'
@@ -89,8 +89,10 @@ interface Side {
  * Ends a side's two parts where the other side has cut the clip, or deleted the rest. Null if something that somebody
  * has done inside would no longer be heard.
  */
-function endedAt({ doc, clip, end }: Side, other: Side, contents: Json): DocOp[] | null {
+function endedAt(base: Doc, { doc, clip, end }: Side, other: Side): DocOp[] | null {
   const to = toOf(other.clip)
+  const former = base.get(clip.id)!
+  const contents = contentsOf(base, former)
   const isAsCut = (one: DocNode): boolean => valuesEqual(contentsOf(doc, one), contents)
   const ops: DocOp[] = []
   if (toOf(clip) > to + SAME_BEAT) {
@@ -99,8 +101,13 @@ function endedAt({ doc, clip, end }: Side, other: Side, contents: Json): DocOp[]
   }
   if (!end || (other.end && fromOf(other.end) < fromOf(end))) return ops
   if (!isAsCut(end)) return null
-  ops.push(fromOf(end) < to - SAME_BEAT ? upTo(end, to) : { op: 'delete', id: end.id })
-  return ops
+  if (fromOf(end) < to - SAME_BEAT) return [...ops, upTo(end, to)]
+  const isOwnWork = settingsIn(former, end, clip).length > 0
+  // Others may lie there by now, as where time was deleted.
+  const isFree = !other.doc
+    .children(end.parent!, 'clip')
+    .some((one) => isArrangementClip(one) && spansOverlap(clipSpan(one), clipSpan(end)))
+  return isOwnWork && isFree ? null : [...ops, { op: 'delete', id: end.id }]
 }
 
 /** What somebody has set for one part of the clip, and nobody for the other. */
@@ -141,8 +148,7 @@ export function sameCuts(base: Doc, mine: Doc, session: Doc): SameCuts {
     } else if (!wentAlong(base, piece ? mine : session, clip, (piece ?? there)!)) continue
     const ours: Side = { doc: mine, clip: here, end: piece }
     const theirs: Side = { doc: session, clip: now, end: there }
-    const contents = contentsOf(base, clip)
-    const [inMine, inTheirs] = [endedAt(ours, theirs, contents), endedAt(theirs, ours, contents)]
+    const [inMine, inTheirs] = [endedAt(base, ours, theirs), endedAt(base, theirs, ours)]
     if (!inMine || !inTheirs) continue
     cuts.inMerge.push(...inMine)
     cuts.inSession.push(...inTheirs)
