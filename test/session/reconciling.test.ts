@@ -539,8 +539,8 @@ test('what somebody deletes or trims elsewhere on a track while they record ther
   assertSameSets(ann, ben)
   const places = ann.live.set.tree
     .children(track, 'clip')
-    .map(({ props }) => [props.start, props.length].join())
-  assert.deepEqual(places.sort(), ['0,20', '204,2'])
+    .map(({ props }) => JSON.stringify([props.start, props.length]))
+  assert.deepEqual(places.sort(), ['[0,20]', '[204,2]'])
 })
 
 test('clips that are moved under a running take, or away from it, wait for its end and stay whole', async (t) => {
