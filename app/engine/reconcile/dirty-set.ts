@@ -17,13 +17,15 @@ export interface Work {
   removed: Map<string, DocNode>
 }
 
-const noWork = (): Work => ({ ids: new Set(), removed: new Map() })
+export const noWork = (): Work => ({ ids: new Set(), removed: new Map() })
 
 export class DirtySet {
   private readonly clock: Clock
   private readonly failed: Map<string, string>
   private readonly run: () => void
   private work = noWork()
+  /** Notes of a large Set, each part for a run of its own. */
+  private readonly parts: Work[] = []
   /** Deferred too often to be planned in every run. */
   private slow = noWork()
   /** How many runs in a row deferred a node. */
@@ -37,11 +39,24 @@ export class DirtySet {
   }
 
   get ids(): ReadonlySet<string> {
-    return this.work.ids
+    if (!this.hasParts) return this.work.ids
+    return new Set([this.work, ...this.parts].flatMap(({ ids }) => [...ids]))
+  }
+
+  get size(): number {
+    return this.parts.reduce((size, part) => size + part.ids.size, this.work.ids.size)
+  }
+
+  get hasParts(): boolean {
+    return this.parts.length > 0
   }
 
   get scheduled(): boolean {
     return this.cancelTimer !== null
+  }
+
+  has(docId: string): boolean {
+    return this.work.ids.has(docId) || this.parts.some(({ ids }) => ids.has(docId))
   }
 
   /** The node, or something that it waits for, has changed. */
@@ -57,7 +72,7 @@ export class DirtySet {
   /** The node is in the document again. */
   markCreated(docId: string): void {
     this.mark(docId)
-    for (const { removed } of [this.work, this.slow]) removed.delete(docId)
+    for (const { removed } of [this.work, this.slow, ...this.parts]) removed.delete(docId)
   }
 
   /** The node is tried again although it failed and hasn't changed since. */
@@ -72,9 +87,15 @@ export class DirtySet {
   }
 
   take(): Work {
+    const part = this.parts.shift()
+    if (part) this.putBack(part, part.ids)
     const taken = this.work
     this.work = noWork()
     return taken
+  }
+
+  planInParts(parts: readonly Work[]): void {
+    this.parts.push(...parts)
   }
 
   /** A removal record that came since is the newer one. */

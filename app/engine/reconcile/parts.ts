@@ -86,9 +86,7 @@ export function buildParts(
   const sight: LiveSight = {
     isBehind: (docId) => {
       const isOnItsWay =
-        dirty.ids.has(docId) ||
-        writes.inFlight.isUnanswered(docId) ||
-        waits.waiting.has('lane', docId)
+        dirty.has(docId) || writes.inFlight.isUnanswered(docId) || waits.waiting.has('lane', docId)
       const clip = ctx.client.doc.get(docId)
       return isOnItsWay && clip !== undefined && !standsInLive(ctx, clip)
     },

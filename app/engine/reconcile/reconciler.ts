@@ -241,7 +241,7 @@ export class Reconciler {
   /** Apart from the downloads. */
   get planIdle(): boolean {
     const { dirty } = this.parts
-    const waits = dirty.ids.size + this.ctx.pauseWaits.size
+    const waits = dirty.size + this.ctx.pauseWaits.size
     return !this.writing && !dirty.scheduled && waits === 0
   }
 
@@ -254,7 +254,7 @@ export class Reconciler {
   awaits(docIds: Iterable<string>): boolean {
     const { dirty, waiting } = this.parts
     const isAwaited = (id: string): boolean =>
-      dirty.ids.has(id) ||
+      dirty.has(id) ||
       this.ctx.pauseWaits.has(id) ||
       waiting.has('kind', id) ||
       waiting.has('freeze', id)

@@ -75,14 +75,14 @@ export class NoteCorrections {
 
   private markChangedPitches(): void {
     const { doc, dirty, changedPitches: pitches } = this
-    const dirtyBefore = dirty.ids.size
+    const dirtyBefore = dirty.size
     for (const [clip, named] of pitches) {
       const isNamed = ({ props }: DocNode): boolean =>
         named.has(ALL_PITCHES) || named.has(props.pitch)
       dirty.markEach(doc.children(clip, 'note').filter(isNamed))
     }
     pitches.clear()
-    if (dirty.ids.size > dirtyBefore) dirty.soon()
+    if (dirty.size > dirtyBefore) dirty.soon()
   }
 
   private dropDoubles(clipId: string): void {

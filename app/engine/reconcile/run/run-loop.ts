@@ -62,16 +62,15 @@ export class RunLoop {
     return () => {
       if (!open) return
       open = false
-      if (--this.holds === 0 && dirty.ids.size > 0) dirty.soon(0)
+      if (--this.holds === 0 && dirty.size > 0) dirty.soon(0)
     }
   }
 
   run(): void {
     const { dirty, planner } = this.parts
-    if (this.applying || this.holds > 0 || !this.mayWrite() || dirty.ids.size === 0) return
-    const work = dirty.take()
-    const later = planner.postponeNotes(work)
-    dirty.putBack(work, later)
+    if (this.applying || this.holds > 0 || !this.mayWrite() || dirty.size === 0) return
+    const [work, ...later] = planner.inParts(dirty.take())
+    dirty.planInParts(later)
     let plan: PlanResult
     try {
       plan = planner.plan(work)
@@ -82,7 +81,7 @@ export class RunLoop {
     const retryable = dirty.defer(work, plan.deferred)
     if (plan.commands.length > 0) {
       this.apply(work, plan).catch((error: unknown) => this.tellInternal(error))
-    } else if (later.length > 0) dirty.soon(0)
+    } else if (dirty.hasParts) dirty.soon(0)
     else if (retryable) dirty.soon(DEFERRED_ONLY_MS)
   }
 
@@ -139,7 +138,7 @@ export class RunLoop {
       this.wakeFor(arrivals)
       const freezes =
         commands.some((command) => this.bearsOnFreezes(command)) && waiting.wake('freeze')
-      if (dirty.ids.size > 0) dirty.soon(freezes || deferred.size > 0 ? WAKE_DELAY_MS : 0)
+      if (dirty.size > 0) dirty.soon(freezes || deferred.size > 0 ? WAKE_DELAY_MS : 0)
     }
   }
 

@@ -2,6 +2,7 @@
 import type { Clock } from '@vantoro/core'
 import { KeyedTimers, isViewer } from '../../context/index.ts'
 import type { SyncContext } from '../../context/index.ts'
+import { noWork } from '../dirty-set.ts'
 import type { DirtySet, Work } from '../dirty-set.ts'
 import { noteFailed } from '../lookups.ts'
 import type { Managers, ReconcilerEvents } from '../options.ts'
@@ -57,25 +58,30 @@ export class RunPlanner {
   }
 
   /**
-   * Takes notes out of the work of a whole Set, and gives them for a later run: nearly all of it is notes, and
-   * planning them at once takes too long. Those of one clip stay together.
+   * The work of a whole Set for several runs: nearly all of it is notes, and planning them at once takes too long.
+   * Those of one clip stay together, and all else comes first.
    */
-  postponeNotes({ ids, removed }: Work): string[] {
-    if (ids.size <= NOTES_AT_ONCE) return []
+  inParts(work: Work): [Work, ...Work[]] {
+    if (work.ids.size <= NOTES_AT_ONCE) return [work]
     const { client, shadow, ids: pairs } = this.ctx
-    const clips = new Set<string>()
-    let notes = 0
-    const later = [...ids].filter((id) => {
-      const { type, parent } = client.doc.get(id) ?? removed.get(id) ?? {}
+    const first = noWork()
+    const parts: [Work, ...Work[]] = [first]
+    const byClip = new Map<string, Work>()
+    const partOf = (clip: string): Work => {
       // A clip that Live hasn't got is made with its notes.
-      if (type !== 'note' || !shadow.has(pairs.toLive(parent!))) return false
-      if (notes < NOTES_AT_ONCE) clips.add(parent!)
-      if (!clips.has(parent!)) return true
-      notes++
-      return false
-    })
-    for (const id of later) ids.delete(id)
-    return later
+      if (!shadow.has(pairs.toLive(clip))) return first
+      if (parts.at(-1)!.ids.size >= NOTES_AT_ONCE) parts.push(noWork())
+      return parts.at(-1)!
+    }
+    for (const id of work.ids) {
+      const removed = work.removed.get(id)
+      const { type, parent } = client.doc.get(id) ?? removed ?? {}
+      const part = type === 'note' ? (byClip.get(parent!) ?? partOf(parent!)) : first
+      if (type === 'note') byClip.set(parent!, part)
+      part.ids.add(id)
+      if (removed) part.removed.set(id, removed)
+    }
+    return parts
   }
 
   plan(work: Work): PlanResult {
