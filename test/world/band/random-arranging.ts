@@ -104,12 +104,14 @@ const sizeOf = ({ _path }: Record<string, unknown>): number =>
 /** Each take is a file of its own size, so that it is found again in every Set. */
 class Takes {
   private begun = 0
-  private readonly sizes: number[] = []
+  /** By size: how many beats each is long. */
+  private readonly lengths = new Map<number, number>()
 
   async record(
     { live, computer: { clock } }: Musician,
     track: string,
     place: number,
+    meanwhile: () => Promise<void>,
   ): Promise<void> {
     const seconds = 2 + this.begun++ / 100
     const ends = [...live.set.tree.all()].map(
@@ -118,20 +120,36 @@ class Takes {
     const last = Math.max(TAKES_AT, ...ends.filter(Number.isFinite))
     await live.do.play({ at: last + APART * (1 + place) })
     const clip = await live.do.record({ track })
-    await pause(clock, seconds * 1000)
+    await Promise.all([pause(clock, seconds * 1000), meanwhile()])
     await live.do.finishTake({ clip, seconds })
     await live.do.stop()
-    this.sizes.push(sizeOf(live.set.get(clip).props))
+    const { props } = live.set.get(clip)
+    this.lengths.set(sizeOf(props), Number(props.length))
   }
 
   assertThere({ name, live }: Musician): void {
-    const there = [...live.set.tree.all()].map(({ props }) => sizeOf(props))
-    deepEqual(
-      this.sizes.filter((size) => !there.includes(size)),
-      [],
-      `${name} lacks takes`,
-    )
+    const there = new Map<number, number>()
+    for (const { props } of live.set.tree.all())
+      there.set(sizeOf(props), (there.get(sizeOf(props)) ?? 0) + Number(props.length))
+    const isShort = ([size, length]: [number, number]): boolean =>
+      (there.get(size) ?? 0) < length - 0.01
+    deepEqual([...this.lengths].filter(isShort), [], `${name} lacks takes, or parts of them`)
   }
+}
+
+/** Their line breaks for a while, or their app ends at once and is started again. */
+async function breakOff({ random, clock }: Band, musician: Musician): Promise<void> {
+  await pause(clock, random.int(1500))
+  const { network } = musician.computer
+  const away = random.pick([300, 2000, 8000])
+  if (random.chance(0.5)) {
+    network.cut()
+    clock.after(away, () => network.restore())
+    return
+  }
+  await musician.kill()
+  await pause(clock, away)
+  await musician.join()
 }
 
 /** They work on the saved Set without the app, mostly in a Live that was started again. */
@@ -223,8 +241,13 @@ export async function runRandomArranging(seed: number, actions = 25): Promise<vo
       musician.computer.log.debug('does', { action: isTake ? 'take' : name })
       const beat = BAR * random.int(SONG_BARS)
       const turn = { musician, hand: musician.live.do, random, any, beat, later: () => {} }
+      const meanwhile = async (): Promise<void> => {
+        if (!isInPlace && musician.inSession && random.chance(0.3)) await breakOff(group, musician)
+      }
       await unlessRefused(() =>
-        isTake ? takes.record(musician, any('track', isVoice), place) : ARRANGING[name]!(turn),
+        isTake
+          ? takes.record(musician, any('track', isVoice), place, meanwhile)
+          : ARRANGING[name]!(turn),
       )
       // Whoever moves time hears the song before they go on.
       if (isInPlace && MOVES_TIME.includes(name)) await pause(clock, 5000)
