@@ -9,6 +9,8 @@ import type { LiveSight } from './crossed-time.ts'
 const TOLD_MS = 300
 /** Whoever draws has mostly gone on by then. */
 const AGAIN_MS = 500
+/** Until the session has taken or refused what the person did. */
+const ANSWERED_MS = 2000
 
 /** Without what lay in deleted time. */
 function movedPoint([beat, ...values]: Point, { placeOf }: ChangedTime): Point[] {
@@ -64,13 +66,26 @@ interface Followed {
   points?: ReadonlySet<string>
 }
 
+type Splice = Extract<DocChange, { kind: 'splice' }>
+
 interface Gesture {
   time: ChangedTime
   /** Gives the former place of a beat. */
   back: ChangedTime
   isRefused: boolean
-  /** The new lanes that Live has told of since: what was drawn there before has moved as well. */
-  made: Drawn[]
+  /** What Live has told of since is in the new time, also in new lanes that were drawn before. */
+  isTold: boolean
+  moved: Drawn[]
+}
+
+/** What moved with clips of which Live tells only now. */
+function movedIn({ id, points, removed }: Splice, back: ChangedTime): Drawn | [] {
+  const wordOf = (point: Point): string => point.map((value) => value.toFixed(3)).join()
+  const before = new Set(removed.map(wordOf))
+  const moved = points.filter((point) =>
+    movedPoint(point, back).some((former) => before.has(wordOf(former))),
+  )
+  return moved.length > 0 ? { id, points: asWords(moved) } : []
 }
 
 export class MovedLanes {
@@ -79,6 +94,8 @@ export class MovedLanes {
   private readonly sight: Pick<LiveSight, 'submitSoon'>
   /** What the person has just done. */
   private latest: Gesture | null = null
+  /** What Live has just told of: of the clips that it moved with, it may tell later. */
+  private readonly told = new Set<Splice>()
   /** By lane: what its latest own change belonged to. */
   private readonly followed = new Map<string, Followed>()
   /** The lanes that are about to follow: of several refusals only one moves them. */
@@ -95,22 +112,26 @@ export class MovedLanes {
   }
 
   noteTime(time: ChangedTime, back: ChangedTime): void {
-    const latest: Gesture = (this.latest = { time, back, isRefused: false, made: [] })
-    this.clock.after(TOLD_MS, () => {
+    const moved = [...this.told].flatMap((change) => movedIn(change, back))
+    for (const { id } of moved) this.followed.set(id, { time })
+    const latest: Gesture = { time, back, isRefused: false, isTold: false, moved }
+    this.latest = latest
+    this.clock.after(TOLD_MS, () => (latest.isTold = true))
+    this.clock.after(ANSWERED_MS, () => {
       if (this.latest === latest) this.latest = null
     })
   }
 
   onDocChange(event: SyncChange): void {
     if (event.origin !== 'local' || event.kind !== 'edit') return
-    const { followed, latest } = this
+    const { followed, told } = this
+    const latest = this.latest?.isTold ? null : this.latest
     for (const change of event.changes) {
-      if (change.kind === 'create' && latest) {
-        const made = drawnIn([change])
-        if (latest.isRefused) this.move(made, latest.back)
-        else latest.made.push(...made)
-      }
+      if (!latest?.isRefused) latest?.moved.push(...drawnIn([change]))
+      else if (change.kind === 'create') this.move(drawnIn([change]), latest.back)
       if (change.kind !== 'splice') continue
+      told.add(change)
+      this.clock.after(TOLD_MS, () => told.delete(change))
       if (!latest || latest.isRefused) followed.delete(change.id)
       else if (followed.get(change.id)?.time !== latest.time)
         followed.set(change.id, { time: latest.time })
@@ -135,15 +156,17 @@ export class MovedLanes {
     const { id } = op
     if (op.op === 'create' && op.type === 'lane') {
       const drawn = (op.props.points ?? []) as Point[]
-      const points = latest ? drawn.flatMap((point) => movedPoint(point, latest.back)) : drawn
-      const again: DocOp = { ...op, props: { ...op.props, points } }
-      clock.after(AGAIN_MS, () => this.sight.submitSoon([again]))
+      clock.after(AGAIN_MS, () => {
+        const back = latest?.isRefused && latest.back
+        const points = back ? drawn.flatMap((point) => movedPoint(point, back)) : drawn
+        this.sight.submitSoon([{ ...op, props: { ...op.props, points } }])
+      })
       return true
     }
     if (op.op !== 'splice') {
       if (latest?.time.ids.includes(id) && !latest.isRefused) {
         latest.isRefused = true
-        this.move(latest.made, latest.back)
+        this.move(latest.moved, latest.back)
       }
       // The clips themselves were refused, and what moves with them will be.
       for (const [lane, { time }] of followed) if (time.ids.includes(id)) followed.delete(lane)
