@@ -128,8 +128,12 @@ function docBefore(changes: readonly DocChange[], doc: Doc): Doc {
 }
 
 /** Also of somebody who returns and has moved time more than once. */
-export function changedTime(changes: readonly DocChange[], doc: Doc): ChangedTime | null {
-  const once = movedTime(changes, doc)
+export function changedTime(
+  changes: readonly DocChange[],
+  doc: Doc,
+  later: Iterable<string> = [],
+): ChangedTime | null {
+  const once = movedTime(changes, doc, later)
   if (once) return asChangedTime(once)
   const moves = movesIn(changes, doc).filter(({ by }) => by !== 0)
   // Copying the document is for these alone.

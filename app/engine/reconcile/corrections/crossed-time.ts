@@ -18,6 +18,8 @@ import type { MovedLanes } from './moved-lanes.ts'
 
 /** For whoever goes on editing without a pause. */
 const ANSWERS_MS = 2000
+/** Until everybody's Live shows a new clip. */
+const SHOWN_MS = 1000
 
 type Context = Pick<SyncContext, 'client' | 'ids' | 'shadow'>
 type Placing = Extract<DocChange, { kind: 'create' | 'set' }>
@@ -92,6 +94,8 @@ export class CrossedTime {
   private readonly drawn: Pick<CrossedLanes, 'noteOwnTime' | 'noteOthersTime' | 'noteUnseenTime'>
   /** What this Live has yet to show. */
   private unseen: ChangedTime[] = []
+  /** Clips that have just come, with who made them: others may have moved time without them. */
+  private readonly fresh = new Map<string, string | undefined>()
   /** What the person does in one go. */
   private gesture: DocChange[] = []
 
@@ -111,19 +115,38 @@ export class CrossedTime {
 
   onDocChange(event: SyncChange): void {
     const { client } = this.ctx
-    if (event.origin === 'local' && event.kind === 'edit') return this.noteOwn(event.changes)
-    if (event.origin !== 'remote') return
+    if (event.origin !== 'remote') {
+      this.noteFresh(event.changes)
+      if (event.origin === 'local' && event.kind === 'edit') this.noteOwn(event.changes)
+      return
+    }
     const theirs = event.committed.filter(placesClip)
     if (theirs.length === 0) return
     const own = unconfirmedClips(client)
+    const author = event.batch.from
+    const unseen = [...this.fresh].flatMap(([id, by]) => (by === author ? [] : id))
+    this.noteFresh(theirs, author)
     const time = changedTime(event.committed, client.confirmedDoc)
+    // Whoever moved time sees to the clips that they hadn't seen.
+    const drawnTime =
+      time ?? (unseen.length > 0 && changedTime(event.committed, client.confirmedDoc, unseen))
+    if (drawnTime) {
+      this.drawn.noteOthersTime(drawnTime)
+      this.drawn.noteUnseenTime(drawnTime)
+    }
     if (time) {
-      this.drawn.noteOthersTime(time)
       this.noteUnseen(time)
       const edited = new Set(client.unconfirmedEdits().map(({ id }) => id))
       // A gesture that also concerns what has moved is refused whole, or taken as it is.
       if (edited.isDisjointFrom(new Set(time.ids))) this.follow(own, [time])
     } else this.followOwn(own, theirs.filter(isCreate))
+  }
+
+  private noteFresh(changes: readonly DocChange[], author?: string): void {
+    const made = changes.filter(placesClip).filter(isCreate).map(placedBy)
+    if (made.length === 0) return
+    for (const id of made) this.fresh.set(id, author)
+    this.clock.after(SHOWN_MS, () => made.forEach((id) => this.fresh.delete(id)))
   }
 
   /** Somebody returns to a session in which others have moved time, and their Live has yet to show that. */
@@ -138,11 +161,12 @@ export class CrossedTime {
       })
     })
     const time = changedTime(moved, doc)
-    if (time) this.noteUnseen(time)
+    if (!time) return
+    this.drawn.noteUnseenTime(time)
+    this.noteUnseen(time)
   }
 
   private noteUnseen(time: ChangedTime): void {
-    this.drawn.noteUnseenTime(time)
     this.unseen = [...this.unseen.filter((one) => this.isUnseen(one)), time]
   }
 
