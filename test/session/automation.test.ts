@@ -159,6 +159,26 @@ test('automation that is new as time moves goes back if that is refused, and fol
   )
 })
 
+test('automation follows inserted time also if a new clip stayed behind that its person had yet to see', async (t) => {
+  const { ann, ben, clock, settle } = await band(t, {
+    people: { ann: { live: { tracks: 1 } }, ben: {} },
+  })
+  const add = (start: number) => {
+    const props = { view: 'arrangement', start, length: 8 }
+    return ann.do.addClips({ track: trackOf(ann), props, notes: [{ pitch: 60 + start }] })
+  }
+  for (const start of [0, 8, 16]) await add(start)
+  await settle()
+  await add(40)
+  await clock.runAsync(30)
+  await ben.do.insertTime({ at: 8, length: 4 })
+  await clock.runAsync(50)
+  await draw(ann, 'mixer:pan', [[20, 0.5]])
+  await settle()
+  assertSameSets(ann, ben)
+  assert.deepEqual(laneOf(ann, 'mixer:pan')?.points, [[24, 0.5]])
+})
+
 test('automation goes with deleted time that one track of this Live shows only after a take', async (t) => {
   const { ann, ben, clock, settle } = await band(t, {
     people: { ann: { live: { tracks: 1 } }, ben: {} },

@@ -18,8 +18,8 @@ import type { MovedLanes } from './moved-lanes.ts'
 
 /** For whoever goes on editing without a pause. */
 const ANSWERS_MS = 2000
-/** Until everybody's Live shows a new clip. */
-const SHOWN_MS = 1000
+/** Until everybody's Live shows a new clip, or one whose sound has just been shared. */
+const SHOWN_MS = 5000
 
 type Context = Pick<SyncContext, 'client' | 'ids' | 'shadow'>
 type Placing = Extract<DocChange, { kind: 'create' | 'set' }>
@@ -120,12 +120,12 @@ export class CrossedTime {
       if (event.origin === 'local' && event.kind === 'edit') this.noteOwn(event.changes)
       return
     }
+    const author = event.batch.from
+    this.noteFresh(event.committed, author)
     const theirs = event.committed.filter(placesClip)
     if (theirs.length === 0) return
     const own = unconfirmedClips(client)
-    const author = event.batch.from
     const unseen = [...this.fresh].flatMap(([id, by]) => (by === author ? [] : id))
-    this.noteFresh(theirs, author)
     const time = changedTime(event.committed, client.confirmedDoc)
     // Whoever moved time sees to the clips that they hadn't seen.
     const drawnTime =
@@ -143,7 +143,10 @@ export class CrossedTime {
   }
 
   private noteFresh(changes: readonly DocChange[], author?: string): void {
-    const made = changes.filter(placesClip).filter(isCreate).map(placedBy)
+    const made = changes.flatMap((change) => {
+      if (change.kind === 'create') return isArrangementClip(change.node) ? change.node.id : []
+      return change.kind === 'set' && change.key === 'file' ? change.id : []
+    })
     if (made.length === 0) return
     for (const id of made) this.fresh.set(id, author)
     this.clock.after(SHOWN_MS, () => made.forEach((id) => this.fresh.delete(id)))
