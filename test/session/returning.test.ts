@@ -1,6 +1,6 @@
 import { deepEqual, equal, ok, rejects } from 'node:assert/strict'
 import { readFileSync, writeFileSync } from 'node:fs'
-import { basename } from 'node:path'
+import { basename, dirname, join } from 'node:path'
 import { test } from 'node:test'
 import type { Point } from '@vantoro/core'
 import { failure, intercept } from '../../app/engine/storage/storage.testing.ts'
@@ -570,22 +570,45 @@ test('what is added at home to the last save or an older one is merged each time
   const expected: string[] = []
   await away(() => clock.finish(ben.restartLive()))
   for (const back of [0, 0, 0, 1, 3]) {
-    const [hers, his] = ['Hers', 'His'].map((name) => `${name} ${saves.length}`) as [string, string]
-    await ann.do.addTracks({ name: hers })
+    const [hers, ...his] = ['Hers', 'Bass', 'Keys', 'Pad'].map((name) => `${name} ${saves.length}`)
+    await ann.do.addTracks({ name: hers! })
     await settle()
     await away(async () => {
       writeFileSync(path, saves.at(-1 - back)!)
       await clock.finish(ben.restartLive())
-      await ben.do.addTracks({ name: his })
+      for (const name of his) await ben.do.addTracks({ name })
       await ben.do.save({})
       saves.push(readFileSync(path))
     })
-    expected.push(hers, his)
+    expected.push(hers!, ...his)
     const names = ann.live.set.tree.order('tracks').map((id) => ann.live.set.get(id).props.name)
     deepEqual(new Set(names.slice(-expected.length)), new Set(expected))
     deepEqual([statuses(ben), ben.asked], [[], []])
     assertSameSets(ann, ben)
   }
+})
+
+test('what was done at home, and is taken back there after a return, stays so, but not in another file', async (t) => {
+  const { ann, ben, away, clock } = await song(t)
+  const path = ben.live.set.record.path!
+  const atHome = (work: () => unknown, { from = path, to = path } = {}) =>
+    away(async () => {
+      await clock.finish(ben.restartLive({ setFile: from }))
+      await work()
+      await ben.do.save({ path: to })
+    })
+  const before = valueOf(ben, 'Lead', 'volume') as number
+  await atHome(() => change(ben, 'Lead', { volume: 0.25 }))
+  await atHome(() => change(ben, 'Lead', { volume: before }))
+  equal(valueOf(ann, 'Lead', 'volume'), before)
+  await atHome(() => ben.do.addTracks({ name: 'Idea' }))
+  await atHome(() => ben.do.erase({ id: named(ben, 'Idea') }))
+  equal(has(ann, 'Idea'), false)
+  await atHome(() => ben.do.addTracks({ name: 'Copy' }), { to: join(dirname(path), 'Copy.als') })
+  await atHome(() => ben.do.addTracks({ name: 'Song' }))
+  deepEqual([has(ann, 'Copy'), has(ann, 'Song')], [true, true])
+  deepEqual([statuses(ben), ben.asked], [[], []])
+  assertSameSets(ann, ben)
 })
 
 test('work at home on a save undoes nothing that was done after that save and merged', async (t) => {

@@ -109,16 +109,18 @@ export async function chooseReturn(
   if (!named) return { plan: saved }
   const merged = consumedOf(save)
   const isMerged = merged !== null && (await isMergedFile(store, welcome, merged))
-  const former = kept ? await store.loadFormer(named) : []
+  const former = kept ? await store.formerLoads(named) : []
+  const nearest = (loads: typeof former): Promise<ResumePoint | null> =>
+    nearestPoint(loads, live, { file, platform: store.computer.platform })
   /** For work on a file that was saved before Live had all that was merged. */
   const planBetween = async (why: string): Promise<ReturnChoice> => {
-    const before = consumed && (await nearestPoint(former, live))
+    const before = consumed && (await nearest(former))
     return kept && before ? planFor(kept, 'set', before) : { plan: null, why, ...looked }
   }
   if (!isMerged) {
     if (!kept) return { plan: null, ...looked }
     const origin = (!kept.file && saveBehind(store, welcome, save)) || kept
-    if (!consumed) return planFor((await nearestPoint([origin, ...former], live))!, 'set')
+    if (!consumed) return planFor((await nearest([async () => origin, ...former])) ?? origin, 'set')
     if (!(await isMergedFile(store, welcome, consumed))) return planBetween(CONSUMED_WHY.otherFile)
   }
   if (look?.same === true) return { plan: null, merged: true, look }

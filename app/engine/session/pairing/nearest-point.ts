@@ -1,55 +1,100 @@
 // Several files may name one point: work at home is saved under the name that the Set had before. Which of those
 // files the open Set goes back to shows in what it holds.
+import { SONG_ID } from '@vantoro/core'
 import { inTurns } from '../../context/index.ts'
+import { samePath } from '../../live/index.ts'
 import type { LiveNode } from '../../live/index.ts'
-import type { ResumePoint } from '../store/index.ts'
+import type { ResumePoint, SetFileStamp } from '../store/index.ts'
+import { nameOf } from './adopt.ts'
 
 const NODES_IN_TURN = 2000
+/** A thing that has changed is missing on either side. */
+const ONE_CHANGE = 2
+
+interface Thing {
+  /** Equal for things with the same values in the same place. */
+  key: number
+  /** What lies in it has this in its key. */
+  place: number
+  parent: string | null
+}
+
+type Things = ReadonlyMap<string, Thing>
 
 /** Without what names other objects: each run of Live has its own ids. */
-function factsOf({ type, props }: LiveNode): string {
-  const facts = Object.entries(props).filter(
-    ([key, value]) =>
-      !/^(?:_|send)/.test(key) && (key === 'name' || ['number', 'boolean'].includes(typeof value)),
-  )
-  return JSON.stringify([type, ...facts.sort(([a], [b]) => (a < b ? -1 : 1))])
-}
+const valuesIn = ({ props }: LiveNode): unknown[] =>
+  Object.entries(props)
+    .filter(([key, value]) => !/^(?:_|send)/.test(key) && /^(?:number|boolean)$/.test(typeof value))
+    .sort(([a], [b]) => (a < b ? -1 : 1))
 
-function* distance(
-  nodes: readonly LiveNode[],
-  live: ReadonlyMap<string, number>,
-): Generator<void, number> {
-  const left = new Map(live)
-  let others = 0
-  for (const [place, node] of nodes.entries()) {
-    const facts = factsOf(node)
-    const count = left.get(facts) ?? 0
-    if (count > 0) left.set(facts, count - 1)
-    else others++
-    if (place % NODES_IN_TURN === 0) yield
+/** `numbers`: by their text, those of all keys and places. */
+function* thingsIn(
+  nodes: Iterable<LiveNode>,
+  numbers: Map<string, number>,
+): Generator<void, Things> {
+  const things = new Map<string, Thing>()
+  const numberOf = (...facts: unknown[]): number => {
+    const text = JSON.stringify(facts)
+    const number = numbers.get(text) ?? numbers.size
+    numbers.set(text, number)
+    return number
   }
-  return left.values().reduce((sum, count) => sum + count, others)
-}
-
-function* countFacts(nodes: Iterable<LiveNode>): Generator<void, Map<string, number>> {
-  const counts = new Map<string, number>()
-  let place = 0
   for (const node of nodes) {
-    const facts = factsOf(node)
-    counts.set(facts, (counts.get(facts) ?? 0) + 1)
-    if (++place % NODES_IN_TURN === 0) yield
+    const { id, type, parent } = node
+    const name = nameOf(node) ?? null
+    const key = numberOf(things.get(parent ?? '')?.place, type, name, valuesIn(node))
+    things.set(id, { key, place: parent === SONG_ID ? numberOf(type, name) : key, parent })
+    if (things.size % NODES_IN_TURN === 0) yield
   }
-  return counts
+  return things
 }
 
-/** The first of those that are equally near; all are without `live`. */
+/** How many of the things the others lack. What lies in one that is gone doesn't count. */
+function* countMissing(things: Things, others: Things): Generator<void, number> {
+  const left = new Map<number, number>()
+  const places = new Set<number>()
+  let looked = 0
+  for (const { key, place } of others.values()) {
+    left.set(key, (left.get(key) ?? 0) + 1)
+    places.add(place)
+    if (++looked % NODES_IN_TURN === 0) yield
+  }
+  const gone = new Set<string | null>()
+  let count = 0
+  for (const [id, { key, place, parent }] of things) {
+    if (++looked % NODES_IN_TURN === 0) yield
+    const number = left.get(key) ?? 0
+    left.set(key, number - 1)
+    if (number > 0) continue
+    if (!gone.has(parent)) count++
+    if (gone.has(parent) || !places.has(place)) gone.add(id)
+  }
+  return count
+}
+
+/**
+ * `loads` give the points, the last one first; without `live`, which is what the Set holds, it is that. Whoever has the
+ * last file open may have taken back one thing that they had done there, so that the Set is as before.
+ */
 export async function nearestPoint(
-  points: readonly ResumePoint[],
+  loads: readonly (() => Promise<ResumePoint | null>)[],
   live: Iterable<LiveNode> | undefined,
-): Promise<ResumePoint | undefined> {
-  if (points.length < 2 || !live) return points[0]
-  const facts = await inTurns(countFacts(live))
-  const distances: number[] = []
-  for (const point of points) distances.push(await inTurns(distance(point.live.nodes, facts)))
-  return points[distances.indexOf(Math.min(...distances))]
+  { file, platform }: { file: SetFileStamp | null; platform: NodeJS.Platform },
+): Promise<ResumePoint | null> {
+  if (loads.length < 2 || !live) return (await loads[0]?.()) ?? null
+  const numbers = new Map<string, number>()
+  const now = await inTurns(thingsIn(live, numbers))
+  let nearest: ResumePoint | null = null
+  let least = Infinity
+  for (const [place, load] of loads.entries()) {
+    const point = await load()
+    // No file comes from a later one.
+    if (!point || (file && point.file && file.mtimeMs < point.file.mtimeMs)) continue
+    const then = await inTurns(thingsIn(point.live.nodes, numbers))
+    const isLast = place === 0 && !!file && !!point.set && samePath(file.path, point.set, platform)
+    const more = await inTurns(countMissing(now, then))
+    const distance = more + (await inTurns(countMissing(then, now))) - (isLast ? ONE_CHANGE : 0)
+    if (distance < least) [nearest, least] = [point, distance]
+  }
+  return nearest
 }

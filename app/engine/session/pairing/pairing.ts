@@ -189,10 +189,10 @@ export class Pairing {
    * Gives the point that what its person did since is merged against.
    */
   private async beginAsFormer(checkWanted: () => void): Promise<ResumePlan | null> {
-    const { bridge, client, clock, log } = this.ctx
+    const { bridge, client, shadow, clock, log } = this.ctx
     const { former, hooks } = this.options
     const { plan } = former
-      ? await chooseReturn(former, bridge.welcome, () => this.look(former))
+      ? await chooseReturn(former, bridge.welcome, () => this.look(former), shadow.nodes.values())
       : { plan: null }
     checkWanted()
     if (!plan?.known) return null

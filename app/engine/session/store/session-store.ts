@@ -43,7 +43,7 @@ const RETURN_COPIES = 10
 const RETURN_COPY_MS = 7 * 24 * 3600_000
 
 const leftFile = (id: string): string => `left-${id}.json.gz`
-const formerFile = (id: string, at: number): string => `former-${id}-${at}.json.gz`
+const formerFile = (id: string, at: number): string => `former-${id}-${Math.floor(at)}.json.gz`
 const ignore = (): void => {}
 
 const namesIn = async (dir: string, pattern: RegExp): Promise<string[]> =>
@@ -117,17 +117,16 @@ export class SessionStore {
     const left = POINT_ID.test(id) && (await this.loadPoint(leftFile(id), noopLogger))
     // Such a point says what Live had, not a file.
     if (!left || (left.consumed && !left.file)) return
-    await this.savePoint(formerFile(id, this.computer.clock.now()), takenPoint(left))
+    await this.savePoint(formerFile(id, left.at), takenPoint(left))
     await this.removeStale(FORMER_FILE)
   }
 
-  /** What the point with this id was for earlier files, the last one first. */
-  async loadFormer(id: string): Promise<ResumePoint[]> {
+  /** Load what the point with this id was for earlier files, the last one first. */
+  async formerLoads(id: string): Promise<(() => Promise<ResumePoint | null>)[]> {
     const files = await newestFirst(this.dir, FORMER_FILE)
     const names = files.map(({ path }) => basename(path))
     const own = names.filter((name) => name.startsWith(`former-${id}-`))
-    const points = await Promise.all(own.map((name) => this.loadPoint(name)))
-    return points.filter((point) => point !== null)
+    return own.map((name) => () => this.loadPoint(name))
   }
 
   /** Keeps the latest point findable by its id after the next one has replaced it. */
