@@ -179,6 +179,29 @@ test('automation follows inserted time also if a new clip stayed behind that its
   assert.deepEqual(laneOf(ann, 'mixer:pan')?.points, [[24, 0.5]])
 })
 
+test('automation stays with inserted time when another edit of a clip that moved is refused just after it', async (t) => {
+  const { ann, ben, clock, settle } = await band(t, {
+    people: { ann: { live: { tracks: 1 } }, ben: {} },
+  })
+  for (const start of [0, 8, 16]) {
+    const props = { view: 'arrangement', start, length: 8 }
+    await ann.do.addClips({ track: trackOf(ann), props, notes: [{ pitch: 60 + start }] })
+  }
+  await draw(ann, VOLUME, [[12, 0.5]])
+  await settle()
+  await ann.do.insertTime({ at: 8, length: 4 })
+  await clock.runAsync(400)
+  for (const who of [ben, ann]) {
+    const clips = who.live.set.tree.children(trackOf(who), 'clip')
+    const last = clips.find(({ props }) => props.start === 20)!
+    await who.do.set({ id: last.id, props: { name: who.name } })
+    await clock.runAsync(100)
+  }
+  await settle()
+  assertSameSets(ann, ben)
+  assert.deepEqual(laneOf(ann, VOLUME)?.points, [[16, 0.5]])
+})
+
 test('automation goes with deleted time that one track of this Live shows only after a take', async (t) => {
   const { ann, ben, clock, settle } = await band(t, {
     people: { ann: { live: { tracks: 1 } }, ben: {} },

@@ -1,8 +1,9 @@
 // Somebody inserts or deletes time while somebody else draws automation. Live tells of the clips first, so the session
 // may have moved them by the time that it refuses the automation. That follows them, as the session has it now.
 import { diffPointRanges, pointsOf } from '@vantoro/core'
-import type { Clock, Doc, DocChange, DocOp, Point, SyncChange } from '@vantoro/core'
+import type { Clock, Doc, DocChange, DocOp, Json, Point, SyncChange } from '@vantoro/core'
 import type { ChangedTime, SyncContext } from '../../context/index.ts'
+import { placesOf } from './crossed-time.ts'
 import type { LiveSight } from './crossed-time.ts'
 
 /** Until Live has told of the automation that moved with clips. */
@@ -70,6 +71,8 @@ type Splice = Extract<DocChange, { kind: 'splice' }>
 
 interface Gesture {
   time: ChangedTime
+  /** Where it put the clips. */
+  starts: ReadonlyMap<string, Json | undefined>
   /** Gives the former place of a beat. */
   back: ChangedTime
   isRefused: boolean
@@ -114,7 +117,8 @@ export class MovedLanes {
   noteTime(time: ChangedTime, back: ChangedTime): void {
     const moved = [...this.told].flatMap((change) => movedIn(change, back))
     for (const { id } of moved) this.followed.set(id, { time })
-    const latest: Gesture = { time, back, isRefused: false, isTold: false, moved }
+    const starts = placesOf(time.ids, this.client.doc)
+    const latest: Gesture = { time, starts, back, isRefused: false, isTold: false, moved }
     this.latest = latest
     this.clock.after(TOLD_MS, () => (latest.isTold = true))
     this.clock.after(ANSWERED_MS, () => {
@@ -164,12 +168,15 @@ export class MovedLanes {
       return true
     }
     if (op.op !== 'splice') {
-      if (latest?.time.ids.includes(id) && !latest.isRefused) {
+      const start = 'props' in op ? op.props.start : undefined
+      // Another edit of a clip that moved says nothing of that.
+      if (!latest || start === undefined || start !== latest.starts.get(id)) return false
+      if (!latest.isRefused) {
         latest.isRefused = true
         this.move(latest.moved, latest.back)
       }
       // The clips themselves were refused, and what moves with them will be.
-      for (const [lane, { time }] of followed) if (time.ids.includes(id)) followed.delete(lane)
+      for (const [lane, { time }] of followed) if (time === latest.time) followed.delete(lane)
       return false
     }
     const lane = followed.get(id)
