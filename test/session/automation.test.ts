@@ -250,6 +250,25 @@ test('automation stays where it is drawn when inserted time is refused, but for 
   assert.deepEqual(laneOf(ann, VOLUME)?.points, [[10, 0.5]])
 })
 
+test('who inserts time just after two drew the same new lane takes the other one along', async (t) => {
+  const { ann, ben, clock, settle } = await band(t, {
+    people: { ann: { live: { tracks: 1 } }, ben: {} },
+  })
+  for (const start of [0, 8, 16]) {
+    const props = { view: 'arrangement', start, length: 8 }
+    await ann.do.addClips({ track: trackOf(ann), props, notes: [{ pitch: 60 + start }] })
+  }
+  await settle()
+  ann.computer.network.latency = [250, 250]
+  await draw(ben, VOLUME, [[10, 0.75]])
+  await clock.runAsync(50)
+  await draw(ann, VOLUME, [[20, 0.25]])
+  await ann.do.insertTime({ at: 8, length: 4 })
+  await settle()
+  assertSameSets(ann, ben)
+  assert.ok(laneOf(ann, VOLUME)?.points.some(([beat]) => beat === 14))
+})
+
 for (const view of ['arrangement', 'session']) {
   test('automation moves with the clips also when somebody draws as time is inserted, and once when two delete the same time', async (t) => {
     const { ann, ben, clock, settle } = await band(t, {

@@ -314,7 +314,8 @@ export class DocumentSync {
       emit('kept', kept)
     } else changes = this.replica.rebase(message.ops, this.writes, () => this.localOps())
     const { committed } = this.replica
-    if (changes.length > 0) emit('change', { origin: 'remote', changes, committed, batch: message })
+    if (committed.length > 0)
+      emit('change', { origin: 'remote', changes, committed, batch: message })
     emit('batch', message, false)
     this.checkIdle()
   }

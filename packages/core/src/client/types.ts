@@ -70,7 +70,7 @@ export interface SyncError {
 export type SyncChange =
   /** `isShown`: a preview had these; what now differs from it came as a `resync` just before. */
   | { origin: 'local'; changes: DocChange[]; kind: OpKind; isShown?: true }
-  /** `committed`: also what this person's own unconfirmed work hides. */
+  /** `committed`: also what this person's own unconfirmed work hides, and that may be all. */
   | { origin: 'remote'; changes: DocChange[]; committed: DocChange[]; batch: BatchMessage }
   | { origin: 'resync'; changes: DocChange[] }
 
