@@ -177,7 +177,18 @@ export async function runRandomReopenings(seed: number, steps = 40): Promise<voi
       else expected.delete(key)
     const asked = musician.asked.length
     note(player, `comes back with ${[...pending].join(', ') || 'nothing new'}`)
-    await clock.finish(musician.join())
+    const joined = musician.join()
+    if (random.chance(0.3)) {
+      await clock.runAsync(random.int(random.pick([100, 400, 2500])))
+      const other = players.find((one) => one !== player && one.musician.inSession)!
+      const before = stateOf(other.musician)
+      await work(other)
+      const after = stateOf(other.musician)
+      for (const key of changedKeys(before, after))
+        if (after.has(key)) expected.set(key, after.get(key)!)
+        else expected.delete(key)
+    }
+    await clock.finish(joined)
     await settle(15)
     // Only of the last few saves is it known what they held.
     const mayAsk = player.isOlder && musician.asked.length > asked
@@ -314,6 +325,8 @@ class Actions {
       note: () =>
         hand.notes({ clip: some('clip'), add: [{ props: { pitch: number % 100, start: 1 } }] }),
       pan: () => hand.set({ id: some('track'), props: { pan: number / 1024 } }),
+      move: () => hand.set({ id: some('clip'), props: { start: 8 * number } }),
+      color: () => hand.set({ id: some('clip'), props: { color: number } }),
       mute: () => hand.set({ id: some('clip'), props: { muted: random.chance(0.5) } }),
       lane: () =>
         hand.draw({
@@ -327,7 +340,10 @@ class Actions {
       erase: () => hand.erase({ id: some(random.pick(['track', 'clip', 'device', 'scene'])) }),
     }
     const [what, action] = random.pick(Object.entries(actions))
+    const before = live.set.tree.size
     await clock.finish(unlessRefused(action))
-    return `${what} ${name}`
+    if (random.chance(0.8) || live.set.tree.size === before) return `${what} ${name}`
+    await hand.undo()
+    return `${what} ${name}, and undoes it`
   }
 }

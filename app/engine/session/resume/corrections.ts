@@ -361,6 +361,12 @@ function baseOfLate(
         (inSession && inSession[key] === undefined)),
   )
   base.unset(sent.id, [...changedKeys(now, sent.props), ...first])
+  // Live routes a MIDI track once that has an instrument, which came later on one of the sides.
+  if (
+    now.props.kind === 'midi' &&
+    [now.props, sent.props].some(({ outType }) => outType === 'none')
+  )
+    putValue(base, sent.id, 'outType', 'none')
   for (const op of pending) mine.apply(cloneValue(op))
   revertOps(base, point, pending)
 }

@@ -172,7 +172,7 @@ export class Resumer {
         session: client.confirmedDoc,
         between: plan.sameLive ? [] : this.clipsSince(point, confirmed),
         made,
-        isSave: point.file !== undefined,
+        isSave: isOfSave(point),
         former: plan.former && (await mirror.former(plan.former)),
       }
       const lastOwnOps = new Set(plan.sameLive ? own : [])
@@ -253,8 +253,9 @@ export class Resumer {
   }
 
   /** Nothing later is in a saved Set than its point has. */
-  private missedSince({ seq, file }: ResumePoint): BatchRecord[] {
-    if (file) return []
+  private missedSince(point: ResumePoint): BatchRecord[] {
+    if (isOfSave(point)) return []
+    const { seq } = point
     const missed = this.ctx.client.lastCatchup ?? []
     return missed[0]?.seq === seq + 1 ? missed : []
   }
@@ -442,9 +443,13 @@ export class Resumer {
   }
 }
 
+/** Whoever comes back to it has opened a saved Set. */
+const isOfSave = ({ file, consumed }: ResumePoint): boolean => (file ?? consumed) !== undefined
+
 /** The Set's file is as it was at the point. */
 const isFileOfPoint = ({ point, look }: ResumePlan): boolean =>
-  !!look?.file && (point.file ? sameStamp(look.file, point.file) : look.file.mtimeMs <= point.at)
+  !!look?.file &&
+  (point.file ? sameStamp(look.file, point.file) : !point.consumed && look.file.mtimeMs <= point.at)
 
 /** Live is that file: nobody has worked in the Set since. */
 const isUntouched = (plan: ResumePlan): boolean => plan.look?.same === true && isFileOfPoint(plan)
