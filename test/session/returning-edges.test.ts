@@ -468,6 +468,15 @@ test('whoever let the session replace a Set is asked about the same file only on
   }
 })
 
+test("Live's Undo brings nothing back of the Set whose place the session took", async (t) => {
+  const people = { ann: { live: { fill: { tracks: 2, clips: 4, notes: 8 } } }, ben: {} }
+  const { ann, ben, settle } = await band(t, { people })
+  await ben.do.undo()
+  await settle()
+  assertSameSets(ann, ben)
+  equal(ann.live.set.tree.order('tracks').length, 2)
+})
+
 test('a track that froze just before the app closed is frozen for everyone after the return', async (t) => {
   const { ann, ben, away, clock } = await song(t)
   await change(ben, 'Lead', { frozen: true })

@@ -340,9 +340,8 @@ class Actions {
       erase: () => hand.erase({ id: some(random.pick(['track', 'clip', 'device', 'scene'])) }),
     }
     const [what, action] = random.pick(Object.entries(actions))
-    const before = live.set.tree.size
     await clock.finish(unlessRefused(action))
-    if (random.chance(0.8) || live.set.tree.size === before) return `${what} ${name}`
+    if (random.chance(0.9)) return `${what} ${name}`
     await hand.undo()
     return `${what} ${name}, and undoes it`
   }

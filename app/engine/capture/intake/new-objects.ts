@@ -42,7 +42,11 @@ export class NewObjects {
     }
     const hasGrooveFile = grooves?.wants(live) === true
     if (live.type === 'groove' && !hasGrooveFile && pairGroove(scope, live)) return
-    if (scope.ctx.unpaired.has(live.id)) return
+    if (scope.ctx.unpaired.has(live.id)) {
+      // It was in the Set before the session's version took its place, and Live's Undo may have brought it back.
+      scope.reconcile.dirty(docId, live)
+      return scope.reconcile.soon()
+    }
     if (hasGrooveFile) return shares.grooves?.shareNew(live)
     if (presets.wants(live)) return shares.deviceAdded(live)
     if (this.envelopeWaits(live) || this.heldForPluginId(live)) return
