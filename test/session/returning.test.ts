@@ -611,6 +611,22 @@ test('what was done at home, and is taken back there after a return, stays so, b
   assertSameSets(ann, ben)
 })
 
+test('work at home on the last save is merged however often its person had returned since', async (t) => {
+  const { ann, ben, away, clock, settle } = await song(t)
+  await ben.do.save({})
+  for (let returns = 0; returns < 6; returns++) {
+    await change(ann, 'Lead', { color: returns })
+    await away()
+    await settle()
+  }
+  await away(async () => {
+    await clock.finish(ben.restartLive())
+    await ben.do.addTracks({ name: 'Sketch' })
+    await ben.do.save({})
+  })
+  deepEqual([has(ann, 'Sketch'), valueOf(ann, 'Lead', 'color'), ben.asked], [true, 5, []])
+})
+
 test('work at home on a save undoes nothing that was done after that save and merged', async (t) => {
   const { ann, ben, away, clock, settle, track } = await song(t)
   await ann.do.addTracks({ name: 'Old' })

@@ -52,7 +52,13 @@ export function noteMerged(
     ...(lanes !== 'unknown' && { lanes }),
   }
   const isExact = look?.same === true
-  if (look?.file && isExact) persistence.saves.take(look.file, { ...asRead, previews: played() })
+  const { file = null, copy } = look ?? {}
+  // A Live that ran on names a later point than a file from before.
+  const isNamed = file !== null && (!sameLive || file.mtimeMs > from.at)
+  if (file && isExact) {
+    const naming = isNamed && named && { prev: named }
+    persistence.saves.take(file, { ...asRead, previews: played(), ...naming })
+  }
   const write = async (): Promise<void> => {
     if (!(await merged)) return
     const [at, { seq }] = [clock.now(), client]
@@ -65,13 +71,10 @@ export function noteMerged(
       previews: structuredClone(played()),
       ...asRead,
     }
-    const { file = null, copy } = look ?? {}
     const consumed = { file, exact: isExact, at, ...(copy && { copy }) }
     await persistence.write(async () => {
       const stored =
         file && !isExact && (await persistence.saves.noteMerged(file, { ...point, consumed }))
-      // A Live that ran on names a later point than a file from before.
-      const isNamed = file && (!sameLive || file.mtimeMs > from.at)
       const ofFile = isNamed && (isExact ? { ...point, file } : stored)
       if (!named || !(ofFile || rewrite)) return
       const isOther = rewrite === true && via !== 'saved'

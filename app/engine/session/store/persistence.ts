@@ -86,6 +86,7 @@ export class Persistence {
       instance: () => sources.instance(),
       setPath: () => sources.setPath(),
       point: () => this.point(),
+      noted: (file) => this.notedIn(file),
       session: () => this.session(),
       pending: () => this.pending(),
       agreed: () => sources.agreed(),
@@ -166,6 +167,12 @@ export class Persistence {
       ...(lanes && { lanes }),
       ...(hasEntries(watch) && { watch }),
     }
+  }
+
+  /** The id that Live had been told last when it saved the file: a point may have been written since. */
+  private notedIn(file: SetFileStamp): string | undefined {
+    const { keptApart, last } = this
+    return keptApart && sameFile(file, keptApart.file) ? keptApart.id : last?.id
   }
 
   private previews(): TakenPoint['previews'] {

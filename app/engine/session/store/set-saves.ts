@@ -30,6 +30,8 @@ interface Sources {
   instance(): string | undefined
   setPath(): string | undefined
   point(): TakenPoint
+  /** The id of the point that the file names. */
+  noted(file: SetFileStamp): string | undefined
   session(): SessionNow
   pending(): DocOp[]
   agreed(): TakenPoint['agreed']
@@ -160,11 +162,18 @@ export class SetSaves {
     saved.unshared = unshared.filter((id) => present.has(id) || live(id))
   }
 
-  /** The file is exactly what `live` says, whoever saved it. */
+  /** The file is exactly what `live` says, whoever saved it. Without `prev`, it names what it was known to name. */
   take(file: SetFileStamp, live: Partial<TakenPoint>): void {
-    this.hold({ ...this.sources.point(), ...live, file })
+    const { prev: _, ...now } = this.sources.point()
+    const point: TakenPoint = { ...now, ...live, file }
+    this.hold(point)
+    const write = async (): Promise<void> => {
+      const stored = point.prev ? null : await this.store.loadSaved()
+      if (stored?.prev && stored.file && sameFile(stored.file, file)) point.prev = stored.prev
+      await this.write()
+    }
     // A failed write is repeated with the next point.
-    this.write().catch(() => {})
+    write().catch(() => {})
   }
 
   /** The lanes of a file that was taken are read a moment later. */
@@ -244,7 +253,9 @@ export class SetSaves {
     this.seen = { at, file, previews }
     if (!before || !file || !isSavedSince(before, file)) return
     const played = { ...before.previews, ...previews }
-    this.hold({ ...this.sources.point(), ...atSave, previews: played, file }, pending)
+    const prev = this.sources.noted(file)
+    const point = { ...this.sources.point(), ...(prev && { prev }) }
+    this.hold({ ...point, ...atSave, previews: played, file }, pending)
     // What was done just after the save has changed what is agreed.
     this.noteAgreed(agreed)
     await this.write()
