@@ -18,6 +18,8 @@ export interface KnownDocs {
   between: readonly Doc[]
   /** What this person's app had last created there. */
   made: ReadonlySet<string>
+  /** The session soon after the point, if it got more by then: this may have been changed or deleted since. */
+  soon: Doc | undefined
   /** The point is of a saved file, and `point` may have what was made long after that. */
   isSave: boolean
   /** What Live had before the file was saved, if `mirror` is of a later moment. */
@@ -28,7 +30,7 @@ export interface KnownDocs {
 export function pairReopened(
   shadow: Shadow,
   ids: IdMap,
-  { mirror, point, session, between, made, isSave, former }: KnownDocs,
+  { mirror, point, session, between, made, soon, isSave, former }: KnownDocs,
 ): void {
   adopt(former ?? mirror, shadow, ids, { keep: true })
   if (former) {
@@ -60,6 +62,8 @@ export function pairReopened(
         // Of a new sample Live works out the warp markers, and the length with them.
         ((made.has(node.id) && isUnheard(node)) || isTwin(ids, node, live)),
     )
+  if (soon)
+    pairMore(shadow, ids, soon, (node, live) => isRest(node, live) && isTwin(ids, node, live))
   // No note moves to another clip: one that has its id there is another note.
   for (const { id, type, parent } of shadow.nodes.values()) {
     const known = type === 'note' && session.get(ids.toDoc(id))

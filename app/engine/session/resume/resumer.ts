@@ -172,6 +172,7 @@ export class Resumer {
         session: client.confirmedDoc,
         between: plan.sameLive ? [] : this.clipsSince(point, confirmed),
         made,
+        soon: this.soonAfter(point, confirmed),
         isSave: isOfSave(point),
         former: plan.former && (await mirror.former(plan.former)),
       }
@@ -227,6 +228,14 @@ export class Resumer {
     return this.lastBatches(point)
       .filter((batch) => this.isOwn(batch) || hasArrived(batch.ops, mine))
       .flatMap(({ ops }) => ops)
+  }
+
+  private soonAfter(point: ResumePoint, confirmed: Doc): Doc | undefined {
+    const ops = this.lastBatches(point).flatMap((batch) => batch.ops)
+    if (!ops.some(({ op }) => op === 'create')) return undefined
+    const doc = confirmed.clone()
+    for (const op of ops) if (op.op !== 'delete') doc.apply(op)
+    return doc
   }
 
   /** The session after each of those batches that came with clips, or moved some. */
