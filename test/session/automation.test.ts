@@ -179,6 +179,23 @@ test('automation follows inserted time also if a new clip stayed behind that its
   assert.deepEqual(laneOf(ann, 'mixer:pan')?.points, [[24, 0.5]])
 })
 
+test('automation stays where somebody draws it as others drag clips in front of a new one', async (t) => {
+  const { ann, ben, clock, settle } = await band(t, {
+    people: { ann: { live: { tracks: 1 } }, ben: {} },
+  })
+  for (const start of [0, 8, 16, 40]) {
+    const props = { view: 'arrangement', start, length: 8 }
+    await ann.do.addClips({ track: trackOf(ann), props, notes: [{ pitch: 60 + start }] })
+  }
+  await clock.runAsync('2 s')
+  await ben.do.moveTime({ at: 8, length: 16, by: 4 })
+  await clock.runAsync(20)
+  await draw(ann, VOLUME, [[30, 0.5]])
+  await settle()
+  assertSameSets(ann, ben)
+  assert.deepEqual(laneOf(ann, VOLUME)?.points, [[30, 0.5]])
+})
+
 test('automation stays with inserted time when another edit of a clip that moved is refused just after it', async (t) => {
   const { ann, ben, clock, settle } = await band(t, {
     people: { ann: { live: { tracks: 1 } }, ben: {} },

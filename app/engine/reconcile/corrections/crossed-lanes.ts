@@ -2,7 +2,7 @@
 // points go where they were meant. As with clips, whoever did the later of the two sees to it.
 import type { Clock, Doc, Json, SyncChange } from '@vantoro/core'
 import type { ChangedTime, SyncContext } from '../../context/index.ts'
-import { isTaken, isUnseen, placesOf } from './crossed-time.ts'
+import { isTaken, isUnseen, placesOf, standsIn } from './crossed-time.ts'
 import type { LiveSight } from './crossed-time.ts'
 import { asWords, drawnIn, wordsIn } from './moved-lanes.ts'
 import type { Drawn, MovedLanes } from './moved-lanes.ts'
@@ -23,6 +23,8 @@ const pointsSince = (before: Doc, now: Doc, id: string): Drawn => ({
 /** Time that somebody moved, with where that put the clips: the session may refuse it. */
 interface Moved {
   time: ChangedTime
+  /** Where it takes other clips a moment later: else somebody has dragged some clips only. */
+  following: ReadonlyMap<string, number>
   starts: ReadonlyMap<string, Json | undefined>
   /** Somebody may have dragged the song's end instead, and that takes nothing along of other tracks. */
   tracks: ReadonlySet<string | null | undefined>
@@ -89,17 +91,17 @@ export class CrossedLanes {
     this.follow([...this.unseenPoints], own)
   }
 
-  noteOthersTime(time: ChangedTime): void {
+  noteOthersTime(time: ChangedTime, following?: Moved['following']): void {
     const { client, own } = this
     if (own) return
     const edited = new Set(client.unconfirmedEdits().map(({ id }) => id))
     const drawn = Array.from(edited, (id) => pointsSince(client.confirmedDoc, client.doc, id))
-    this.follow(drawn, this.asMoved(time))
+    this.follow(drawn, this.asMoved(time, following))
   }
 
-  noteUnseenTime(time: ChangedTime): void {
+  noteUnseenTime(time: ChangedTime, following?: Moved['following']): void {
     const { client, clock, sight, unseenTime } = this
-    const moved = this.asMoved(time)
+    const moved = this.asMoved(time, following)
     // Live may show one track later than another.
     for (const track of moved.tracks) {
       const unseen = { ...moved, tracks: new Set([track]) }
@@ -120,24 +122,27 @@ export class CrossedLanes {
     }
   }
 
-  private asMoved(time: ChangedTime): Moved {
+  private asMoved(time: ChangedTime, following: Moved['following'] = new Map()): Moved {
     const { doc } = this.client
     const clips = time.ids.flatMap((id) => doc.get(id) ?? [])
     return {
       time,
+      following,
       starts: placesOf(time.ids, doc),
       tracks: new Set(clips.map(({ parent }) => parent)),
     }
   }
 
-  private follow(all: readonly Drawn[], { time, starts, tracks }: Moved): void {
+  private follow(all: readonly Drawn[], { time, following, starts, tracks }: Moved): void {
     const { client, clock, due, lanes } = this
     const drawn = all.filter(({ id }) => tracks.has(client.doc.get(id)?.parent))
     if (drawn.length === 0) return
     for (const one of drawn) due.add(one)
     clock.after(SETTLED_MS, () => {
       for (const one of drawn) due.delete(one)
-      if (isTaken(starts, client.confirmedDoc)) lanes.move(drawn, time)
+      const { confirmedDoc } = client
+      const isTime = [...following].every(standsIn(confirmedDoc))
+      if (isTime && isTaken(starts, confirmedDoc)) lanes.move(drawn, time)
     })
   }
 }

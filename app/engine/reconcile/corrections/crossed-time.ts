@@ -19,7 +19,7 @@ import type { MovedLanes } from './moved-lanes.ts'
 /** For whoever goes on editing without a pause. */
 const ANSWERS_MS = 2000
 /** Until everybody's Live shows a new clip, or one whose sound has just been shared. */
-const SHOWN_MS = 5000
+const SHOWN_MS = 30_000
 
 type Context = Pick<SyncContext, 'client' | 'ids' | 'shadow'>
 type Placing = Extract<DocChange, { kind: 'create' | 'set' }>
@@ -76,8 +76,13 @@ export function placesOf(ids: Iterable<string>, doc: Doc): Map<string, Json | un
   return new Map(clips.map(({ id, props }) => [id, props.start]))
 }
 
+export const standsIn =
+  (doc: Doc) =>
+  ([id, start]: readonly [id: string, start: Json | undefined]): boolean =>
+    sameValue(doc.get(id)?.props.start, start, 'start')
+
 export const isTaken = (starts: ReadonlyMap<string, Json | undefined>, doc: Doc): boolean =>
-  [...starts].some(([id, start]) => doc.get(id)?.props.start === start)
+  [...starts].some(standsIn(doc))
 
 function startAfter({ placeOf }: ChangedTime, start: number, length: number): number {
   const [place, middle] = [placeOf(start), placeOf(start + length / 2)]
@@ -125,21 +130,44 @@ export class CrossedTime {
     const theirs = event.committed.filter(placesClip)
     if (theirs.length === 0) return
     const own = unconfirmedClips(client)
-    const unseen = [...this.fresh].flatMap(([id, by]) => (by === author ? [] : id))
     const time = changedTime(event.committed, client.confirmedDoc)
-    // Whoever moved time sees to the clips that they hadn't seen.
-    const drawnTime =
-      time ?? (unseen.length > 0 && changedTime(event.committed, client.confirmedDoc, unseen))
-    if (drawnTime) {
-      this.drawn.noteOthersTime(drawnTime)
-      this.drawn.noteUnseenTime(drawnTime)
-    }
     if (time) {
+      this.drawn.noteOthersTime(time)
+      this.drawn.noteUnseenTime(time)
       this.noteUnseen(time)
       const edited = new Set(client.unconfirmedEdits().map(({ id }) => id))
       // A gesture that also concerns what has moved is refused whole, or taken as it is.
       if (edited.isDisjointFrom(new Set(time.ids))) this.follow(own, [time])
-    } else this.followOwn(own, theirs.filter(isCreate))
+    } else {
+      this.noteMaybe(event.committed, author)
+      this.followOwn(own, theirs.filter(isCreate))
+    }
+  }
+
+  /**
+   * New clips stayed behind those that moved. If that was time, the person who moved it hadn't seen them, and has them
+   * follow. Else they have dragged the others.
+   */
+  private noteMaybe(changes: readonly DocChange[], author: string): void {
+    const { doc, confirmedDoc } = this.ctx.client
+    const startOf = (id: string): number => Number(doc.get(id)?.props.start)
+    const before = changes.flatMap((change) =>
+      change.kind === 'set' && change.key === 'start' ? Number(change.prev) : [],
+    )
+    const first = Math.min(...before)
+    const unseen = [...this.fresh].flatMap(([id, by]) =>
+      by !== author && startOf(id) > first ? id : [],
+    )
+    const time = unseen.length > 0 && changedTime(changes, confirmedDoc, unseen)
+    if (!time) return
+    const following = new Map(
+      unseen.flatMap((id): [string, number][] => {
+        const place = time.ids.includes(id) ? null : time.placeOf(startOf(id))
+        return place === null ? [] : [[id, place]]
+      }),
+    )
+    this.drawn.noteOthersTime(time, following)
+    this.drawn.noteUnseenTime(time, following)
   }
 
   private noteFresh(changes: readonly DocChange[], author?: string): void {
