@@ -654,6 +654,53 @@ test('work at home on a save undoes nothing that was done after that save and me
   deepEqual(differencesBetween(asMerged, describeSet(ann.live)), [])
 })
 
+test('a save from between two changes of one thing takes back neither, and doubles nothing', async (t) => {
+  const { ann, ben, away, clock, settle, track } = await song(t)
+  const props = { view: 'arrangement', start: 4, length: 4, name: 'Part' }
+  await ann.do.addClips({ track, props, notes: [{ pitch: 60 }] })
+  await ann.do.load({ track, device: 'Glass', plugin: true })
+  await settle(30)
+  await ben.do.save({})
+  await settle()
+  const values = async (n: number) => {
+    await change(ben, 'Lead', { volume: n / 8 })
+    await ben.do.draw({ id: named(ben, 'Lead'), target: 'mixer:pan', points: [[4, n / 8]] })
+    await ben.do.pickSound({ id: named(ben, 'Glass'), sound: `sound ${n}` })
+  }
+  const clip = async (n: number) => {
+    const part = named(ben, 'Part')
+    await ben.do.set({ id: part, props: { start: 8 * n } })
+    await ben.do.set({ id: ben.live.set.tree.children(part, 'note')[0]!.id, props: { start: n } })
+  }
+  for (const [work, conflicts, asked] of [
+    [values, 3, 0],
+    [clip, 0, 1],
+  ] as const) {
+    await away(async () => {
+      await clock.finish(ben.restartLive())
+      await work(1)
+      await ben.do.save({})
+      await work(2)
+    })
+    const asMerged = describeSet(ann.live)
+    await away(async () => {
+      await clock.finish(ben.restartLive())
+      await change(ben, 'Lead', { mute: true })
+      await ben.do.save({})
+    })
+    const open = statuses(ben).filter((status) => status === 'open')
+    deepEqual([open.length, ben.asked.length], [conflicts, asked])
+    conflictsOf(ben).keep('theirs', 'all')
+    await settle(30)
+    await change(ann, 'Lead', { mute: false })
+    await settle()
+    deepEqual(differencesBetween(asMerged, describeSet(ann.live)), [])
+    assertSameSets(ann, ben)
+    await ben.do.save({})
+    await settle()
+  }
+})
+
 test('a Set from before a merge, opened after a crash and saved again, deletes nothing that was merged', async (t) => {
   const { ann, ben, away, clock } = await song(t)
   await ben.do.save({})

@@ -275,20 +275,43 @@ export function lanesAsSaved({ base, mine }: MergeDocs): void {
 
 /**
  * The Set's file was saved at some time between `former` and the point, and all that was done by then is merged. So
- * what the Set has as either of them is no new work.
+ * what the Set has as either of them is no new work. What has changed in between, and is like neither, was changed
+ * either before that save or after it: the merge asks.
  */
-export function savedBetween({ base, mine }: MergeDocs, former: Doc): void {
+export function savedBetween({ base, mine, session }: MergeDocs, former: Doc, log: Logger): void {
   for (const { id } of base.all())
     if (!mine.has(id) && !former.has(id)) base.apply({ op: 'delete', id })
   const back = mine.all().filter(({ id }) => former.has(id) && !base.has(id))
   for (const op of createOpsOf(inCreationOrder(mine, back))) base.apply(op)
-  for (const { id, props } of former.all()) {
-    const [before, now] = [base.get(id)?.props, mine.get(id)?.props]
-    if (!before || !now) continue
-    for (const key of new Set([...Object.keys(before), ...Object.keys(now)]))
-      if (!same(now[key], before[key], key) && same(now[key], props[key], key))
-        putValue(base, id, key, now[key])
+  for (const { id, props: before } of base.all()) {
+    const [now, first] = [mine.get(id)?.props, former.get(id)?.props]
+    for (const key of now ? new Set([...Object.keys(before), ...Object.keys(now)]) : []) {
+      if (same(now![key], before[key], key)) continue
+      if (first && same(now![key], first[key], key)) putValue(base, id, key, now![key])
+      else if (key in before && !(first && same(before[key], first[key], key)))
+        setBase(base, id, { [key]: NOT_KNOWN }, [now, session.get(id)?.props], log)
+    }
   }
+}
+
+/**
+ * Whether the Set may have a clip or note from between those two, that was moved or edited again after it was saved: as
+ * new work it would stand beside what it has become.
+ */
+export function hasFormerClips(
+  { base, mine }: Pick<MergeDocs, 'base' | 'mine'>,
+  former: Doc,
+): boolean {
+  const placeOf = ({ type, parent, props }: DocNode): string =>
+    JSON.stringify([type, parent, props.name])
+  const isChanged = (node: DocNode): boolean => {
+    const before = former.get(node.id)
+    return !before || changedKeys(node, before.props).length > 0
+  }
+  const clips = (doc: Doc, others: Doc): DocNode[] =>
+    doc.all().filter(({ id, type }) => (type === 'clip' || type === 'note') && !others.has(id))
+  const gone = new Set(clips(base, mine).filter(isChanged).map(placeOf))
+  return clips(mine, base).some((node) => !former.has(node.id) && gone.has(placeOf(node)))
 }
 
 /** What the session had confirmed at the point and Live received only afterwards. */

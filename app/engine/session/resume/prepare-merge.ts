@@ -98,7 +98,7 @@ export function prepareMerge(
   const withLanes = sources.putLanes(base, mine, docs.point)
   lastLanes(docs, sources.lastOps)
   if (sources.untouched) lanesAsSaved(docs)
-  if (sources.former) savedBetween(docs, sources.former)
+  if (sources.former) savedBetween(docs, sources.former, log)
   deletedAsConfirmed(docs)
   madeAndDeleted(docs, sent, sources.lastOwnOps)
   const previews = allPreviews(sources)

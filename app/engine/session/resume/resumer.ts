@@ -36,7 +36,7 @@ import {
 import type { PairedSet, Questions, ResumePlan } from '../pairing/index.ts'
 import { pointAgreesNothing, pointLanes, watchOf } from '../store/index.ts'
 import type { Persistence, ResumePoint, SetFileStamp, WatchBaseline } from '../store/index.ts'
-import { hasArrived, ownLast, same } from './corrections.ts'
+import { hasArrived, hasFormerClips, ownLast, same } from './corrections.ts'
 import type { MergeDocs } from './corrections.ts'
 import { noteMerged, untilMerged } from './merged-point.ts'
 import { MirrorDocs, agreedBase } from './mirror-docs.ts'
@@ -180,6 +180,7 @@ export class Resumer {
       ownLast(base, lastOwnOps)
       if (plan.sameLive) pairUndone(this.ctx.shadow, ids, known)
       else if (!(await this.pairByLikeness(plan, known))) return false
+      if (known.former && !(await this.tellApart(plan, known.former, mirror, atPoint))) return false
 
       this.returnUnmerged = true
       // A record that was decided just after a save may be dismissed before its point is written.
@@ -330,6 +331,23 @@ export class Resumer {
         "This Set doesn't look like the one last saved with this session, so the session's version replaces it."
       this.ctx.problem({ nodeId: '', code: 'resume', message })
     }
+    return false
+  }
+
+  /** False when nobody can tell what in the Set is new, and the person lets the session's version replace it. */
+  private async tellApart(
+    { look }: ResumePlan,
+    former: Doc,
+    mirror: MirrorDocs,
+    base: Doc,
+  ): Promise<boolean> {
+    const mine = (await mirror.mine(base)) ?? mirror.mineAtOnce(base)
+    if (!hasFormerClips({ base, mine }, former)) return true
+    const detail =
+      "the Set's file was saved between two changes that were merged: what of it is new can't be told"
+    const { use, ask } = await this.options.questions.askReplace('unknown', detail, look)
+    if (!use) throw new ReplaceDeclined(ask)
+    if (look?.file) await this.givenUp(look.file)
     return false
   }
 
