@@ -1,6 +1,13 @@
 // Two peers can record at one place of one track at the same time. The later take stays there, and the
 // earlier one moves into a take lane of its own, so that no recording is lost.
-import { isArrangementClip, isFileRef, laneLosers, laneWinners, takeLaneMove } from '@vantoro/core'
+import {
+  SONG_ID,
+  isArrangementClip,
+  isFileRef,
+  laneLosers,
+  laneWinners,
+  takeLaneMove,
+} from '@vantoro/core'
 import type { DocChange, DocNode, DocOp, SyncChange } from '@vantoro/core'
 import { textProp } from '../../context/index.ts'
 import type { SyncContext } from '../../context/index.ts'
@@ -37,6 +44,8 @@ export class TakeClashes {
   private readonly placements: Placements
   /** By clip: the collaborator whose batch created it. */
   private readonly makers = new Map<string, string>()
+  /** The tracks whose clips have changed since none clashed there. */
+  private readonly changed = new Set<string>()
 
   constructor(ctx: Context, options: Options) {
     this.ctx = ctx
@@ -66,6 +75,7 @@ export class TakeClashes {
 
   /** For clashes that came about while this peer was away. */
   checkSoon(): void {
+    for (const { id } of this.ctx.client.doc.children(SONG_ID, 'track')) this.changed.add(id)
     this.placements.checkIn()
   }
 
@@ -86,6 +96,7 @@ export class TakeClashes {
     const inside = node?.type === 'note' || node?.type === 'envelope'
     const clip = inside ? doc.get(node.parent!) : node
     if (!isArrangementClip(clip)) return false
+    this.changed.add(clip.parent!)
     if (!inside && change.kind === 'delete') {
       this.placements.forget(clip.id)
       this.makers.delete(clip.id)
@@ -107,7 +118,11 @@ export class TakeClashes {
   private settle(): void {
     const { client, clipsMadeHere, log } = this.ctx
     const { doc } = client
-    const losers = this.placements.sessionLosers((of) => laneLosers(of, null, this.order))
+    for (const track of this.changed)
+      if (laneLosers(doc, track).size === 0) this.changed.delete(track)
+    const losers = this.placements.sessionLosers(
+      (of) => new Set([...this.changed].flatMap((id) => [...laneLosers(of, id, this.order)])),
+    )
     const newLanes = new Map<string, number>()
     const moves: { ops: DocOp[]; move: TakeMove }[] = []
     for (const id of losers) {
