@@ -573,22 +573,11 @@ test('what the person did just before the app was killed, and took back since, s
       id: named(s.ben, 'Riff'),
       scene: s.ben.live.set.tree.order('scenes')[place]!,
     })
-  const drawClip = (s: Song) =>
-    s.ben.do.addClips({
-      track: s.track,
-      props: { view: 'arrangement', start: 4, length: 4, name: 'New' },
-      notes: [{ pitch: 50 }],
-    })
   const cases: [just: (s: Song) => unknown, later: (s: Song) => unknown][] = [
     [volume(0.3), volume(0.5)],
     [before(0), before(Infinity)],
     [toScene(1), toScene(0)],
     [(s) => s.ben.do.erase({ id: named(s.ben, 'Riff') }), (s) => s.ben.do.undo()],
-    [
-      (s) => s.ben.do.addTracks({ name: 'New' }),
-      (s) => s.ben.do.erase({ id: named(s.ben, 'New') }),
-    ],
-    [drawClip, (s) => s.ben.do.erase({ id: named(s.ben, 'New') })],
   ]
   for (const [i, [just, later]] of cases.entries()) {
     const s = await song(t)
@@ -601,7 +590,6 @@ test('what the person did just before the app was killed, and took back since, s
         valueOf(who, 'Lead', 'volume'),
         tree.order('tracks').indexOf(named(who, 'Lead')),
         scene,
-        has(who, 'New'),
       ]
     }
     await volume(0.5)(s)
@@ -618,6 +606,26 @@ test('what the person did just before the app was killed, and took back since, s
     assertSameSets(ann, ben)
     await close()
   }
+})
+
+test('a deleted track that somebody brings back stays, though the app is killed before their Live has it', async (t) => {
+  const { ann, ben, away, clock, settle } = await song(t)
+  await away(async () => {
+    await change(ben, 'Lead', { volume: 0.25 })
+    await ann.do.erase({ id: named(ann, 'Lead') })
+  })
+  conflictsOf(ben).keep('theirs', 1)
+  await settle(10)
+  const hanging = ben.do.hang({ ms: 3000 })
+  conflictsOf(ben).restore(1)
+  await clock.runAsync(400)
+  deepEqual([has(ann, 'Lead'), has(ben, 'Lead')], [true, false])
+  await clock.finish(ben.kill())
+  await hanging
+  await clock.finish(ben.join())
+  await settle()
+  deepEqual([has(ann, 'Lead'), has(ann, 'Riff')], [true, true])
+  assertSameSets(ann, ben)
 })
 
 test('a lane that is redrawn just after a save, and devices that are deleted, stay so after a return from it', async (t) => {

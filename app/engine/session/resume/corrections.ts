@@ -416,19 +416,6 @@ export function deletedAsConfirmed({ base, mine, point, session }: MergeDocs): v
   }
 }
 
-/** What the person made in the last moments before the app closed was in Live. `sent`: with that. */
-export function madeAndDeleted(
-  { base, mine, session }: MergeDocs,
-  sent: Doc,
-  own: Iterable<DocOp>,
-): void {
-  const made = Array.from(own).flatMap(({ op, id }) => (op === 'create' && sent.get(id)) || [])
-  const deleted = made.filter(
-    ({ id, type }) => type !== 'conflict' && !mine.has(id) && !base.has(id) && session.has(id),
-  )
-  for (const op of createOpsOf(inCreationOrder(sent, deleted))) base.apply(op)
-}
-
 /**
  * Live tells some settings of an object a moment after it, and a point from in between lacks them. That is no work
  * in what a collaborator has deleted since.

@@ -17,7 +17,6 @@ import {
   lanesAsSaved,
   lastLanes,
   lastSent,
-  madeAndDeleted,
   movedChainsAsAgreed,
   newKnobsAsSession,
   nothingAsSession,
@@ -93,14 +92,15 @@ export function prepareMerge(
     for (const [key, value] of Object.entries(copiedSound(ctx, live, known)))
       putValue(mine, id, key, value)
   }
-  const sent = lastSent(docs, sources.lastOps, sources.lastOwnOps)
-  const late = onTheWay({ ...docs, point: sent }, point)
+  const late = onTheWay(
+    { ...docs, point: lastSent(docs, sources.lastOps, sources.lastOwnOps) },
+    point,
+  )
   const withLanes = sources.putLanes(base, mine, docs.point)
   lastLanes(docs, sources.lastOps)
   if (sources.untouched) lanesAsSaved(docs)
   if (sources.former) savedBetween(docs, sources.former, log)
   deletedAsConfirmed(docs)
-  madeAndDeleted(docs, sent, sources.lastOwnOps)
   const previews = allPreviews(sources)
   const edited = previewsApart(docs, previews, read.plays)
   const cleared = clearedKeys(docs)
