@@ -340,8 +340,13 @@ class Actions {
       erase: () => hand.erase({ id: some(random.pick(['track', 'clip', 'device', 'scene'])) }),
     }
     const [what, action] = random.pick(Object.entries(actions))
+    const { history } = live.set
+    const { serial } = history
     await clock.finish(unlessRefused(action))
-    if (random.chance(0.9)) return `${what} ${name}`
+    const last = history.top('undo')
+    // An Undo of nothing new would take back what others did.
+    const isNew = last?.kind === 'person' && last.serial > serial
+    if (random.chance(0.9) || !isNew) return `${what} ${name}`
     await hand.undo()
     return `${what} ${name}, and undoes it`
   }
