@@ -172,7 +172,7 @@ export class Resumer {
         session: client.confirmedDoc,
         between: plan.sameLive ? [] : this.clipsSince(point, confirmed),
         made,
-        soon: this.soonAfter(point, confirmed),
+        soon: plan.sameLive ? undefined : this.soonAfter(point, confirmed),
         isSave: isOfSave(point),
         former: plan.former && (await mirror.former(plan.former)),
       }
