@@ -333,6 +333,7 @@ export {
   provenanceOf,
   recreateOps,
   splitRefs,
+  stepsAt,
   targetRef,
   zeroOf,
 } from './merge/index.ts'

@@ -13,9 +13,11 @@ import {
   isObjectSettingKey,
   isPlainObject,
   moveOpOf,
+  movedTime,
   pointsOf,
   recreateOps,
   specFor,
+  stepsAt,
 } from '@vantoro/core'
 import type { Doc, DocNode, DocOp, Json, Logger, Props } from '@vantoro/core'
 import { innerPlugins, lanedKeys, samePoints, sameValue, textProp } from '../../context/index.ts'
@@ -193,7 +195,10 @@ export function ownLast(base: Doc, ops: Iterable<DocOp>): void {
 }
 
 /** When nothing is there of the clips that somebody made or moved at once, Live never got any of that. */
-export function hasArrived(ops: readonly DocOp[], mine: Doc): boolean {
+export function hasArrived(
+  ops: readonly DocOp[],
+  { base, mine }: Pick<MergeDocs, 'base' | 'mine'>,
+): boolean {
   const made = ops.flatMap((op) =>
     op.op === 'create' && op.type === 'clip' ? mine.has(op.id) : [],
   )
@@ -203,7 +208,18 @@ export function hasArrived(ops: readonly DocOp[], mine: Doc): boolean {
   })
   // The person may have gone on with a single one.
   const isWhole = made.length > 0 || moved.length > 1
-  return !isWhole || [...made, ...moved].includes(true)
+  if (!isWhole) return true
+  return [...made, ...moved].includes(true) && !(moved.length > 1 && isOtherTime(ops, base, mine))
+}
+
+/** Behind time that somebody inserted, and as much that the person inserted elsewhere, the clips stand alike. */
+function isOtherTime(ops: readonly DocOp[], base: Doc, mine: Doc): boolean {
+  const own = movedTime(base, mine)
+  if (!own) return false
+  const after = base.clone()
+  for (const op of ops) after.apply(op)
+  const theirs = movedTime(base, after)
+  return theirs?.steps.some((step) => stepsAt(step, own).length === 0) === true
 }
 
 /**

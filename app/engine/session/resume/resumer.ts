@@ -204,7 +204,7 @@ export class Resumer {
       const docs = { base, mine, point: confirmed, session: client.confirmedDoc }
       const sources = {
         point,
-        lastOps: this.lastOps(point, mine),
+        lastOps: this.lastOps(point, { base, mine }),
         lastOwnOps,
         records,
         decided,
@@ -225,9 +225,9 @@ export class Resumer {
   }
 
   /** What the session took after the point, as far as this app may still have given it to Live. */
-  private lastOps(point: ResumePoint, mine: Doc): DocOp[] {
+  private lastOps(point: ResumePoint, docs: Pick<MergeDocs, 'base' | 'mine'>): DocOp[] {
     return this.lastBatches(point)
-      .filter((batch) => this.isOwn(batch) || hasArrived(batch.ops, mine))
+      .filter((batch) => this.isOwn(batch) || hasArrived(batch.ops, docs))
       .flatMap(({ ops }) => ops)
   }
 

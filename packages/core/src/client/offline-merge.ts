@@ -6,6 +6,7 @@ import type { Doc, DocOp } from '../document/index.ts'
 import {
   editsInCopies,
   followedStarts,
+  inTheirTime,
   lanesFollowed,
   merge3,
   provenanceOf,
@@ -270,11 +271,21 @@ export class OfflineMerge {
     const inTheirs = editsInCopies(work.base, session, work.mine)
     const inMine = editsInCopies(work.base, work.mine, session)
     work.mine = withOps(work.mine, [...placed, ...cuts.inMine, ...inMine])
+    const isPlace = (op: DocOp): boolean => op.op === 'set' && 'start' in op.props
+    const cutMine = withOps(
+      work.mine,
+      cuts.inMerge.filter((op) => !isPlace(op)),
+    )
+    const both = inTheirTime(
+      { base: work.base, mine: cutMine },
+      { current, merged: withOps(session, inTheirs) },
+    )
+    if (both) Object.assign(work, both)
     const followed = followedStarts(work.base, work.mine, session)
     const provenance = this.provenance(run, work, before)
     const lanes = lanesFollowed(work, session, { ...work.settings, provenance })
     Object.assign(work, lanes.sides)
-    const mine = withOps(work.mine, [...startOps(followed), ...cuts.inMerge])
+    const mine = withOps(work.mine, [...startOps(followed), ...(both ? [] : cuts.inMerge)])
     const result = merge3(work.base, mine, session, {
       ...work.settings,
       author: this.host.author(),

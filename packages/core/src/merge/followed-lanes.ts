@@ -15,22 +15,30 @@ export interface LaneSides {
   timeOf?: Doc
 }
 
-const lanesUnlike = (base: Doc, other: Doc): DocNode[] =>
+export const lanesUnlike = (base: Doc, other: Doc): DocNode[] =>
   base.unlike(other).flatMap(([, node]) => (node?.type === 'lane' ? node : []))
 
-const pointsIn = (doc: Doc, id: string): Point[] => {
+export const pointsIn = (doc: Doc, id: string): Point[] => {
   const lane = doc.get(id)
   return lane ? pointsOf(lane) : []
 }
 
-const movedPoints = (points: readonly Point[], { placeOf }: MovedTime): Point[] =>
+export const movedPoints = (
+  points: readonly Point[],
+  { placeOf }: Pick<MovedTime, 'placeOf'>,
+): Point[] =>
   points.flatMap(([beat, ...values]) => {
     const to = placeOf(beat!)
     return to === null ? [] : [[to, ...values]]
   })
 
 /** Whether automation moved with the clips, which may have been dragged. Of a lane without any there, its track's tell. */
-function wentAlong({ id, parent }: DocNode, base: Doc, moved: Doc, time: MovedTime): boolean {
+export function wentAlong(
+  { id, parent }: DocNode,
+  base: Doc,
+  moved: Doc,
+  time: MovedTime,
+): boolean {
   const wordOf = (point: Point): string => point.map((value) => value.toFixed(3)).join()
   const before = pointsIn(base, id)
   const now = new Set(pointsIn(moved, id).map(wordOf))

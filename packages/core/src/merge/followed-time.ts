@@ -6,11 +6,19 @@ import type { Doc, DocNode } from '../document/index.ts'
 import { isArrangementClip } from '../words/index.ts'
 import { cutClips, zeroOf } from './cut-clips.ts'
 
-const SAME_BEAT = 1e-5
+export const SAME_BEAT = 1e-5
+
+/** Time came or went somewhere between the two beats. */
+export interface TimeStep {
+  from: number
+  to: number
+  by: number
+}
 
 export interface MovedTime {
   /** Gives the new place of a beat, or null in deleted time. */
   placeOf: (beat: number) => number | null
+  steps: TimeStep[]
   /** Whose clips have moved: somebody may have dragged the song's end instead. */
   tracks: ReadonlySet<string | null>
 }
@@ -32,7 +40,7 @@ export const arrangedClips = (doc: Doc): DocNode[] =>
 const startIn = (doc: Doc, id: string): number => Number(doc.get(id)?.props.start)
 const startOf = ({ props }: DocNode): number => Number(props.start)
 const endOf = ({ props }: DocNode): number => Number(props.start) + Number(props.length)
-const near = (a: number, b: number): boolean => Math.abs(a - b) < SAME_BEAT
+export const near = (a: number, b: number): boolean => Math.abs(a - b) < SAME_BEAT
 
 const isStill = ({ by }: Span): boolean => near(by, 0)
 
@@ -87,23 +95,50 @@ export function movedTime(base: Doc, moved: Doc, other = base): MovedTime | null
   if (!isWhole || spans.every(isStill)) return null
   const tracks = new Set(spans.flatMap((span) => (isStill(span) ? [] : span.tracks)))
   const lost = arrangedClips(base).filter(({ id }) => !moved.has(id))
-  const placeOf = (beat: number): number | null => {
-    const at = spans.findLast(({ from }) => beat > from - SAME_BEAT) ?? { to: 0, by: 0 }
-    const next = spans.find(({ from }) => beat <= from - SAME_BEAT)
-    if (!next || beat < at.to - SAME_BEAT || near(next.by, at.by)) return beat + at.by
+  const steps = spans.flatMap((span, i): TimeStep | [] => {
+    const last = spans[i - 1] ?? { to: 0, by: 0 }
+    const by = span.by - last.by
+    if (near(by, 0)) return []
     // Time came or went somewhere in this gap, maybe with the clips that lay there.
     const inGap = lost.filter(
-      (clip) => startOf(clip) > at.to - SAME_BEAT && endOf(clip) < next.from + SAME_BEAT,
+      (clip) => startOf(clip) > last.to - SAME_BEAT && endOf(clip) < span.from + SAME_BEAT,
     )
     const [from, to] = [Math.min(...inGap.map(startOf)), Math.max(...inGap.map(endOf))]
-    if (near(to - from, at.by - next.by)) {
-      if (beat < from - SAME_BEAT) return beat + at.by
-      return beat < to - SAME_BEAT ? null : beat + next.by
-    }
-    const isGone = near(next.from - at.to, at.by - next.by)
-    return isGone ? null : Math.min(beat + at.by, next.from + next.by)
-  }
-  return { placeOf, tracks }
+    return near(to - from, -by) ? { from, to, by } : { from: last.to, to: span.from, by }
+  })
+  return { ...timeOf(steps), tracks }
+}
+
+/** How far it moves what lies at the beat, or just behind it. */
+export const shiftAt = (steps: readonly TimeStep[], beat: number): number =>
+  steps.reduce((sum, { to, by }) => (beat > to - SAME_BEAT ? sum + by : sum), 0)
+
+export const timeOf = (steps: TimeStep[]): Pick<MovedTime, 'steps' | 'placeOf'> => ({
+  steps,
+  placeOf: (beat) => {
+    const place = beat + shiftAt(steps, beat)
+    const gap = steps.find(({ from, to }) => beat > from - SAME_BEAT && beat <= to - SAME_BEAT)
+    if (!gap) return place
+    const isGone = near(gap.to - gap.from, -gap.by)
+    return isGone ? null : Math.min(place, place - beat + gap.to + gap.by)
+  },
+})
+
+/** What happened in `time` at the place of a step of somebody else's. */
+export const stepsAt = ({ from, to }: TimeStep, time: Pick<MovedTime, 'steps'>): TimeStep[] =>
+  time.steps.filter(
+    (step) =>
+      (near(from, step.from) && near(to, step.to)) ||
+      Math.min(to, step.to) - Math.max(from, step.from) > SAME_BEAT,
+  )
+
+/** Where a clip belongs that lies in the time from before. Null if it stays where it is. */
+export function followedStart({ props }: DocNode, time: Pick<MovedTime, 'placeOf'>): number | null {
+  const [from, half] = [Number(props.start), Number(props.length) / 2]
+  const [start, middle] = [time.placeOf(from), time.placeOf(from + half)]
+  if (start === null || near(start, from)) return null
+  // Where a gap has become smaller, nobody knows what of it is gone.
+  return near(Number(middle) - start, half) ? start : null
 }
 
 /** Where the clips that only `made` has belong in `moved`, by id: none for those that stay where they are. */
@@ -114,12 +149,9 @@ export function followedStarts(base: Doc, made: Doc, moved: Doc): Map<string, nu
   // What lies behind one track's clips only is no time.
   const following = own.filter(({ parent }) => time.tracks.size > 1 || time.tracks.has(parent))
   return new Map(
-    following.flatMap(({ id, props }): [string, number][] => {
-      const [from, half] = [Number(props.start), Number(props.length) / 2]
-      const [start, middle] = [time.placeOf(from), time.placeOf(from + half)]
-      if (start === null || near(start, from)) return []
-      // Where a gap has become smaller, nobody knows what of it is gone.
-      return near(Number(middle) - start, half) ? [[id, start]] : []
+    following.flatMap((clip): [string, number][] => {
+      const start = followedStart(clip, time)
+      return start === null ? [] : [[clip.id, start]]
     }),
   )
 }

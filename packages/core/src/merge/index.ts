@@ -8,6 +8,7 @@ export type {
   Provenance,
   Same,
 } from './types.ts'
+export { inTheirTime } from './both-times.ts'
 export { conflictId } from './conflict-records.ts'
 export {
   copiedClips,
@@ -22,7 +23,7 @@ export { cutClips, zeroOf } from './cut-clips.ts'
 export type { Cut } from './cut-clips.ts'
 export { lanesFollowed } from './followed-lanes.ts'
 export type { LaneSides } from './followed-lanes.ts'
-export { arrangedClips, followedStarts, movedTime } from './followed-time.ts'
+export { arrangedClips, followedStarts, movedTime, stepsAt } from './followed-time.ts'
 export { keptOps, madeBy, needsOf, onlyRefers } from './kept-ops.ts'
 export { merge3 } from './merger.ts'
 export { provenanceOf } from './provenance.ts'

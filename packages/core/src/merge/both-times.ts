@@ -1,0 +1,91 @@
+// Both sides inserted or deleted time, each somewhere else: all of it counts, for clips, locators and automation alike.
+// At one and the same place the same time counts once, as it may be one edit that both have seen.
+import { SONG_ID } from '../base/index.ts'
+import type { Json } from '../base/index.ts'
+import type { Doc, DocNode } from '../document/index.ts'
+import { lanesUnlike, movedPoints, pointsIn, wentAlong } from './followed-lanes.ts'
+import {
+  arrangedClips,
+  followedStart,
+  movedTime,
+  near,
+  shiftAt,
+  stepsAt,
+  timeOf,
+} from './followed-time.ts'
+import type { MovedTime, TimeStep } from './followed-time.ts'
+import { recreateOps } from './recreate.ts'
+
+interface Sides {
+  base: Doc
+  mine: Doc
+}
+
+/** The session as it is, and with what the merge has found out of its new clips so far. */
+export interface SessionDocs {
+  current: Doc
+  merged: Doc
+}
+
+/** What one side did where the other did nothing. */
+const stepsApart = (one: MovedTime, other: MovedTime): TimeStep[] =>
+  one.steps.filter((step) => stepsAt(step, other).length === 0)
+
+const isClash = (own: MovedTime, theirs: MovedTime): boolean =>
+  own.steps.some((step) => stepsAt(step, theirs).some(({ by }) => !near(by, step.by)))
+
+/** One side's steps as the other side's song is. */
+const stepsIn = (steps: readonly TimeStep[], { steps: others }: MovedTime): TimeStep[] =>
+  steps.map(({ from, to, by }) => {
+    const shift = shiftAt(others, from)
+    return { from: from + shift, to: to + shift, by }
+  })
+
+const set = (doc: Doc, { id }: DocNode, props: Record<string, Json>): unknown =>
+  doc.apply({ op: 'set', id, props })
+
+/** The person's work as if they had moved time after the session did. Null unless both have, at places that differ. */
+export function inTheirTime({ base, mine }: Sides, { current, merged }: SessionDocs): Sides | null {
+  const own = movedTime(base, mine)
+  const theirs = own && movedTime(base, current)
+  // The last clips of one track may have been dragged by both.
+  if (!theirs || own.tracks.size === 1 || theirs.tracks.size === 1) return null
+  if (isClash(own, theirs)) return null
+  const [ownSteps, theirSteps] = [stepsApart(own, theirs), stepsApart(theirs, own)]
+  const now = { base: base.clone(), mine: mine.clone() }
+  for (const node of [...arrangedClips(base), ...base.children(SONG_ID, 'locator')]) {
+    const key = node.type === 'locator' ? 'time' : 'start'
+    const before = Number(node.props[key])
+    const [here, there] = [mine, current].map((doc) => doc.get(node.id)?.props[key])
+    const isAsOwn = here === undefined || near(Number(here), own.placeOf(before) ?? NaN)
+    const isAsTheirs = there === undefined || near(Number(there), theirs.placeOf(before) ?? NaN)
+    // What somebody has dragged besides is merged as it is.
+    if (!isAsOwn || !isAsTheirs) continue
+    const start = Number(there ?? before)
+    set(now.base, node, { [key]: start })
+    // What one side deleted hasn't been edited by the other.
+    set(now.mine, node, {
+      [key]: there === undefined ? start : start + shiftAt(ownSteps, before),
+    })
+  }
+  const sinceMine = timeOf(stepsIn(theirSteps, own))
+  const sinceTheirs = timeOf(stepsIn(ownSteps, theirs))
+  const follow = (clip: DocNode, time: Pick<MovedTime, 'placeOf'>): void => {
+    const start = followedStart(clip, time)
+    if (start !== null) set(now.mine, clip, { start })
+  }
+  for (const clip of arrangedClips(mine)) if (!base.has(clip.id)) follow(clip, sinceMine)
+  for (const clip of arrangedClips(current)) {
+    if (base.has(clip.id) || mine.has(clip.id)) continue
+    for (const op of recreateOps(current, clip.id)) now.base.apply(op)
+    if (!now.base.has(clip.id) || !merged.has(clip.id)) continue
+    for (const op of recreateOps(merged, clip.id)) now.mine.apply(op)
+    follow(clip, sinceTheirs)
+  }
+  for (const lane of lanesUnlike(base, mine)) {
+    if (!wentAlong(lane, base, current, theirs)) continue
+    set(now.base, lane, { points: movedPoints(pointsIn(base, lane.id), theirs) })
+    set(now.mine, lane, { points: movedPoints(pointsIn(mine, lane.id), sinceMine) })
+  }
+  return now
+}
