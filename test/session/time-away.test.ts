@@ -91,6 +91,66 @@ for (const gesture of ['drags', 'trims'] as const)
       deepEqual(statuses(ben), [])
     })
 
+type Gesture = 'insertTime' | 'deleteTime'
+type Moves = readonly [gesture: Gesture, at: number]
+
+for (const [how, first, second, beats] of [
+  ['a broken line', ['insertTime', 8], ['insertTime', 24], [0, 12, 20, 32, 40]],
+  ['a broken line', ['insertTime', 28], ['insertTime', 12], [0, 8, 16, 20, 28, 36, 40]],
+  ['a broken line', ['insertTime', 24], ['insertTime', 24], [0, 8, 16, 28, 36]],
+  ['a return', ['deleteTime', 24], ['deleteTime', 8], [0, 8, 12, 20, 24]],
+  ['a return', ['insertTime', 24], ['deleteTime', 12], [0, 8, 12, 24, 32]],
+  ['a return with another Live', ['insertTime', 8], ['insertTime', 24], [0, 12, 20, 32, 40]],
+  ['a return with another Live', ['insertTime', 24], ['insertTime', 8], [0, 12, 20, 32, 40]],
+] as [string, Moves, Moves, number[]][])
+  test(`time that two people moved counts once for each place: ${[...first, ...second].join()}, ${how}`, async (t) => {
+    const { ann, ben, track, clock, settle } = await song(t)
+    const drums = await ann.do.addTracks({ name: 'Drums' })
+    for (const start of [0, 8, 16, 24, 32])
+      for (const parent of [track, drums]) {
+        const props = { view: 'arrangement', start, length: 8, name: `At ${start}` }
+        await ann.do.addClips({ track: parent, props, notes: [{ pitch: 60 + start }] })
+      }
+    await draw(
+      ann,
+      'mixer:volume',
+      [7, 15, 23, 31, 39].map((beat): Point => [beat, beat / 100]),
+    )
+    await settle()
+    const isAway = how !== 'a broken line'
+    if (isAway) await clock.finish(ben.leave())
+    else ben.computer.network.cut()
+    await clock.runAsync('8 s')
+    for (const [who, [gesture, at]] of [
+      [ann, first],
+      [ben, second],
+    ] as const)
+      await who.do[gesture]({ at, length: 4 })
+    await clock.runAsync('8 s')
+    if (how === 'a return with another Live') {
+      await ben.do.save({})
+      await ben.restartLive()
+    }
+    if (isAway) await clock.finish(ben.join())
+    else ben.computer.network.restore()
+    await settle()
+    assertSameSets(ann, ben)
+    deepEqual(statuses(ben), [])
+    const { tree } = ann.live.set
+    const clips = tree.children(track, 'clip').filter(({ props }) => props.view === 'arrangement')
+    deepEqual(
+      clips.map(({ props }) => props.start as number).sort((a, b) => a - b),
+      beats,
+    )
+    // Each point is a beat before its clip's end.
+    for (const [beat, value] of pointsOf(ann, 'mixer:volume')) {
+      const above = clips.find(
+        ({ props }) => Number(props.start) + Number(props.length) === beat! + 1,
+      )
+      deepEqual(above?.props.name, `At ${Math.round(value! * 100) - 7}`)
+    }
+  })
+
 test('automation that repeats itself moves once with time that is inserted just after it was drawn', async (t) => {
   const { ann, ben, track, clock, settle } = await song(t)
   for (const start of [0, 8, 16]) {
