@@ -25,7 +25,7 @@ interface Moved {
   time: ChangedTime
   /** Where it takes other clips a moment later: else somebody has dragged some clips only. */
   following: ReadonlyMap<string, number>
-  starts: ReadonlyMap<string, Json | undefined>
+  starts: Map<string, Json | undefined>
   /** Somebody may have dragged the song's end instead, and that takes nothing along of other tracks. */
   tracks: ReadonlySet<string | null | undefined>
 }
@@ -57,6 +57,11 @@ export class CrossedLanes {
 
   onDocChange(event: SyncChange): void {
     const { client, due, own, unseenTime } = this
+    if (event.origin === 'remote' && own)
+      for (const change of event.committed)
+        // Time that somebody else moved by as much doesn't tell that the person's was taken.
+        if (change.kind === 'set' && change.value === own.starts.get(change.id))
+          own.starts.delete(change.id)
     if (event.origin !== 'local') {
       const theirs = drawnIn(event.origin === 'remote' ? event.committed : event.changes)
       this.noteUnseen(theirs)

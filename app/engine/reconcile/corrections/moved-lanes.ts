@@ -127,6 +127,7 @@ export class MovedLanes {
   }
 
   onDocChange(event: SyncChange): void {
+    if (event.origin === 'remote' && this.latest) this.noteOthers(this.latest, event.committed)
     if (event.origin !== 'local' || event.kind !== 'edit') return
     const { followed, told } = this
     const latest = this.latest?.isTold ? null : this.latest
@@ -140,6 +141,15 @@ export class MovedLanes {
       else if (followed.get(change.id)?.time !== latest.time)
         followed.set(change.id, { time: latest.time })
     }
+  }
+
+  /** Somebody else may have moved the same points by as much: theirs stay if the person's gesture is refused. */
+  private noteOthers(latest: Gesture, changes: readonly DocChange[]): void {
+    const theirs = new Map(drawnIn(changes).map(({ id, points }) => [id, points]))
+    latest.moved = latest.moved.map(({ id, points }) => ({
+      id,
+      points: points.difference(theirs.get(id) ?? new Set()),
+    }))
   }
 
   /** Also if the session refuses that at first. */
@@ -173,7 +183,8 @@ export class MovedLanes {
       if (!latest || start === undefined || start !== latest.starts.get(id)) return false
       if (!latest.isRefused) {
         latest.isRefused = true
-        this.move(latest.moved, latest.back)
+        // What the session has refused of it as well is back already.
+        clock.after(AGAIN_MS, () => this.move(latest.moved, latest.back))
       }
       // The clips themselves were refused, and what moves with them will be.
       for (const [lane, { time }] of followed) if (time === latest.time) followed.delete(lane)
