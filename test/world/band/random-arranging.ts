@@ -225,13 +225,14 @@ export async function runRandomArranging(seed: number, actions = 25): Promise<vo
   const [ann] = musicians
   const hasDaysOff = seed % 4 > 1
   const takes = new Takes()
-  /** One of them moves time, and whatever anybody has drawn must go with the clips. */
+  /** One of them moves time, or both, and whatever anybody has drawn must go with the clips. */
   const isInPlace = seed % 3 === 0
   const done: string[] = []
 
   const arrange = async (musician: Musician, place: number): Promise<void> => {
     const undoes = !isInPlace && random.chance(0.5)
-    const inPlace = place === seed % 2 ? [...IN_PLACE, ...MOVES_TIME] : IN_PLACE
+    const movesTime = seed % 2 === 0 || place === 1
+    const inPlace = movesTime ? [...IN_PLACE, ...MOVES_TIME] : IN_PLACE
     const choice = isInPlace ? inPlace : Object.keys(ARRANGING)
     const act = async (): Promise<void> => {
       const any = picker(musician.live, random, () => false)
