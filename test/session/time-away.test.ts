@@ -95,6 +95,8 @@ type Gesture = 'insertTime' | 'deleteTime'
 type Moves = readonly [gesture: Gesture, at: number]
 
 for (const [how, first, second, beats] of [
+  // The second is refused, and its person told.
+  ['at once', ['insertTime', 8], ['insertTime', 24], [0, 12, 20, 28, 36]],
   ['a broken line', ['insertTime', 8], ['insertTime', 24], [0, 12, 20, 32, 40]],
   ['a broken line', ['insertTime', 28], ['insertTime', 12], [0, 8, 16, 20, 28, 36, 40]],
   ['a broken line', ['insertTime', 24], ['insertTime', 24], [0, 8, 16, 28, 36]],
@@ -117,22 +119,21 @@ for (const [how, first, second, beats] of [
       [7, 15, 23, 31, 39].map((beat): Point => [beat, beat / 100]),
     )
     await settle()
-    const isAway = how !== 'a broken line'
+    const isAway = how.startsWith('a return')
     if (isAway) await clock.finish(ben.leave())
-    else ben.computer.network.cut()
+    if (how === 'a broken line') ben.computer.network.cut()
+    if (how === 'at once') ben.computer.network.latency = [150, 150]
     await clock.runAsync('8 s')
-    for (const [who, [gesture, at]] of [
-      [ann, first],
-      [ben, second],
-    ] as const)
-      await who.do[gesture]({ at, length: 4 })
+    void ann.do[first[0]]({ at: first[1], length: 4 })
+    await clock.runAsync('100 ms')
+    void ben.do[second[0]]({ at: second[1], length: 4 })
     await clock.runAsync('8 s')
     if (how === 'a return with another Live') {
       await ben.do.save({})
       await ben.restartLive()
     }
     if (isAway) await clock.finish(ben.join())
-    else ben.computer.network.restore()
+    ben.computer.network.restore()
     await settle()
     assertSameSets(ann, ben)
     deepEqual(statuses(ben), [])
