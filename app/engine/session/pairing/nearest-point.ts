@@ -73,8 +73,9 @@ function* countMissing(things: Things, others: Things): Generator<void, number> 
 }
 
 /**
- * `loads` give the points, the last one first; without `live`, which is what the Set holds, it is that. Whoever has the
- * last file open may have taken back one thing that they had done there, so that the Set is as before.
+ * `loads` give the points, the last one first; without `live`, which is what the Set holds, it is that. Whoever has
+ * opened a file as they last left it may have taken back one thing that they had done there: then the Set is like an
+ * earlier file.
  */
 export async function nearestPoint(
   loads: readonly (() => Promise<ResumePoint | null>)[],
@@ -86,14 +87,17 @@ export async function nearestPoint(
   const now = await inTurns(thingsIn(live, numbers))
   let nearest: ResumePoint | null = null
   let least = Infinity
-  for (const [place, load] of loads.entries()) {
+  let isLast = true
+  for (const load of loads) {
     const point = await load()
     // No file comes from a later one.
     if (!point || (file && point.file && file.mtimeMs < point.file.mtimeMs)) continue
     const then = await inTurns(thingsIn(point.live.nodes, numbers))
-    const isLast = place === 0 && !!file && !!point.set && samePath(file.path, point.set, platform)
+    const isThere = !!file && !!point.set && samePath(file.path, point.set, platform)
     const more = await inTurns(countMissing(now, then))
-    const distance = more + (await inTurns(countMissing(then, now))) - (isLast ? ONE_CHANGE : 0)
+    const less = await inTurns(countMissing(then, now))
+    const distance = more + less - (isThere && isLast ? ONE_CHANGE : 0)
+    if (isThere) isLast = false
     if (distance < least) [nearest, least] = [point, distance]
   }
   return nearest
