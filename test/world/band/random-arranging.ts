@@ -32,6 +32,9 @@ const isVoice = ({ name }: Record<string, unknown>): boolean => name === 'Voice'
 const pitchOf = ({ name }: Record<string, unknown>): number | undefined =>
   typeof name === 'string' && name.startsWith('Part ') ? Number(name.slice(5)) : undefined
 
+/** So that several people have their hands on one clip. */
+const isLastPart = ({ name }: Record<string, unknown>): boolean => name === `Part ${40 + CLIPS - 1}`
+
 const ARRANGING: Record<string, Action> = {
   insertTime: ({ hand, beat, random }) =>
     hand.insertTime({ at: beat, length: BAR * (1 + random.int(2)) }),
@@ -91,11 +94,13 @@ const ARRANGING: Record<string, Action> = {
   freeze: ({ hand, any, random }) => hand.freeze({ id: any('track'), on: random.chance(0.5) }),
   flatten: ({ hand, any }) =>
     hand.flatten({ id: any('track', ({ kind, frozen }) => kind === 'midi' && frozen === true) }),
+  colour: ({ hand, any, random }) =>
+    hand.set({ id: any('clip', isLastPart), props: { color: random.int(60) } }),
   volume: ({ hand, any, random }) => hand.set({ id: any('track'), props: { volume: random() } }),
 }
 
 /** None of these puts a clip where the automation of another one is. */
-const IN_PLACE = ['split', 'write', 'mark', 'mark']
+const IN_PLACE = ['split', 'write', 'mark', 'mark', 'colour']
 const MOVES_TIME = ['insertTime', 'deleteTime']
 
 const sizeOf = ({ _path }: Record<string, unknown>): number =>
@@ -250,8 +255,12 @@ export async function runRandomArranging(seed: number, actions = 25): Promise<vo
           ? takes.record(musician, any('track', isVoice), place, meanwhile)
           : ARRANGING[name]!(turn),
       )
-      // Whoever moves time hears the song before they go on.
-      if (isInPlace && MOVES_TIME.includes(name)) await pause(clock, 5000)
+      // Whoever moves time hears the song before they go on arranging.
+      if (isInPlace && MOVES_TIME.includes(name))
+        for (let second = 0; second < 5; second++) {
+          await pause(clock, 1000)
+          await unlessRefused(() => ARRANGING.colour!(turn))
+        }
     }
     for (let count = 0; count < actions; count++) {
       await pause(clock, random.pick(PACES))

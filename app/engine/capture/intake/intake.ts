@@ -26,6 +26,8 @@ import { inJudgingOrder, syncOrder } from './order.ts'
 /** A viewer's edits are undone this soon. */
 const VIEWER_UNDO_MS = 50
 const VIEWER_UNDONE = 'Vantoro: you view this session, so your change was undone'
+/** A busy Live may have begun a take so long before it tells of that. */
+const TOLD_LATE_MS = 2000
 /** Live-side props that stand for contents which are saved with the Set. */
 const CONTENT_WORDS: ReadonlySet<string> = new Set(['_digest', '_pstate', '_blobsig'])
 /** Objects whose coming or changing may free a place that another node waits for. */
@@ -214,7 +216,7 @@ export class Intake {
     const tempo = Number(this.scope.doc.get(SONG_ID)?.props.tempo)
     const [from, [start, end]] = [clipSpan(take)[0], clipSpan(clip)]
     // The song may have been faster until now.
-    const to = from + (2 * tempo * (clock.monotonic() - since)) / 60_000
+    const to = from + (2 * tempo * (clock.monotonic() - since + TOLD_LATE_MS)) / 60_000
     return end > from && !(start > to)
   }
 
