@@ -51,7 +51,7 @@ function noteKey({ pitch, start, duration }: Props): string {
 }
 
 /** A track's automatic name begins with its number, which another takes when one before it is missing. */
-export const nameOf = ({ props: { name, nameOwn } }: { props: Props }): Json | undefined =>
+const nameOf = ({ props: { name, nameOwn } }: { props: Props }): Json | undefined =>
   nameOwn === '' && typeof name === 'string' ? name.replace(/^\d+-/, '') : name
 
 /** Pairs by names that occur once in each list. */

@@ -5,7 +5,6 @@ import { inTurns } from '../../context/index.ts'
 import { samePath } from '../../live/index.ts'
 import type { LiveNode } from '../../live/index.ts'
 import type { ResumePoint, SetFileStamp } from '../store/index.ts'
-import { nameOf } from './adopt.ts'
 
 const NODES_IN_TURN = 2000
 /** A thing that has changed is missing on either side. */
@@ -40,8 +39,9 @@ function* thingsIn(
     return number
   }
   for (const node of nodes) {
-    const { id, type, parent } = node
-    const name = nameOf(node) ?? null
+    const { id, type, parent, props } = node
+    // An automatic one changes with the track's place and devices.
+    const name = props.nameOwn === '' ? null : (props.name ?? null)
     const key = numberOf(things.get(parent ?? '')?.place, type, name, valuesIn(node))
     things.set(id, { key, place: parent === SONG_ID ? numberOf(type, name) : key, parent })
     if (things.size % NODES_IN_TURN === 0) yield
@@ -52,22 +52,29 @@ function* thingsIn(
 /** How many of the things the others lack. What lies in one that is gone doesn't count. */
 function* countMissing(things: Things, others: Things): Generator<void, number> {
   const left = new Map<number, number>()
-  const places = new Set<number>()
+  const places = new Map<number, number>()
   let looked = 0
   for (const { key, place } of others.values()) {
     left.set(key, (left.get(key) ?? 0) + 1)
-    places.add(place)
+    places.set(place, (places.get(place) ?? 0) + 1)
+    if (++looked % NODES_IN_TURN === 0) yield
+  }
+  const takes = (from: Map<number, number>, number: number): boolean => {
+    const count = from.get(number) ?? 0
+    from.set(number, count - 1)
+    return count > 0
+  }
+  const missing: [id: string, thing: Thing][] = []
+  for (const [id, thing] of things) {
+    if (takes(left, thing.key)) takes(places, thing.place)
+    else missing.push([id, thing])
     if (++looked % NODES_IN_TURN === 0) yield
   }
   const gone = new Set<string | null>()
   let count = 0
-  for (const [id, { key, place, parent }] of things) {
-    if (++looked % NODES_IN_TURN === 0) yield
-    const number = left.get(key) ?? 0
-    left.set(key, number - 1)
-    if (number > 0) continue
+  for (const [id, { place, parent }] of missing) {
     if (!gone.has(parent)) count++
-    if (gone.has(parent) || !places.has(place)) gone.add(id)
+    if (gone.has(parent) || !takes(places, place)) gone.add(id)
   }
   return count
 }
