@@ -1,10 +1,10 @@
 // One side inserts or deletes time while the other draws automation, and one of them is away.
-import { deepEqual, ok } from 'node:assert/strict'
+import { deepEqual, equal, ok } from 'node:assert/strict'
 import { test } from 'node:test'
 import type { Point } from '@vantoro/core'
 import { assertSameSets } from '../world/index.ts'
 import type { Musician } from '../world/index.ts'
-import { change, named, song, statuses } from './returning.testing.ts'
+import { change, named, song, statuses, valueOf } from './returning.testing.ts'
 
 const pointsOf = (who: Musician, target: string): Point[] =>
   (who.live.set.tree.lane(named(who, 'Lead'), target)?.points ?? []).filter(([beat]) => beat! >= 0)
@@ -170,6 +170,40 @@ test('automation that repeats itself moves once with time that is inserted just 
   const moved = points.map(([beat, value]): Point => [beat! + 4, value!])
   deepEqual(pointsOf(ann, 'mixer:volume'), moved)
 })
+
+for (const isCut of [true, false])
+  test(`an Undo follows the time that others inserted twice${isCut ? ' while the line was broken' : ''}`, async (t) => {
+    const { ann, ben, track, clock, settle } = await song(t)
+    for (const start of [0, 8, 16, 24, 32]) {
+      const props = { view: 'arrangement', start, length: 8, name: `At ${start}` }
+      await ann.do.addClips({ track, props, notes: [{ pitch: 60 + start }] })
+    }
+    await draw(
+      ann,
+      'mixer:volume',
+      [4, 12, 36].map((beat): Point => [beat, beat / 100]),
+    )
+    await settle()
+    await ann.do.erase({ id: named(ann, 'At 8') })
+    await clock.runAsync('1 s')
+    await ann.do.draw({ id: track, target: 'mixer:volume', points: [] })
+    await settle()
+    if (isCut) ann.computer.network.cut()
+    await ben.do.insertTime({ at: 24, length: 4 })
+    await clock.runAsync('1 s')
+    await ben.do.insertTime({ at: 0, length: 8 })
+    await clock.runAsync('1 s')
+    ann.computer.network.restore()
+    await settle()
+    for (let presses = 0; presses < 2; presses++) await clock.finish(ann.session.undo.undoStep())
+    await settle()
+    assertSameSets(ann, ben)
+    deepEqual(
+      pointsOf(ann, 'mixer:volume').map(([beat]) => beat),
+      [12, 20, 48],
+    )
+    equal(valueOf(ann, 'At 8', 'start'), 16)
+  })
 
 test('what is drawn just as somebody returns who inserted time twice goes where it was meant', async (t) => {
   const { ann, ben, track, clock, settle } = await song(t)

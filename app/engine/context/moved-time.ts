@@ -28,6 +28,8 @@ export interface ChangedTime {
   ids: string[]
   /** Gives the new place of a beat, or null in deleted time. */
   placeOf: (beat: number) => number | null
+  /** The same, but in deleted time the beat at which that closed. */
+  nearestTo: (beat: number) => number
 }
 
 function movesIn(changes: readonly DocChange[], doc: Doc): (MovedTime & { id: string })[] {
@@ -110,6 +112,7 @@ export const asChangedTime = ({ ids, from, by }: MovedClips): ChangedTime => ({
   ids,
   placeOf: (beat) =>
     beat >= from + by && beat <= from - SAME_BEAT ? null : movedBeat(beat, { from, by }),
+  nearestTo: (beat) => (beat > from - SAME_BEAT ? beat + by : Math.min(beat, from + by)),
 })
 
 /** As far as clips and their notes tell. */
@@ -140,7 +143,7 @@ export function changedTime(
   if (moves.every(({ by }) => Math.abs(by - moves[0]!.by) < SAME_BEAT)) return null
   const time = movedSince(docBefore(changes, doc), doc)
   if (!time) return null
-  const { placeOf, tracks } = time
+  const { tracks, ...places } = time
   const others = doc.children(SONG_ID, 'track').filter(({ id }) => !tracks.has(id))
   if (
     tracks.size === 1 &&
@@ -148,5 +151,5 @@ export function changedTime(
   )
     return null
   const ids = moves.map(({ id }) => id).filter((id) => tracks.has(doc.get(id)?.parent ?? null))
-  return { ids, placeOf }
+  return { ids, ...places }
 }

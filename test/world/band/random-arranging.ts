@@ -103,6 +103,18 @@ const ARRANGING: Record<string, Action> = {
 const IN_PLACE = ['split', 'write', 'mark', 'mark', 'colour']
 const MOVES_TIME = ['insertTime', 'deleteTime']
 
+/** Others move time before they have what they removed back. */
+const removeAndUndo: Action = async ({ musician, hand, any, random }) => {
+  const id = any('clip', (props) => pitchOf(props) !== undefined)
+  const { parent } = musician.live.set.get(id)
+  if (!musician.inSession) return
+  await (random.chance(0.5)
+    ? hand.erase({ id })
+    : hand.draw({ id: parent!, target: MARKED, points: [] }))
+  await pause(musician.computer.clock, 1000 + random.int(9000))
+  await musician.session.undo.undoStep()
+}
+
 const sizeOf = ({ _path }: Record<string, unknown>): number =>
   typeof _path === 'string' && existsSync(_path) ? statSync(_path).size : 0
 
@@ -203,7 +215,7 @@ function assertNotesInPlace({ live: { set } }: Musician): void {
 
 function assertMarksInPlace({ live: { set } }: Musician): void {
   const strays = set.tree.order('tracks').flatMap((track) => {
-    const clips = set.tree.children(track, 'clip')
+    const clips = set.tree.children(track, 'clip').filter(({ props }) => !props.take)
     return (set.tree.lane(track, MARKED)?.points ?? []).flatMap(([beat, value]) => {
       const above = clips.find(
         ({ props: { start, length } }) =>
@@ -235,9 +247,9 @@ export async function runRandomArranging(seed: number, actions = 25): Promise<vo
   const done: string[] = []
 
   const arrange = async (musician: Musician, place: number): Promise<void> => {
-    const undoes = !isInPlace && random.chance(0.5)
-    const movesTime = seed % 2 === 0 || place === 1
-    const inPlace = movesTime ? [...IN_PLACE, ...MOVES_TIME] : IN_PLACE
+    const movesTime = isInPlace && (seed % 2 === 0 || place === 1)
+    const undoes = !movesTime && random.chance(0.5)
+    const inPlace = [...IN_PLACE, ...(movesTime ? MOVES_TIME : []), ...(undoes ? ['remove'] : [])]
     const choice = isInPlace ? inPlace : Object.keys(ARRANGING)
     const act = async (): Promise<void> => {
       const any = picker(musician.live, random, () => false)
@@ -253,7 +265,7 @@ export async function runRandomArranging(seed: number, actions = 25): Promise<vo
       await unlessRefused(() =>
         isTake
           ? takes.record(musician, any('track', isVoice), place, meanwhile)
-          : ARRANGING[name]!(turn),
+          : (ARRANGING[name] ?? removeAndUndo)(turn),
       )
       // Whoever moves time hears the song before they go on arranging.
       if (isInPlace && MOVES_TIME.includes(name))

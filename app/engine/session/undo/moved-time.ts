@@ -1,62 +1,112 @@
 // The steps from before somebody inserted or deleted time go on to mean the same place in the song.
-import { isArrangementClip } from '@vantoro/core'
-import type { Doc, DocChange, DocNode, Point } from '@vantoro/core'
+import { arrangedClips, isArrangementClip } from '@vantoro/core'
+import type { Doc, DocChange, DocNode, Json, Point } from '@vantoro/core'
 import { SAME_BEAT, movedAsOne, movedBeat, movedTime } from '../../context/index.ts'
-import type { MovedTime } from '../../context/index.ts'
+import type { ChangedTime, MovedClips } from '../../context/index.ts'
 import type { HistoryStep } from './step-lists.ts'
 
-type Move = (beat: number) => number
+/** Where a beat is now; `isGone`: it was in deleted time, which closed there. */
+type Move = (beat: number) => { at: number; isGone: boolean }
 
-/** Where what lay at a beat is now that somebody has inserted or deleted time. */
-const moveOf =
-  ({ from, by }: MovedTime): Move =>
-  (beat) =>
-    beat > from - SAME_BEAT ? beat + by : Math.min(beat, from + by)
+interface Song {
+  doc: Doc
+  /** Also what steps have deleted. */
+  nodeOf: (id: string) => DocNode | undefined
+  /** Of its clips, as the step left them. */
+  starts: Map<string, number>
+}
 
-/** The last step is the latest. */
-export function followTime(steps: readonly HistoryStep[], time: MovedTime, doc: Doc): void {
-  const known = steps.flatMap(({ changes }) =>
-    changes.flatMap((change) => ('node' in change ? change.node : [])),
+/** The last step is the latest. `committed`: what came with the time. */
+export function followTime(
+  steps: readonly HistoryStep[],
+  { placeOf, nearestTo }: ChangedTime,
+  committed: readonly DocChange[],
+  doc: Doc,
+): void {
+  const known = new Map(
+    steps.flatMap(({ changes }) =>
+      changes.flatMap((change) => ('node' in change ? [[change.node.id, change.node]] : [])),
+    ),
   )
-  // A step may have moved what a later one deleted.
-  const clips = new Set(known.filter(isArrangementClip).map(({ id }) => id))
-  const isClip = (id: string): boolean => clips.has(id) || isArrangementClip(doc.get(id))
-  steps.reduceRight((move, step) => followMove(step, move, doc, isClip), moveOf(time))
+  const starts = new Map(arrangedClips(doc).map(({ id, props }) => [id, Number(props.start)]))
+  takeBackStarts(starts, committed)
+  const song: Song = { doc, nodeOf: (id) => doc.get(id) ?? known.get(id), starts }
+  const move: Move = (beat) => ({ at: nearestTo(beat), isGone: placeOf(beat) === null })
+  steps.reduceRight((later, step) => followMove(step, later, song), move)
+}
+
+function takeBackStarts(starts: Map<string, number>, changes: readonly DocChange[]): void {
+  for (const change of changes.toReversed()) {
+    if (change.kind === 'create') starts.delete(change.node.id)
+    else if (change.kind === 'delete' && isArrangementClip(change.node))
+      starts.set(change.node.id, Number(change.node.props.start))
+    else if (change.kind === 'set' && change.key === 'start' && starts.has(change.id))
+      starts.set(change.id, Number(change.prev))
+  }
+}
+
+/** Null also where clips stayed behind those that the step moved: they were dragged. */
+function ownTime({ changes, later }: HistoryStep, { doc, starts }: Song): MovedClips | null {
+  const own = movedAsOne(changes, doc)
+  if (!own) return null
+  const moved = new Set(own.ids)
+  const hasStayed = ([id, start]: [string, number]): boolean =>
+    start > own.from - SAME_BEAT && !moved.has(id) && !later?.has(id)
+  return starts.entries().some(hasStayed) ? null : own
+}
+
+/** The property that holds the object's place in the song. */
+function placeKey(node: DocNode | undefined): string | undefined {
+  if (node?.type === 'locator') return 'time'
+  return isArrangementClip(node) ? 'start' : undefined
+}
+
+function movePoints(points: Json | undefined, move: Move): Point[] {
+  return (points as Point[]).flatMap(([beat, ...values]): Point[] => {
+    const { at, isGone } = move(beat!)
+    return isGone ? [] : [[at, ...values]]
+  })
+}
+
+function moveNode(node: DocNode, move: Move): DocNode {
+  const key = placeKey(node)
+  if (key) return { ...node, props: { ...node.props, [key]: move(Number(node.props[key])).at } }
+  if (node.type !== 'lane') return node
+  return { ...node, props: { ...node.props, points: movePoints(node.props.points, move) } }
 }
 
 /** Returns where things went in the song as it was before the step, which may have moved time itself. */
-function followMove(
-  step: HistoryStep,
-  move: Move,
-  doc: Doc,
-  isClip: (id: string) => boolean,
-): Move {
-  const own = movedAsOne(step.changes, doc)
+function followMove(step: HistoryStep, move: Move, song: Song): Move {
+  const own = ownTime(step, song)
+  takeBackStarts(song.starts, step.changes)
   // Where the step deleted time, which comes back there.
   const seam = own ? own.from + Math.min(0, own.by) : Infinity
   const former: Move = (beat) => {
     if (!own || beat < seam - SAME_BEAT) return move(beat)
-    if (beat < own.from - SAME_BEAT) return beat + move(seam) - seam
-    return move(beat + own.by) - own.by
+    if (beat < own.from - SAME_BEAT) return { at: beat + move(seam).at - seam, isGone: false }
+    const { at, isGone } = move(beat + own.by)
+    return { at: at - own.by, isGone }
   }
   const follow = (change: DocChange): DocChange => {
-    if (change.kind === 'create' || change.kind === 'delete') {
-      const { node } = change
-      if (!isArrangementClip(node)) return change
-      const start = (change.kind === 'create' ? move : former)(Number(node.props.start))
-      return { ...change, node: { ...node, props: { ...node.props, start } } }
+    if (change.kind === 'create') return { ...change, node: moveNode(change.node, move) }
+    if (change.kind === 'delete') return { ...change, node: moveNode(change.node, former) }
+    const node = song.nodeOf(change.id)
+    if (change.kind === 'set' && change.key === placeKey(node)) {
+      const [value, prev] = [move(Number(change.value)).at, former(Number(change.prev)).at]
+      return { ...change, value, prev }
     }
-    if (change.kind === 'set' && change.key === 'start' && isClip(change.id))
-      return { ...change, value: move(Number(change.value)), prev: former(Number(change.prev)) }
-    if (change.kind !== 'splice' || doc.get(change.id)?.type !== 'lane') return change
-    const drawn = (points: Point[], by: Move): Point[] =>
-      points.map(([beat, ...values]) => [by(beat!), ...values])
+    if (node?.type !== 'lane') return change
+    if (change.kind === 'set' && change.key === 'points') {
+      const [value, prev] = [movePoints(change.value, move), movePoints(change.prev, former)]
+      return { ...change, value, prev }
+    }
+    if (change.kind !== 'splice') return change
     return {
       ...change,
-      from: move(change.from),
-      to: move(change.to),
-      points: drawn(change.points, move),
-      removed: drawn(change.removed, former),
+      from: move(change.from).at,
+      to: move(change.to).at,
+      points: movePoints(change.points, move),
+      removed: movePoints(change.removed, former),
     }
   }
   step.changes = step.changes.map(follow)
@@ -71,6 +121,7 @@ export function followPlaced(
 ): void {
   let starts = new Map(clips.map(({ id, props }) => [id, Number(props.start)]))
   for (const step of steps.toReversed()) {
+    step.later = new Set([...(step.later ?? []), ...starts.keys()])
     const time = movedTime(step.changes, doc, starts.keys())
     if (!time) continue
     const { by } = time

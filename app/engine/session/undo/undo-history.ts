@@ -6,7 +6,6 @@ import {
   cutClips,
   hasPoints,
   isArrangementClip,
-  laneLosers,
   messageOf,
   noopLogger,
   valuesEqual,
@@ -16,7 +15,6 @@ import type {
   Cancel,
   Clock,
   CreateOp,
-  Doc,
   DocChange,
   DocOp,
   Json,
@@ -24,9 +22,10 @@ import type {
   SyncChange,
   SyncClient,
 } from '@vantoro/core'
-import { movedTime } from '../../context/index.ts'
+import { changedTime } from '../../context/index.ts'
 import type { ChainsClient } from '../../context/index.ts'
 import type { UndoHist, UndoneStep } from '../../live/index.ts'
+import { coversClips, moveAside } from './covered-clips.ts'
 import { followCut } from './cut-clips.ts'
 import { LackedObjects } from './lacked-objects.ts'
 import { LateWork } from './late-work.ts'
@@ -47,6 +46,7 @@ const RECORDED_KEYS: ReadonlySet<string> = new Set(['length', 'loopEnd', 'endMar
 
 const OFF = 'Undo of your own changes is off.'
 const NOT_NOW = "Vantoro can't take that back just now."
+const ASIDE = ' What would lie over other clips by now is in a take lane.'
 const WAYS = {
   undo: {
     other: 'redo',
@@ -118,18 +118,6 @@ const isGone = (code: string): boolean => code === 'parent_missing' || code === 
 /** Somebody else deleted what the operation names, such as the scene that a clip was in. */
 const lacksPlace = (result: ApplyResult): boolean =>
   result.status === 'noop' || (result.status === 'dropped' && isGone(result.code))
-
-/**
- * Whether clips would go back over others, as when somebody has worked in the time that the step inserted. What it
- * deleted comes back all the same.
- */
-function coversClips(ops: readonly DocOp[], doc: Doc): boolean {
-  const places = ops.some((op) => op.op === 'set' && ('start' in op.props || 'length' in op.props))
-  if (!places || ops.some((op) => op.op === 'create')) return false
-  const after = doc.clone()
-  for (const op of ops) after.apply(op)
-  return laneLosers(after).size > laneLosers(doc).size
-}
 
 const stepOf = (steps: readonly HistoryStep[], serial: number): HistoryStep | undefined =>
   steps.find((step) => step.serial === serial)
@@ -313,6 +301,7 @@ export class UndoHistory extends Emitter<{ state: [state: UndoState] }> {
     this.lacked.forget(event.changes)
     if (event.origin !== 'local' || !event.isShown) this.followRacks(event)
     if (event.origin === 'remote') this.followArranging(event.committed)
+    if (event.origin === 'resync' && event.isMissed) this.followArranging(event.changes)
     if (event.origin !== 'local' || event.kind !== 'edit') return
     this.bringBackLacked(event.changes)
     this.keepOrderKeys(event.changes)
@@ -361,7 +350,7 @@ export class UndoHistory extends Emitter<{ state: [state: UndoState] }> {
   /** What others do to clips in time: earlier steps go on to mean the same place in the song. */
   private followArranging(committed: readonly DocChange[]): void {
     const { doc, confirmedDoc } = this.client
-    const time = movedTime(committed, confirmedDoc)
+    const time = changedTime(committed, confirmedDoc)
     const cuts = cutClips(committed, confirmedDoc)
     const followed = new Set([...(time?.ids ?? []), ...cuts.map(({ piece }) => piece.id)])
     const placed = committed.flatMap((change) => {
@@ -373,7 +362,7 @@ export class UndoHistory extends Emitter<{ state: [state: UndoState] }> {
     if (time || cuts.length > 0) this.live?.placeAll()
     else if (placed.length > 0) this.live?.placeOverdue()
     for (const steps of [this.lists.undo, this.lists.redo]) {
-      if (time) followTime(steps, time, doc)
+      if (time) followTime(steps, time, committed, doc)
       for (const cut of cuts) steps.reduceRight((later, step) => followCut(step, later), cut)
       if (placed.length > 0) followPlaced(steps, placed, doc)
     }
@@ -535,7 +524,8 @@ export class UndoHistory extends Emitter<{ state: [state: UndoState] }> {
       return kept > 0 ? drop(isOthers, kept) : drop('That change is already gone.')
     if (coversClips(ops, this.client.doc)) return drop(isOthers, kept)
     const made = this.stepMadeFrom(step)
-    const results = this.applyInto(made, ops)
+    const aside = moveAside(ops, this.client.doc)
+    const results = this.applyInto(made, [...ops, ...aside])
     // What a conflict hid has come back by itself, as the session has it.
     const isBack = (): boolean => planInverse(step.changes, this.client.doc).ops.length === 0
     if (!results.some(({ status }) => status === 'applied') && !isBack()) {
@@ -546,7 +536,12 @@ export class UndoHistory extends Emitter<{ state: [state: UndoState] }> {
     }
     made.labelAt = made.changes.length
     this.replace(which, step, made.changes.length > 0 ? made : null)
-    return { done: true, label, kept, message: `${WAYS[which].done}: ${label}${leftAlone(kept)}.` }
+    return {
+      done: true,
+      label,
+      kept,
+      message: `${WAYS[which].done}: ${label}${leftAlone(kept)}.${aside.length > 0 ? ASIDE : ''}`,
+    }
   }
 
   private applyInto(step: HistoryStep, ops: DocOp[]): ApplyResult[] {

@@ -249,6 +249,54 @@ test('steps go back to where their clips lie now that somebody inserted time or 
   deepEqual(starts(), [0, 24, 36, 44, 16, 38])
 })
 
+test('what was dragged or removed goes back to where its music lies now that others changed time in several places', () => {
+  const { clock, doc, edit, byOthers, undo } = history()
+  const moveTo = (places: Record<string, number>): DocOp[] =>
+    Object.entries(places).map(([id, start]) => set(id, { start }))
+  const locator = { op: 'create', id: 'l001', type: 'locator', parent: 'song' } as const
+  const drawn = lane(
+    'mixer:pan',
+    [2, 18, 33, 42].map((beat) => [beat, beat / 100]),
+  )
+  const clips = [0, 8, 16, 24, 32, 40, 48].map((beat, place) => clipAt(`c00${place + 1}`, beat))
+  changesOf(doc, [...clips, drawn, { ...locator, props: { time: 18 } }])
+  edit(...moveTo({ c004: 88, c003: 80 }))
+  clock.run('1 s')
+  edit({ op: 'delete', id: drawn.id }, { op: 'delete', id: 'l001' })
+  // Four beats come in front, and eight go with a clip.
+  const later = moveTo({ c002: 12, c001: 4, c006: 36, c007: 44, c003: 76, c004: 84 })
+  byOthers({ op: 'delete', id: 'c005' }, ...later)
+  undo.undo()
+  const beats = (doc.get(drawn.id)!.props.points as number[][]).map(([beat]) => beat)
+  deepEqual([doc.get('l001')?.props.time, ...beats], [22, 6, 22, 38])
+  undo.undo()
+  deepEqual(
+    ['c003', 'c004'].map((id) => doc.get(id)?.props.start),
+    [20, 28],
+  )
+})
+
+test("a clip that an Undo brings back over another's lies in a take lane, and a Redo takes it away", () => {
+  const { doc, edit, byOthers, undo } = history()
+  const note = (id: string, parent: string): DocOp => {
+    const props = { pitch: 60, start: 0, duration: 1 }
+    return { op: 'create', id, type: 'note', parent, props }
+  }
+  const heard = (): string[] =>
+    doc.children('t001', 'clip').flatMap(({ id, props }) => (props.take ? 'aside' : id))
+  changesOf(doc, [clipAt('c001', 8), note('n001', 'c001')])
+  edit({ op: 'delete', id: 'c001' })
+  byOthers(clipAt('c002', 12))
+  undo.undo()
+  deepEqual(heard().sort(), ['c001', 'c002'], 'an empty clip silences none')
+  undo.redo()
+  byOthers(note('n002', 'c002'))
+  match(undo.undo().message, /is in a take lane/)
+  deepEqual(heard().sort(), ['aside', 'c002'])
+  undo.redo()
+  deepEqual(heard(), ['c002'])
+})
+
 test('deleted time comes back between what others have left of both its sides', () => {
   const { clock, doc, edit, byOthers, undo } = history()
   const start = (id: string, beat: number): DocOp => set(id, { start: beat })

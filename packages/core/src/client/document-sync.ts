@@ -248,7 +248,8 @@ export class DocumentSync {
     this.missedForeign = []
     const changes = this.replica.changesSince(this.rebuildQuietly())
     for (const one of kept) this.options.emit('kept', one)
-    if (changes.length > 0) this.options.emit('change', { origin: 'resync', changes })
+    if (changes.length > 0)
+      this.options.emit('change', { origin: 'resync', changes, isMissed: true })
   }
 
   /** Reports what was dropped while there was no connection. */

@@ -72,7 +72,8 @@ export type SyncChange =
   | { origin: 'local'; changes: DocChange[]; kind: OpKind; isShown?: true }
   /** `committed`: also what this person's own unconfirmed work hides, and that may be all. */
   | { origin: 'remote'; changes: DocChange[]; committed: DocChange[]; batch: BatchMessage }
-  | { origin: 'resync'; changes: DocChange[] }
+  /** `isMissed`: others made them while there was no connection. */
+  | { origin: 'resync'; changes: DocChange[]; isMissed?: true }
 
 /** Local work that a collaborator's delete took, and that is shown here all the same. */
 export interface KeptWork {

@@ -18,6 +18,8 @@ export interface TimeStep {
 export interface MovedTime {
   /** Gives the new place of a beat, or null in deleted time. */
   placeOf: (beat: number) => number | null
+  /** The same, but in deleted time the beat at which that closed. */
+  nearestTo: (beat: number) => number
   steps: TimeStep[]
   /** Whose clips have moved: somebody may have dragged the song's end instead. */
   tracks: ReadonlySet<string | null>
@@ -113,16 +115,20 @@ export function movedTime(base: Doc, moved: Doc, other = base): MovedTime | null
 export const shiftAt = (steps: readonly TimeStep[], beat: number): number =>
   steps.reduce((sum, { to, by }) => (beat > to - SAME_BEAT ? sum + by : sum), 0)
 
-export const timeOf = (steps: TimeStep[]): Pick<MovedTime, 'steps' | 'placeOf'> => ({
-  steps,
-  placeOf: (beat) => {
-    const place = beat + shiftAt(steps, beat)
-    const gap = steps.find(({ from, to }) => beat > from - SAME_BEAT && beat <= to - SAME_BEAT)
-    if (!gap) return place
-    const isGone = near(gap.to - gap.from, -gap.by)
-    return isGone ? null : Math.min(place, place - beat + gap.to + gap.by)
-  },
-})
+export function timeOf(steps: TimeStep[]): Omit<MovedTime, 'tracks'> {
+  const gapAt = (beat: number): TimeStep | undefined =>
+    steps.find(({ from, to }) => beat > from - SAME_BEAT && beat <= to - SAME_BEAT)
+  const nearestTo = (beat: number): number => {
+    const by = shiftAt(steps, beat)
+    const gap = gapAt(beat)
+    return by + (gap ? Math.min(beat, gap.to + gap.by) : beat)
+  }
+  const placeOf = (beat: number): number | null => {
+    const gap = gapAt(beat)
+    return gap && near(gap.to - gap.from, -gap.by) ? null : nearestTo(beat)
+  }
+  return { steps, placeOf, nearestTo }
+}
 
 /** What happened in `time` at the place of a step of somebody else's. */
 export const stepsAt = ({ from, to }: TimeStep, time: Pick<MovedTime, 'steps'>): TimeStep[] =>

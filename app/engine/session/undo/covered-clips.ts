@@ -1,0 +1,40 @@
+// Others may have put something where an Undo brings clips back: that goes on to play.
+import { isFileRef, laneLosers, takeLaneMove } from '@vantoro/core'
+import type { Doc, DocOp } from '@vantoro/core'
+
+function docAfter(doc: Doc, ops: readonly DocOp[]): Doc {
+  const after = doc.clone()
+  for (const op of ops) after.apply(op)
+  return after
+}
+
+/**
+ * Whether clips would go back over others, as when somebody has worked in the time that the step inserted. What it
+ * deleted comes back all the same.
+ */
+export function coversClips(ops: readonly DocOp[], doc: Doc): boolean {
+  const places = ops.some((op) => op.op === 'set' && ('start' in op.props || 'length' in op.props))
+  if (!places || ops.some((op) => op.op === 'create')) return false
+  return laneLosers(docAfter(doc, ops)).size > laneLosers(doc).size
+}
+
+/** What moves the clips that `ops` make over others into take lanes. */
+export function moveAside(ops: readonly DocOp[], doc: Doc): DocOp[] {
+  const made = new Set(ops.flatMap((op) => (op.op === 'create' && op.type === 'clip' ? op.id : [])))
+  if (made.size === 0) return []
+  const after = docAfter(doc, ops)
+  // An empty clip never silences another.
+  const isEmpty = (id: string): boolean =>
+    after.get(id)!.props.kind === 'midi' && after.children(id, 'note').length === 0
+  const lateness = (id: string): number => (made.has(id) ? 1 : isEmpty(id) ? 0 : 2)
+  const covered = laneLosers(after, null, lateness).intersection(made)
+  return [...covered].flatMap((id) => {
+    const { parent, props } = after.get(id)!
+    // Only who has a sound can bring it into another clip.
+    if (props.kind === 'audio' && !isFileRef(props.file)) return []
+    const number = after.children(parent!, 'take').length + 1
+    const move = takeLaneMove(after, id, `Take ${number}`) ?? []
+    for (const op of move) after.apply(op)
+    return move
+  })
+}
