@@ -60,7 +60,11 @@ export class CrossedLanes {
     if (event.origin === 'remote' && own)
       for (const change of event.committed)
         // Time that somebody else moved by as much doesn't tell that the person's was taken.
-        if (change.kind === 'set' && change.value === own.starts.get(change.id))
+        if (
+          change.kind === 'set' &&
+          change.key === 'start' &&
+          change.value === own.starts.get(change.id)
+        )
           own.starts.delete(change.id)
     if (event.origin !== 'local') {
       const theirs = drawnIn(event.origin === 'remote' ? event.committed : event.changes)

@@ -145,11 +145,8 @@ export class MovedLanes {
 
   /** Somebody else may have moved the same points by as much: theirs stay if the person's gesture is refused. */
   private noteOthers(latest: Gesture, changes: readonly DocChange[]): void {
-    const theirs = new Map(drawnIn(changes).map(({ id, points }) => [id, points]))
-    latest.moved = latest.moved.map(({ id, points }) => ({
-      id,
-      points: points.difference(theirs.get(id) ?? new Set()),
-    }))
+    for (const { id, points } of drawnIn(changes))
+      for (const one of latest.moved) if (one.id === id) one.points = one.points.difference(points)
   }
 
   /** Also if the session refuses that at first. */
