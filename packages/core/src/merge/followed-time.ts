@@ -72,6 +72,7 @@ export function movedTime(base: Doc, moved: Doc, other = base): MovedTime | null
   const isCut =
     clips.some(({ id }) => !base.has(id)) &&
     arrangedClips(base).some(({ id, props }) => moved.get(id)?.props.length !== props.length)
+  if (!isCut && known.every(isStill)) return null
   const cuts = isCut ? cutClips(diffDocs(base, moved), moved) : []
   const pieces = cuts.flatMap(({ clip, piece }): Span | [] => {
     const before = base.get(clip.id)
