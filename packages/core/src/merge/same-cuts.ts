@@ -150,8 +150,13 @@ export function sameCuts(base: Doc, mine: Doc, session: Doc): SameCuts {
     const theirs: Side = { doc: session, clip: now, end: there }
     const [inMine, inTheirs] = [endedAt(base, ours, theirs), endedAt(base, theirs, ours)]
     if (!inMine || !inTheirs) continue
-    cuts.inMerge.push(...inMine)
-    cuts.inSession.push(...inTheirs)
+    // One side may have covered its beginning and the other the rest.
+    const isCovered =
+      Math.max(fromOf(here), fromOf(now)) > Math.min(toOf(here), toOf(now)) - SAME_BEAT
+    const left = (ops: DocOp[]): DocOp[] =>
+      isCovered ? [...ops.filter(({ id }) => id !== clip.id), { op: 'delete', id: clip.id }] : ops
+    cuts.inMerge.push(...left(inMine))
+    cuts.inSession.push(...left(inTheirs))
     if (!piece || !there) continue
     if (fromOf(piece) < fromOf(there)) cuts.inSession.push(...settingsIn(clip, piece, there))
     else cuts.inMine.push(...settingsIn(clip, there, piece))

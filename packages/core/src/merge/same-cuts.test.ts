@@ -1,0 +1,36 @@
+import { deepEqual } from 'node:assert/strict'
+import { test } from 'node:test'
+import { Doc } from '../document/index.ts'
+import { sameCuts } from './same-cuts.ts'
+
+type Part = [id: string, start: number, length: number, startMarker: number]
+
+const FIRST: Part = ['c000', 0, 4, 0]
+
+function arranged(parts: readonly Part[]): Doc {
+  const doc = Doc.empty()
+  const track = { kind: 'midi', name: 'Keys' }
+  doc.apply({ op: 'create', id: 't001', type: 'track', parent: 'song', order: 'a0', props: track })
+  for (const [id, start, length, startMarker] of [FIRST, ...parts]) {
+    const props = { kind: 'midi', view: 'arrangement', start, length, startMarker }
+    doc.apply({ op: 'create', id, type: 'clip', parent: 't001', props })
+  }
+  return doc
+}
+
+test('a clip leaves when one side has covered its beginning and the other side the rest', () => {
+  const base = arranged([['c001', 8, 6, 0]])
+  const mine = arranged([
+    ['c001', 8, 2, 0],
+    ['c002', 12, 2, 4],
+  ])
+  const session = arranged([
+    ['c001', 10, 1, 2],
+    ['c003', 11, 3, 3],
+  ])
+  const { inMerge, inSession } = sameCuts(base, mine, session)
+  deepEqual(
+    [inMerge, inSession].map((ops) => ops.filter(({ id }) => id === 'c001')),
+    [[{ op: 'delete', id: 'c001' }], [{ op: 'delete', id: 'c001' }]],
+  )
+})
