@@ -152,6 +152,45 @@ for (const [how, first, second, beats] of [
     }
   })
 
+for (const [who, ms] of [
+  ['who inserts it hears of that later', 100],
+  ['whoever works there sees it later', -100],
+] as const)
+  test(`what is put on another track follows time that only locators tell of: ${who}`, async (t) => {
+    const { ann, ben, track, clock, settle } = await song(t)
+    const drums = await ann.do.addTracks({ name: 'Drums' })
+    for (const [parent, start] of [
+      [drums, 0],
+      [track, 0],
+      [track, 16],
+      [track, 24],
+    ] as const)
+      await ann.do.addClips({
+        track: parent,
+        props: { view: 'arrangement', start, length: 8 },
+        notes: [{ pitch: 60 + start }],
+      })
+    await ann.do.add({ type: 'locator', props: { time: 20 } })
+    await settle()
+    for (const one of [ann, ben]) one.computer.network.latency = [100, 100]
+    const insert = (): unknown => ann.do.insertTime({ at: 16, length: 4 })
+    const add = (): unknown => {
+      const id = named(ben, 'Drums')
+      const props = { view: 'arrangement', start: 32, length: 8, name: 'New' }
+      void ben.do.draw({ id, target: 'mixer:volume', points: [[22, 0.5]] })
+      return ben.do.addClips({ track: id, props, notes: [{ pitch: 50 }] })
+    }
+    const [first, second] = ms > 0 ? [add, insert] : [insert, add]
+    void first()
+    await clock.runAsync('100 ms')
+    void second()
+    await clock.runAsync('5 s')
+    await settle()
+    assertSameSets(ann, ben)
+    deepEqual(ann.live.set.get(named(ann, 'New')).props.start, 36)
+    deepEqual(ann.live.set.tree.lane(drums, 'mixer:volume')?.points.at(-1), [26, 0.5])
+  })
+
 test('automation that repeats itself moves once with time that is inserted just after it was drawn', async (t) => {
   const { ann, ben, track, clock, settle } = await song(t)
   for (const start of [0, 8, 16]) {

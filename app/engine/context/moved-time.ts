@@ -20,6 +20,8 @@ export const SAME_BEAT = 1e-6
 
 export interface MovedClips extends MovedTime {
   ids: string[]
+  /** Locators moved as well, as they do with time alone: not only the clips' own tracks follow. */
+  isEverywhere: boolean
 }
 
 /** Time that came or went, maybe in several places. */
@@ -30,6 +32,7 @@ export interface ChangedTime {
   placeOf: (beat: number) => number | null
   /** The same, but in deleted time the beat at which that closed. */
   nearestTo: (beat: number) => number
+  isEverywhere?: boolean
 }
 
 function movesIn(changes: readonly DocChange[], doc: Doc): (MovedTime & { id: string })[] {
@@ -70,7 +73,13 @@ export function movedAsOne(changes: readonly DocChange[], doc: Doc): MovedClips 
   if (!another || first!.by === 0 || !moves.some(({ id }) => doc.has(id))) return null
   if (moves.some(({ by }) => Math.abs(by - first!.by) > SAME_BEAT)) return null
   const from = moves.reduce((least, move) => Math.min(least, move.from), Infinity)
-  return { from, by: first!.by, ids: moves.map(({ id }) => id) }
+  const isEverywhere = changes.some(
+    (change) =>
+      change.kind === 'set' &&
+      doc.get(change.id)?.type === 'locator' &&
+      Math.abs(Number(change.value) - Number(change.prev) - first!.by) < SAME_BEAT,
+  )
+  return { from, by: first!.by, ids: moves.map(({ id }) => id), isEverywhere }
 }
 
 /** A take stands in one Live only until the session has its file. */
@@ -88,14 +97,15 @@ export function movedTime(
 ): MovedClips | null {
   const moved = movedAsOne(changes, doc)
   if (!moved) return null
-  const { from, by, ids } = moved
+  const { from, by, ids, isEverywhere } = moved
   const made = changes.flatMap((change) => (change.kind === 'create' ? change.node.id : []))
   const others = new Set([...made, ...ids, ...later])
   const stayed = arrangedClips(doc).filter((clip) => !others.has(clip.id) && !isUnshared(clip))
   if (stayed.some(({ props }) => Number(props.start) > from - SAME_BEAT)) return null
   // Nor does the end of a single track tell of the others.
   const tracks = new Set(ids.flatMap((id) => doc.get(id)?.parent ?? []))
-  if (tracks.size === 1 && stayed.some(({ parent }) => !tracks.has(parent!))) return null
+  const isOneTrack = tracks.size === 1 && !isEverywhere
+  if (isOneTrack && stayed.some(({ parent }) => !tracks.has(parent!))) return null
   // The time may have come anywhere between them, or gone with the clips that lay there.
   const endOf = ({ props }: DocNode): number => Number(props.start) + Number(props.length)
   const gone = changes.flatMap((change) =>
@@ -108,8 +118,14 @@ export function movedTime(
 export const movedBeat = (beat: number, { from, by }: MovedTime): number =>
   beat > from - SAME_BEAT ? beat + by : beat
 
-export const asChangedTime = ({ ids, from, by }: MovedClips): ChangedTime => ({
+export const asChangedTime = ({
   ids,
+  from,
+  by,
+  isEverywhere = false,
+}: Omit<MovedClips, 'isEverywhere'> & Partial<MovedClips>): ChangedTime => ({
+  ids,
+  isEverywhere,
   placeOf: (beat) =>
     beat >= from + by && beat <= from - SAME_BEAT ? null : movedBeat(beat, { from, by }),
   nearestTo: (beat) => (beat > from - SAME_BEAT ? beat + by : Math.min(beat, from + by)),

@@ -1,5 +1,6 @@
 // Somebody draws automation behind the beat at which somebody else inserts or deletes time, and hasn't seen that yet: the
 // points go where they were meant. As with clips, whoever did the later of the two sees to it.
+import { SONG_ID } from '@vantoro/core'
 import type { Clock, Doc, Json, SyncChange } from '@vantoro/core'
 import type { ChangedTime, SyncContext } from '../../context/index.ts'
 import { isTaken, isUnseen, placesOf, standsIn } from './crossed-time.ts'
@@ -114,7 +115,8 @@ export class CrossedLanes {
     // Live may show one track later than another.
     for (const track of moved.tracks) {
       const unseen = { ...moved, tracks: new Set([track]) }
-      const ids = time.ids.filter((id) => client.doc.get(id)?.parent === track)
+      const own = time.ids.filter((id) => client.doc.get(id)?.parent === track)
+      const ids = own.length > 0 ? own : time.ids
       const look = (): void => {
         if (isUnseen({ ids }, client.doc, sight)) clock.after(LOOK_MS, look)
         else clock.after(TELLS_MS, () => unseenTime.delete(unseen))
@@ -138,7 +140,11 @@ export class CrossedLanes {
       time,
       following,
       starts: placesOf(time.ids, doc),
-      tracks: new Set(clips.map(({ parent }) => parent)),
+      tracks: new Set(
+        time.isEverywhere
+          ? doc.children(SONG_ID, 'track').map(({ id }) => id)
+          : clips.map(({ parent }) => parent),
+      ),
     }
   }
 

@@ -37,12 +37,12 @@ const arranges = (change: DocChange): boolean =>
     ? isArrangementClip(change.node)
     : change.kind === 'set' && (change.key === 'start' || change.key === 'length')
 
-/** What the person has done to clips that the session is yet to confirm. */
+/** What the person has done to clips and locators that the session is yet to confirm. */
 export function unconfirmedClips(client: Context['client']): DocChange[] {
   const { doc, confirmedDoc } = client
   return client.unconfirmedEdits().flatMap((op): DocChange[] => {
     const node = doc.get(op.id)
-    if (!isArrangementClip(node)) return []
+    if (node?.type !== 'locator' && !isArrangementClip(node)) return []
     if (op.op === 'create') return [{ kind: 'create', node }]
     const before = confirmedDoc.get(op.id)?.props
     if (op.op !== 'set' || !before) return []
