@@ -21,7 +21,7 @@ export const SAME_BEAT = 1e-6
 export interface MovedClips extends MovedTime {
   ids: string[]
   /** Locators moved as well, as they do with time alone: not only the clips' own tracks follow. */
-  isEverywhere: boolean
+  isEverywhere?: boolean
 }
 
 /** Time that came or went, maybe in several places. */
@@ -123,7 +123,7 @@ export const asChangedTime = ({
   from,
   by,
   isEverywhere = false,
-}: Omit<MovedClips, 'isEverywhere'> & Partial<MovedClips>): ChangedTime => ({
+}: MovedClips): ChangedTime => ({
   ids,
   isEverywhere,
   placeOf: (beat) =>
