@@ -121,12 +121,15 @@ export function followPlaced(
 ): void {
   let starts = new Map(clips.map(({ id, props }) => [id, Number(props.start)]))
   for (const step of steps.toReversed()) {
-    step.later = new Set([...(step.later ?? []), ...starts.keys()])
+    const own = movedAsOne(step.changes, doc)
+    if (!own) continue
+    step.later ??= new Set()
+    for (const id of starts.keys()) step.later.add(id)
     const time = movedTime(step.changes, doc, starts.keys())
     if (!time) continue
     const { by } = time
     // Whoever works in inserted time keeps it.
-    const from = by > 0 ? movedAsOne(step.changes, doc)!.from : time.from
+    const from = by > 0 ? own.from : time.from
     const back = { from: from + by, by: -by }
     const former = new Map(Array.from(starts, ([id, start]) => [id, movedBeat(start, back)]))
     const others = step.changes.filter(

@@ -10,8 +10,8 @@ export interface HistoryStep {
   changes: DocChange[]
   /** By object and key: the place of its change, since an object was last made, moved or deleted. */
   turned?: Map<string, number> | undefined
-  /** Clips that others have put into the song since. */
-  later?: ReadonlySet<string>
+  /** Of a step that moved clips as one: those that others have put into the song since. */
+  later?: Set<string>
   /** The time of the latest change. */
   last: number
   /** The step of Live's own undo history that this one stands for, and Live's name for it. */
