@@ -155,8 +155,12 @@ export function changedTime(
   const once = movedTime(changes, doc, later)
   if (once) return asChangedTime(once)
   const moves = movesIn(changes, doc).filter(({ by }) => by !== 0)
-  // Copying the document is for these alone.
-  if (moves.every(({ by }) => Math.abs(by - moves[0]!.by) < SAME_BEAT)) return null
+  const isEven = moves.every(({ by }) => Math.abs(by - moves[0]!.by) < SAME_BEAT)
+  return isEven ? null : changedTimes(changes, doc)
+}
+
+/** Also where as much came as went, which looks as if clips were dragged over others. Copies the document. */
+export function changedTimes(changes: readonly DocChange[], doc: Doc): ChangedTime | null {
   const time = movedSince(docBefore(changes, doc), doc)
   if (!time) return null
   const { tracks, ...places } = time
@@ -166,6 +170,8 @@ export function changedTime(
     others.some(({ id }) => doc.children(id, 'clip').some(isArrangementClip))
   )
     return null
-  const ids = moves.map(({ id }) => id).filter((id) => tracks.has(doc.get(id)?.parent ?? null))
+  const ids = movesIn(changes, doc).flatMap(({ id, by }) =>
+    by !== 0 && tracks.has(doc.get(id)?.parent ?? null) ? id : [],
+  )
   return { ids, ...places }
 }

@@ -20,7 +20,8 @@ export function followCut(step: HistoryStep, cut: Cut): Cut {
       const value = Number(props[change.key])
       return { ...change, id, value, prev: value - by }
     }
-    if (change.key === 'start') return [change, on(piece)]
+    // Whoever trims a clip's beginning leaves the rest in place.
+    if (change.key === 'start') return wasCutInFront ? [change] : [change, on(piece)]
     return change.key === 'length' ? [on(wasCutInFront ? clip : piece)] : [change]
   })
   const before = (node: DocNode): DocNode => {

@@ -22,7 +22,7 @@ import type {
   SyncChange,
   SyncClient,
 } from '@vantoro/core'
-import { changedTime } from '../../context/index.ts'
+import { changedTime, changedTimes } from '../../context/index.ts'
 import type { ChainsClient } from '../../context/index.ts'
 import type { UndoHist, UndoneStep } from '../../live/index.ts'
 import { coversClips, moveAside } from './covered-clips.ts'
@@ -118,6 +118,15 @@ const isGone = (code: string): boolean => code === 'parent_missing' || code === 
 /** Somebody else deleted what the operation names, such as the scene that a clip was in. */
 const lacksPlace = (result: ApplyResult): boolean =>
   result.status === 'noop' || (result.status === 'dropped' && isGone(result.code))
+
+/** Whether clips have moved while others were deleted or cut. */
+const replacesClips = (changes: readonly DocChange[]): boolean =>
+  changes.some((change) => change.kind === 'set' && change.key === 'start') &&
+  changes.some((change) =>
+    change.kind === 'set'
+      ? change.key === 'length'
+      : change.kind === 'delete' && isArrangementClip(change.node),
+  )
 
 const stepOf = (steps: readonly HistoryStep[], serial: number): HistoryStep | undefined =>
   steps.find((step) => step.serial === serial)
@@ -350,7 +359,9 @@ export class UndoHistory extends Emitter<{ state: [state: UndoState] }> {
   /** What others do to clips in time: earlier steps go on to mean the same place in the song. */
   private followArranging(committed: readonly DocChange[]): void {
     const { doc, confirmedDoc } = this.client
-    const time = changedTime(committed, confirmedDoc)
+    const time =
+      changedTime(committed, confirmedDoc) ??
+      (replacesClips(committed) ? changedTimes(committed, confirmedDoc) : null)
     const cuts = cutClips(committed, confirmedDoc)
     const followed = new Set([...(time?.ids ?? []), ...cuts.map(({ piece }) => piece.id)])
     const placed = committed.flatMap((change) => {

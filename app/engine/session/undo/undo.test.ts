@@ -276,6 +276,32 @@ test('what was dragged or removed goes back to where its music lies now that oth
   )
 })
 
+test('removed automation also follows time that came where as much went elsewhere', () => {
+  const { doc, edit, byOthers, undo } = history()
+  const drawn = lane('mixer:pan', [[26, 0.5]])
+  changesOf(doc, [drawn, ...[0, 8, 16, 24, 32, 40].map((beat) => clipAt(`c0${beat + 10}`, beat))])
+  edit({ op: 'delete', id: drawn.id })
+  const moves = [24, 16, 8].map((beat) => set(`c0${beat + 10}`, { start: beat + 8 }))
+  byOthers({ op: 'delete', id: 'c042' }, ...moves)
+  undo.undo()
+  deepEqual(doc.get(drawn.id)?.props.points, [[34, 0.5]])
+})
+
+test('a clip gets back the beginning that a step trimmed, and what others have cut off it stays in place', () => {
+  const { doc, edit, byOthers, undo } = history()
+  changesOf(doc, [clipAt('c001', 8)])
+  edit(set('c001', { start: 10, startMarker: 2, length: 6 }))
+  byOthers(set('c001', { length: 2 }), clipAt('c002', 12, 4))
+  undo.undo()
+  deepEqual(
+    doc.children('t001', 'clip').map(({ props }) => [props.start, props.length]),
+    [
+      [8, 4],
+      [12, 4],
+    ],
+  )
+})
+
 test("a clip that an Undo brings back over another's lies in a take lane, and a Redo takes it away", () => {
   const { doc, edit, byOthers, undo } = history()
   const note = (id: string, parent: string): DocOp => {
