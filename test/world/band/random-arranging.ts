@@ -249,7 +249,9 @@ export async function runRandomArranging(seed: number, actions = 25): Promise<vo
   const arrange = async (musician: Musician, place: number): Promise<void> => {
     const movesTime = isInPlace && (seed % 2 === 0 || place === 1)
     const undoes = !movesTime && random.chance(0.5)
-    const inPlace = [...IN_PLACE, ...(movesTime ? MOVES_TIME : []), ...(undoes ? ['remove'] : [])]
+    // Seldom, or the next removal hides what the last Undo has put in the wrong place.
+    const more = movesTime ? MOVES_TIME : undoes ? [...IN_PLACE, 'remove'] : []
+    const inPlace = [...IN_PLACE, ...more]
     const choice = isInPlace ? inPlace : Object.keys(ARRANGING)
     const act = async (): Promise<void> => {
       const any = picker(musician.live, random, () => false)
