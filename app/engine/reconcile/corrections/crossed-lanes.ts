@@ -112,11 +112,8 @@ export class CrossedLanes {
   noteUnseenTime(time: ChangedTime, following?: Moved['following']): void {
     const { client, clock, sight, unseenTime } = this
     const moved = this.asMoved(time, following)
-    // Live may show one track later than another.
-    for (const track of moved.tracks) {
-      const unseen = { ...moved, tracks: new Set([track]) }
-      const own = time.ids.filter((id) => client.doc.get(id)?.parent === track)
-      const ids = own.length > 0 ? own : time.ids
+    const watch = (tracks: Moved['tracks'], ids: string[]): void => {
+      const unseen = { ...moved, tracks }
       const look = (): void => {
         if (isUnseen({ ids }, client.doc, sight)) clock.after(LOOK_MS, look)
         else clock.after(TELLS_MS, () => unseenTime.delete(unseen))
@@ -124,6 +121,11 @@ export class CrossedLanes {
       unseenTime.add(unseen)
       look()
     }
+    // Live may show one track later than another.
+    const byTrack = Map.groupBy(time.ids, (id) => client.doc.get(id)?.parent)
+    for (const [track, ids] of byTrack) watch(new Set([track]), ids)
+    const others = moved.tracks.difference(new Set(byTrack.keys()))
+    if (others.size > 0) watch(others, time.ids)
   }
 
   private noteUnseen(drawn: readonly Drawn[]): void {
