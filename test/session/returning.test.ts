@@ -574,11 +574,12 @@ test('what is added at home to the last save or an older one is merged each time
     await ann.do.addTracks({ name: hers! })
     await settle()
     await away(async () => {
-      writeFileSync(path, saves.at(-1 - back)!)
-      await clock.finish(ben.restartLive())
+      const setFile = back > 0 ? join(dirname(path), `Backup ${back}.als`) : path
+      writeFileSync(setFile, saves.at(-1 - back)!)
+      await clock.finish(ben.restartLive({ setFile }))
       for (const name of his) await ben.do.addTracks({ name })
-      await ben.do.save({})
-      saves.push(readFileSync(path))
+      await ben.do.save({ path: setFile })
+      saves.push(readFileSync(setFile))
     })
     expected.push(hers!, ...his)
     const names = ann.live.set.tree.order('tracks').map((id) => ann.live.set.get(id).props.name)
@@ -612,6 +613,15 @@ test('what was done at home, and is taken back there after a return, stays so, b
   deepEqual([has(ann, 'Copy'), has(ann, 'Song')], [false, true])
   deepEqual([statuses(ben), ben.asked], [[], []])
   assertSameSets(ann, ben)
+  const ideas = ['One', 'Two', 'Three', 'Four']
+  await atHome(async () => {
+    for (const name of ideas) await ben.do.addTracks({ name })
+  })
+  // Like the file from before: that may have been put back, too.
+  await atHome(async () => {
+    for (const name of ideas) await ben.do.erase({ id: named(ben, name) })
+  })
+  equal(ben.asked.length, 1)
 })
 
 test('work at home on the last save is merged however often its person had returned since', async (t) => {

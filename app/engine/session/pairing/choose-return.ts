@@ -40,6 +40,8 @@ const CONSUMED_WHY = {
     "Live differs from the Set's file, whose return was merged, and that file wasn't exactly Live at that return: what its person did after opening it can't be told from what was merged",
   notCompared:
     "Live couldn't be compared with the Set's file, whose return was merged: what its person did after opening it can't be told",
+  earlier:
+    "the Set is like an earlier file of its name than the last one whose return was merged: whether that was put back, or its person took back what they had done, can't be told",
 }
 
 export const namedPoint = (welcome: Welcome | null): string | undefined =>
@@ -120,7 +122,10 @@ export async function chooseReturn(
   if (!isMerged) {
     if (!kept) return { plan: null, ...looked }
     const origin = (!kept.file && saveBehind(store, welcome, save)) || kept
-    if (!consumed) return planFor((await nearest([async () => origin, ...former])) ?? origin, 'set')
+    if (!consumed) {
+      const point = await nearest([async () => origin, ...former])
+      return point ? planFor(point, 'set') : { plan: null, why: CONSUMED_WHY.earlier, ...looked }
+    }
     if (!(await isMergedFile(store, welcome, consumed))) return planBetween(CONSUMED_WHY.otherFile)
   }
   if (look?.same === true) return { plan: null, merged: true, look }

@@ -82,7 +82,7 @@ function* countMissing(things: Things, others: Things): Generator<void, number> 
 /**
  * `loads` give the points, the last one first; without `live`, which is what the Set holds, it is that. Whoever has
  * opened a file as they last left it may have taken back one thing that they had done there: then the Set is like an
- * earlier file.
+ * earlier file. With more of that, nobody can tell whether the earlier one was put back: null.
  */
 export async function nearestPoint(
   loads: readonly (() => Promise<ResumePoint | null>)[],
@@ -93,8 +93,8 @@ export async function nearestPoint(
   const numbers = new Map<string, number>()
   const now = await inTurns(thingsIn(live, numbers))
   let nearest: ResumePoint | null = null
+  let last: ResumePoint | null = null
   let least = Infinity
-  let isLast = true
   for (const load of loads) {
     const point = await load()
     // No file comes from a later one.
@@ -103,9 +103,9 @@ export async function nearestPoint(
     const isThere = !!file && !!point.set && samePath(file.path, point.set, platform)
     const more = await inTurns(countMissing(now, then))
     const less = await inTurns(countMissing(then, now))
-    const distance = more + less - (isThere && isLast ? ONE_CHANGE : 0)
-    if (isThere) isLast = false
+    if (isThere) last ??= point
+    const distance = more + less - (point === last ? ONE_CHANGE : 0)
     if (distance < least) [nearest, least] = [point, distance]
   }
-  return nearest
+  return last && last !== nearest ? null : nearest
 }
