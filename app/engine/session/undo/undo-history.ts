@@ -119,9 +119,14 @@ const isGone = (code: string): boolean => code === 'parent_missing' || code === 
 const lacksPlace = (result: ApplyResult): boolean =>
   result.status === 'noop' || (result.status === 'dropped' && isGone(result.code))
 
-/** Whether clips have moved while others were deleted or cut. */
+const placesClip = (change: DocChange): boolean =>
+  change.kind === 'set'
+    ? change.key === 'start'
+    : change.kind === 'create' && isArrangementClip(change.node)
+
+/** Whether several clips have moved while others were deleted or cut. */
 const replacesClips = (changes: readonly DocChange[]): boolean =>
-  changes.some((change) => change.kind === 'set' && change.key === 'start') &&
+  changes.filter(placesClip).length > 1 &&
   changes.some((change) =>
     change.kind === 'set'
       ? change.key === 'length'
