@@ -4,7 +4,7 @@ import { test } from 'node:test'
 import type { Point } from '@vantoro/core'
 import { assertSameSets } from '../world/index.ts'
 import type { Musician } from '../world/index.ts'
-import { change, named, song, statuses, valueOf } from './returning.testing.ts'
+import { change, has, named, song, statuses, valueOf } from './returning.testing.ts'
 
 const pointsOf = (who: Musician, target: string): Point[] =>
   (who.live.set.tree.lane(named(who, 'Lead'), target)?.points ?? []).filter(([beat]) => beat! >= 0)
@@ -150,6 +150,29 @@ for (const [how, first, second, beats] of [
       )
       deepEqual(above?.props.name, `At ${Math.round(value! * 100) - 7}`)
     }
+  })
+
+for (const isAway of [true, false])
+  test(`nobody is asked about a clip that ${isAway ? 'somebody away' : 'another'} deletes while time moves it`, async (t) => {
+    const { ann, ben, track, clock, settle } = await song(t)
+    const drums = await ann.do.addTracks({ name: 'Drums' })
+    for (const start of [0, 8, 16])
+      for (const parent of [track, drums]) {
+        const props = { view: 'arrangement', start, length: 8, name: `At ${start} of ${parent}` }
+        await ann.do.addClips({ track: parent, props, notes: [{ pitch: 60 + start }] })
+      }
+    await settle()
+    await clock.finish(ben.leave())
+    await clock.runAsync('8 s')
+    const [deletes, arranges] = isAway ? [ben, ann] : [ann, ben]
+    await deletes.do.erase({ id: named(deletes, `At 16 of ${track}`) })
+    await arranges.do.insertTime({ at: 8, length: 4 })
+    await clock.runAsync('8 s')
+    await clock.finish(ben.join())
+    await settle()
+    assertSameSets(ann, ben)
+    deepEqual(statuses(ben), [])
+    deepEqual(has(ann, `At 16 of ${track}`), false)
   })
 
 for (const [who, ms] of [

@@ -9,6 +9,7 @@ import {
   inTheirTime,
   lanesFollowed,
   merge3,
+  movedWithTime,
   provenanceOf,
   sameCuts,
 } from '../merge/index.ts'
@@ -286,7 +287,8 @@ export class OfflineMerge {
     const lanes = lanesFollowed(work, session, { ...work.settings, provenance })
     Object.assign(work, lanes.sides)
     const mine = withOps(work.mine, [...startOps(followed), ...(both ? [] : cuts.inMerge)])
-    const result = merge3(work.base, mine, session, {
+    const base = withOps(work.base, movedWithTime({ base: work.base, mine }, session))
+    const result = merge3(base, mine, session, {
       ...work.settings,
       author: this.host.author(),
       provenance,

@@ -2,7 +2,7 @@
 // At one and the same place the same time counts once, as it may be one edit that both have seen.
 import { SONG_ID } from '../base/index.ts'
 import type { Json } from '../base/index.ts'
-import type { Doc, DocNode } from '../document/index.ts'
+import type { Doc, DocNode, DocOp } from '../document/index.ts'
 import { lanesUnlike, movedPoints, pointsIn, wentAlong } from './followed-lanes.ts'
 import {
   arrangedClips,
@@ -61,12 +61,14 @@ export function inTheirTime({ base, mine }: Sides, { current, merged }: SessionD
     const isAsTheirs = there === undefined || near(Number(there), theirs.placeOf(before) ?? NaN)
     // What somebody has dragged besides is merged as it is.
     if (!isAsOwn || !isAsTheirs) continue
-    const start = Number(there ?? before)
-    set(now.base, node, { [key]: start })
-    // What one side deleted hasn't been edited by the other.
-    set(now.mine, node, {
-      [key]: there === undefined ? start : start + shiftAt(ownSteps, before),
-    })
+    if (there === undefined) {
+      // What one side deleted hasn't been edited by the other.
+      const place = Number(here ?? before) + shiftAt(theirSteps, before)
+      for (const doc of [now.base, now.mine]) set(doc, node, { [key]: place })
+      continue
+    }
+    set(now.base, node, { [key]: there })
+    set(now.mine, node, { [key]: Number(there) + shiftAt(ownSteps, before) })
   }
   const sinceMine = timeOf(stepsIn(theirSteps, own))
   const sinceTheirs = timeOf(stepsIn(ownSteps, theirs))
@@ -88,4 +90,26 @@ export function inTheirTime({ base, mine }: Sides, { current, merged }: SessionD
     set(now.mine, lane, { points: movedPoints(pointsIn(mine, lane.id), sinceMine) })
   }
   return now
+}
+
+/** What one side deleted hasn't been edited by the other if it only moved with time. Gives what the base has then. */
+export function movedWithTime({ base, mine }: Sides, session: Doc): DocOp[] {
+  const startIn = (doc: Doc, { id }: DocNode): number => Number(doc.get(id)?.props.start)
+  const sides: [deletes: Doc, moves: Doc][] = [
+    [mine, session],
+    [session, mine],
+  ]
+  return sides.flatMap(([deletes, moves]) => {
+    const deleted = arrangedClips(base).filter(
+      (clip) =>
+        !deletes.has(clip.id) && moves.has(clip.id) && startIn(moves, clip) !== clip.props.start,
+    )
+    const time = deleted.length > 0 ? movedTime(base, moves) : null
+    if (!time || time.tracks.size === 1) return []
+    return deleted.flatMap((clip): DocOp | [] => {
+      const start = startIn(moves, clip)
+      const isInTime = near(start, time.placeOf(Number(clip.props.start)) ?? NaN)
+      return isInTime ? { op: 'set', id: clip.id, props: { start } } : []
+    })
+  })
 }
