@@ -219,6 +219,27 @@ test('automation stays with inserted time when another edit of a clip that moved
   assert.deepEqual(laneOf(ann, VOLUME)?.points, [[16, 0.5]])
 })
 
+test('automation that somebody draws in inserted time stays there while who inserted it edits a clip that moved', async (t) => {
+  const { ann, ben, clock, settle } = await band(t, {
+    people: { ann: { live: { tracks: 1 } }, ben: {} },
+  })
+  for (const start of [0, 8, 16]) {
+    const props = { view: 'arrangement', start, length: 8 }
+    await ann.do.addClips({ track: trackOf(ann), props, notes: [{ pitch: 60 + start }] })
+  }
+  await settle()
+  ann.computer.network.latency = [300, 300]
+  await ann.do.insertTime({ at: 8, length: 4 })
+  await clock.runAsync('1 s')
+  await draw(ben, VOLUME, [[22, 0.5]])
+  await clock.runAsync(100)
+  const last = ann.live.set.tree.children(trackOf(ann), 'clip').at(-1)!
+  await ann.do.set({ id: last.id, props: { color: 7 } })
+  await settle()
+  assertSameSets(ann, ben)
+  assert.deepEqual(laneOf(ann, VOLUME)?.points, [[22, 0.5]])
+})
+
 test('automation goes with deleted time that one track of this Live shows only after a take', async (t) => {
   const { ann, ben, clock, settle } = await band(t, {
     people: { ann: { live: { tracks: 1 } }, ben: {} },

@@ -71,7 +71,10 @@ export class CrossedLanes {
       const theirs = drawnIn(event.origin === 'remote' ? event.committed : event.changes)
       this.noteUnseen(theirs)
       if (theirs.length === 0 || !own) return
-      const isFirst = client.unconfirmedEdits().some(({ id }) => own.starts.has(id))
+      // Another edit of a clip that moved says nothing of that.
+      const isFirst = client
+        .unconfirmedEdits()
+        .some((op) => 'props' in op && 'start' in op.props && own.starts.has(op.id))
       if (isFirst) this.follow(theirs, own)
       return
     }
