@@ -740,6 +740,8 @@ test('a clip that is added while somebody inserts time stands where it was meant
     ann.computer.network.latency = [annsWay!, annsWay!]
     ben.computer.network.latency = [bensWay!, bensWay!]
     await ann.do.insertTime({ at: 8, length: 4 })
+    // At first he has just coloured one that it moves.
+    if (place === 0) await ben.do.set({ id: onFirstTrack(ben, 'clip')[2]!.id, props: { color: 7 } })
     // At last he has it already, but his Live is yet to show it.
     if (place === 2) await clock.until(() => client.doc.get(shared)?.props.start === 28)
     await add(ben, 100 - 20 * place)

@@ -37,6 +37,10 @@ const arranges = (change: DocChange): boolean =>
     ? isArrangementClip(change.node)
     : change.kind === 'set' && (change.key === 'start' || change.key === 'length')
 
+/** Another edit of a clip, such as its colour, is no part of a gesture that arranges clips. */
+const isArranging = (op: DocOp): boolean =>
+  op.op !== 'set' || 'start' in op.props || 'length' in op.props
+
 /** What the person has done to clips and locators that the session is yet to confirm. */
 export function unconfirmedClips(client: Context['client']): DocChange[] {
   const { doc, confirmedDoc } = client
@@ -135,9 +139,11 @@ export class CrossedTime {
       this.drawn.noteOthersTime(time)
       this.drawn.noteUnseenTime(time)
       this.noteUnseen(time)
-      const edited = new Set(client.unconfirmedEdits().map(({ id }) => id))
+      const arranged = new Set(
+        client.unconfirmedEdits().flatMap((op) => (isArranging(op) ? op.id : [])),
+      )
       // A gesture that also concerns what has moved is refused whole, or taken as it is.
-      if (edited.isDisjointFrom(new Set(time.ids))) this.follow(own, [time])
+      if (arranged.isDisjointFrom(new Set(time.ids))) this.follow(own, [time])
     } else {
       this.noteMaybe(event.committed, author)
       this.followOwn(own, theirs.filter(isCreate))
