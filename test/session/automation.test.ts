@@ -110,11 +110,18 @@ test('automation that somebody draws without having seen that time was inserted 
   const insert = () => ann.do.insertTime({ at: 8, length: 4 })
   const drawAt = (beat: number) => () => draw(ben, 'mixer:pan', [[beat, 0.5]])
   const remove = () => ann.do.deleteTime({ at: 8, length: 4 })
+  /** The session refuses that he deletes the same time. */
+  const drawAndRemove = async () => {
+    await drawAt(24)()
+    await clock.runAsync(200)
+    await ben.do.deleteTime({ at: 8, length: 4 })
+  }
   for (const [first, second, beat] of [
     [insert, drawAt(20), 24],
     [drawAt(24), remove, 20],
     [drawAt(20), insert, 24],
     [remove, drawAt(24), 20],
+    [remove, drawAndRemove, 20],
   ] as const) {
     await first()
     await clock.runAsync(50)

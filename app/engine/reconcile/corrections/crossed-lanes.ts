@@ -41,7 +41,7 @@ export class CrossedLanes {
   /** What others have done that this Live has yet to show, or has just shown. */
   private readonly unseenTime = new Set<Moved>()
   private readonly unseenPoints = new Set<Drawn>()
-  /** What is about to follow. */
+  /** What others have drawn that is about to follow the person's time. */
   private readonly due = new Set<Drawn>()
 
   constructor(
@@ -153,11 +153,12 @@ export class CrossedLanes {
     }
   }
 
-  private follow(all: readonly Drawn[], { time, following, starts, tracks }: Moved): void {
-    const { client, clock, due, lanes } = this
+  private follow(all: readonly Drawn[], moved: Moved): void {
+    const { client, clock, due, lanes, own } = this
+    const { time, following, starts, tracks } = moved
     const drawn = all.filter(({ id }) => tracks.has(client.doc.get(id)?.parent))
     if (drawn.length === 0) return
-    for (const one of drawn) due.add(one)
+    if (moved === own) for (const one of drawn) due.add(one)
     clock.after(SETTLED_MS, () => {
       for (const one of drawn) due.delete(one)
       const { confirmedDoc } = client
