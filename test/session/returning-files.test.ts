@@ -708,6 +708,31 @@ test('a silent helper is told of at 30 s; the return goes on at 120 s, or ends w
   equal(valueOf(ann, 'Lead', 'volume'), 0.25)
 })
 
+test('a rack that others put in the place of another comes with its own contents to a Set from before', async (t) => {
+  const { ann, ben, track, away, settle } = await song(t)
+  const load = (inside: string) =>
+    ann.do.load({
+      track,
+      device: 'Audio Effect Rack',
+      chains: [{ name: 'A', devices: [{ className: inside, name: inside }] }],
+    })
+  const former = await load('Reverb')
+  await settle()
+  await away(async () => {
+    await ben.do.save({})
+    await ben.do.addTracks({ name: 'Night' })
+  })
+  await away(async () => {
+    await ann.do.erase({ id: former })
+    await load('Delay')
+    await settle()
+    await ben.restartLive()
+  })
+  const { inside } = ben.live.set.get(named(ben, 'Audio Effect Rack'))
+  equal(inside?.chains?.[0]?.devices[0]?.className, 'Delay')
+  assertSameSets(ann, ben)
+})
+
 test('a rack that is added while the return reads other files comes with its contents', async (t) => {
   const { ann, ben, clock, settle } = await withContents(t)
   await clock.finish(ben.leave())

@@ -99,6 +99,7 @@ export const sameNotes = (notes: DocNode[], lives: LiveNode[]): boolean =>
 
 /** What Live had of the document's tracks, returns and scenes before it was started again. */
 export interface FormerParts {
+  /** Also devices that can't be in the open Set. */
   lacked: ReadonlySet<string>
   /** By document id: their places, which differ from the session's in a Live that can't move them. */
   places: ReadonlyMap<string, number>
@@ -228,8 +229,8 @@ class Adoption {
         : (this.shadow.orders.get(order) ?? []).flatMap((id) => this.shadow.get(id) ?? [])
     const placeOf = ({ id }: DocNode): number => this.places.get(id) ?? 0
     const nodes = this.doc.children(parent, type).toSorted((a, b) => placeOf(a) - placeOf(b))
-    // What Live had no room for comes last: it would take another's place.
-    const passes = [false, true].flatMap((lacked) => {
+    // What Live had no room for comes last: it would take another's place. A device would take its contents, too.
+    const passes = (type === 'device' ? [false] : [false, true]).flatMap((lacked) => {
       const some = nodes.filter(({ id }) => this.lacked.has(id) === lacked)
       return matchers.map((matcher) => ({ some, matcher }))
     })

@@ -29,8 +29,8 @@ export interface ReturnChoice {
   look?: SetLook
   /** Why the point that the Set names can't be used. */
   why?: string
-  /** The Set is exactly the file whose return was merged. */
-  merged?: true
+  /** The Set is exactly the file whose return was merged, at this point. */
+  merged?: ResumePoint
 }
 
 const CONSUMED_WHY = {
@@ -128,7 +128,8 @@ export async function chooseReturn(
     }
     if (!(await isMergedFile(store, welcome, consumed))) return planBetween(CONSUMED_WHY.otherFile)
   }
-  if (look?.same === true) return { plan: null, merged: true, look }
+  const mergedAt = isMerged ? save : kept
+  if (look?.same === true && mergedAt) return { plan: null, merged: mergedAt, look }
   if (look?.same !== false) return { plan: null, why: CONSUMED_WHY.notCompared, ...looked }
   return kept && consumed?.exact ? planFor(kept, 'set') : planBetween(CONSUMED_WHY.inexact)
 }

@@ -2,14 +2,14 @@
 // is merged, or it is adopted and made like the session. Work that may be lost is asked about first.
 import { Doc, SONG_ID, isPlainObject, messageOf, pause, valuesEqual } from '@vantoro/core'
 import type { Props } from '@vantoro/core'
-import { inTurns } from '../../context/index.ts'
+import { fileHash, inTurns } from '../../context/index.ts'
 import type { SyncContext } from '../../context/index.ts'
 import { docIdOfLive, samePath } from '../../live/index.ts'
 import type { LiveFocus, LiveNode } from '../../live/index.ts'
 import { RETURN_GIVEN_UP } from '../../return/index.ts'
 import type { Resumer } from '../resume/index.ts'
 import { isLivesBackup } from '../../setup/index.ts'
-import type { SessionStore } from '../store/index.ts'
+import type { ResumePoint, SessionStore } from '../store/index.ts'
 import { adoption } from './adopt.ts'
 import type { FormerParts } from './adopt.ts'
 import {
@@ -99,6 +99,8 @@ export class Pairing {
   private readonly ctx: SyncContext
   private readonly options: PairingOptions
   private pairings = 0
+  /** Where the open Set is a file whose return was merged: the devices that Live had then, by document id. */
+  private held: ReadonlySet<string> | undefined
 
   constructor(ctx: SyncContext, options: PairingOptions) {
     this.ctx = ctx
@@ -131,6 +133,7 @@ export class Pairing {
     const isNew = !take && mode === 'host' && client.doc.size <= EMPTY_DOC_SIZE
     const former = isNew ? await this.beginAsFormer(checkWanted) : null
     const shared = (this.shared = isNew && !former)
+    this.held = undefined
     const plan = former ?? (store && (await this.planReturn(store, occasion, returns && !shared)))
     if (store && editor) await this.notePaired(store)
     if (!plan) await set.clearNamedPoint(() => questions.gone)
@@ -144,7 +147,7 @@ export class Pairing {
       if (plan) await set.clearNamedPoint(() => questions.gone)
       const opened = occasion.again && store ? await unsavedFileOf(store, bridge.welcome) : null
       checkWanted()
-      adopted = await this.adopt(parts, checkWanted)
+      adopted = await this.adopt(this.withLacked(parts), checkWanted)
       if (opened) resumer.replaced(opened)
     }
     checkWanted()
@@ -228,6 +231,7 @@ export class Pairing {
       log.info(
         "the Set is the file whose return was merged: nothing of its person's is new, nothing is merged, and the Set is made as the session is",
       )
+      this.held = devicesAt(choice.merged)
       return null
     }
     // But for what the app itself had Live load, the Set is as this run knows it: no point need be read.
@@ -358,6 +362,19 @@ export class Pairing {
     }
   }
 
+  /**
+   * What Live hadn't got at the return isn't in that return's file either. An older device that passed for it would keep
+   * its own contents.
+   */
+  private withLacked(parts: FormerParts | undefined): FormerParts | undefined {
+    const { held } = this
+    if (!held) return parts
+    const lacked = [...this.ctx.client.doc.all()].flatMap(({ id, type, props }) =>
+      type === 'device' && fileHash(props.preset) && !held.has(id) ? id : [],
+    )
+    return { places: new Map(), ...parts, lacked: new Set([...(parts?.lacked ?? []), ...lacked]) }
+  }
+
   /** A part in each turn: Live waits, and what the session gets meanwhile is planned with all the rest. */
   private async adopt(former: FormerParts | undefined, checkWanted: () => void): Promise<number> {
     const { bridge, client, shadow, ids, unpaired } = this.ctx
@@ -393,6 +410,13 @@ export async function untilConnected(
 async function wasAllShared(store: SessionStore): Promise<boolean> {
   const point = await store.loadLatest()
   return point !== null && point.pending.length === 0 && !point.unshared?.length
+}
+
+function devicesAt({ live, ids }: ResumePoint): Set<string> {
+  const docIds = new Map(ids)
+  return new Set(
+    live.nodes.flatMap(({ id, type }) => (type === 'device' ? (docIds.get(id) ?? id) : [])),
+  )
 }
 
 function firstReads(nodes: Iterable<LiveNode>): Map<string, Props> {
