@@ -138,9 +138,14 @@ class InversePlanner {
   }
 
   plan(): InversePlan {
+    const fixed = this.fixedTracks()
     for (const change of this.changes.toReversed()) {
       const id = idOfChange(change)
-      if (this.liesUnderNew(id)) continue
+      if (this.liesUnder(id, (one) => this.isNew(one))) continue
+      if (fixed.has(id) || this.liesUnder(id, (one) => fixed.has(one))) {
+        this.leaveAlone()
+        continue
+      }
       if (change.kind === 'create') this.takeBackCreate(id)
       else if (this.isNew(id)) continue
       else if (change.kind === 'delete') this.takeBackDelete(change)
@@ -207,12 +212,21 @@ class InversePlanner {
     return this.byId.get(id)?.[0]?.kind === 'create'
   }
 
-  private liesUnderNew(id: string): boolean {
+  /** Tracks that the step flattened, say, and that can't go back: somebody else's clips are there now. */
+  private fixedTracks(): Set<string> {
+    const retyped = this.changes.flatMap((change) =>
+      change.kind === 'set' && change.key === 'kind' ? change.id : [],
+    )
+    const isOthers = ({ id }: DocNode): boolean => !this.isNew(id)
+    return new Set(retyped.filter((id) => this.doc.children(id, 'clip').some(isOthers)))
+  }
+
+  private liesUnder(id: string, isIt: (id: string) => boolean): boolean {
     let node: string | null | undefined = id
     for (let level = 0; level < DEEPEST; level++) {
       node = (this.records.get(node)?.node ?? this.doc.get(node))?.parent
       if (!node) return false
-      if (this.isNew(node)) return true
+      if (isIt(node)) return true
     }
     return false
   }

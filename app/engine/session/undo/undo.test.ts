@@ -141,6 +141,25 @@ test('a track that was flattened takes its clips back', () => {
   deepEqual([doc.get('t001')?.props.kind, doc.has('c001')], ['midi', true])
 })
 
+test('a track that was flattened stays so once somebody else has put audio there', () => {
+  const doc = Doc.empty()
+  const synth = device('d001', 't001', 'instrument')
+  const audio = (id: string, slot: string): DocOp => {
+    const props = { view: 'session', kind: 'audio', scene: slot, length: 4 }
+    return { op: 'create', id, type: 'clip', parent: 't001', props }
+  }
+  changesOf(doc, [track('t001'), synth, scene('s001'), scene('s002')])
+  changesOf(doc, [slotClip('c001', 't001', 's001')])
+  const changes = changesOf(doc, [
+    { op: 'delete', id: 'c001' },
+    { op: 'delete', id: 'd001' },
+    set('t001', { kind: 'audio' }),
+    audio('c002', 's001'),
+  ])
+  changesOf(doc, [audio('c003', 's002')])
+  deepEqual(planInverse(changes, doc).ops, [])
+})
+
 test('a lane that one step deleted and drew again comes back as it was', () => {
   const doc = Doc.empty()
   const drawn = lane('mixer:volume', [[0, 0.2]])
