@@ -61,6 +61,9 @@ test('a base that is not known is neither side’s, and a bad value takes no goo
   )
   setBase(base, 'song', { metronome: NOT_KNOWN }, sides, noopLogger)
   equal(base.get('song')!.props.metronome, undefined)
+  const track = { type: 'track', parent: 'song', order: 'a0', props: { kind: 'midi' } } as const
+  base.apply({ op: 'create', id: 'track', ...track })
+  equal(setBase(base, 'track', { group: NOT_KNOWN }, [{ group: 'one' }, {}], noopLogger), true)
 })
 
 test('a sound goes with its knobs, and a preset with what it carries', () => {

@@ -49,6 +49,9 @@ function candidates(spec: ValueSpec): readonly Json[] {
   return spec.kind === 'int' ? values.map(Math.round) : values
 }
 
+/** These name another node, which must be there. */
+const NAMES_NODE = /^(?:group|scene)$/
+
 /** A value that the key may have and that no side holds. */
 function neitherSide(type: NodeType, key: string, sides: readonly unknown[]): Json | undefined {
   const spec = specFor(type, key)
@@ -87,11 +90,13 @@ export function setBase(
   const type = base.get(id)?.type
   if (!type) return false
   const neither = (key: string): Json | undefined =>
-    neitherSide(
-      type,
-      key,
-      sides.map((side) => side?.[key]),
-    )
+    NAMES_NODE.test(key)
+      ? undefined
+      : neitherSide(
+          type,
+          key,
+          sides.map((side) => side?.[key]),
+        )
   const holds = (key: string, value: Json): boolean =>
     valuesEqual(base.get(id)!.props[key] ?? null, value)
   const takes = (key: string, value: Json | undefined): boolean => {
