@@ -762,6 +762,26 @@ test('a clip that is added while somebody inserts time stands where it was meant
   )
 })
 
+test('both halves of a clip that somebody has just cut in two move with time that another inserts', async (t) => {
+  const { ann, ben, clock, settle } = await band(t, { people: { ann: ONE_TRACK, ben: {} } })
+  for (const start of [0, 8, 16]) {
+    const props = { view: 'arrangement', start, length: 8 }
+    await ann.do.addClips({ track: firstTrack(ann), props, notes: [{ pitch: 60 }] })
+  }
+  await settle()
+  ben.computer.network.latency = [300, 300]
+  await ann.do.split({ clip: onFirstTrack(ann, 'clip')[2]!.id, at: 18 })
+  // His Live is yet to show it.
+  const { client, sync } = ben.session
+  const track = sync.ids.toDoc(firstTrack(ben))
+  await clock.until(() => client.doc.children(track, 'clip').length === 4)
+  await ben.do.insertTime({ at: 8, length: 4 })
+  await settle()
+  assertSameSets(ann, ben)
+  const starts = onFirstTrack(ben, 'clip').map(({ props }) => props.start)
+  assert.deepEqual(starts, [0, 12, 20, 22])
+})
+
 test('notes that are edited where somebody cuts their clip in two, or consolidates its end, are heard in the new clip', async (t) => {
   const { ann, ben, clock, settle } = await band(t, { people: { ann: ONE_TRACK, ben: {} } })
   for (const [way, isSeen] of [

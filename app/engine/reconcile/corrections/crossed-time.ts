@@ -1,7 +1,7 @@
 // Somebody puts a clip behind the beat at which somebody else inserts or deletes time, and hasn't seen that yet: it
 // goes where it was meant. Whoever did the later of the two sees to it.
 import { arrangedClips, isArrangementClip } from '@vantoro/core'
-import type { Clock, Doc, DocChange, DocOp, Json, SyncChange } from '@vantoro/core'
+import type { Clock, Doc, DocChange, DocNode, DocOp, Json, SyncChange } from '@vantoro/core'
 import {
   SAME_BEAT,
   asChangedTime,
@@ -12,7 +12,7 @@ import {
   sameValue,
 } from '../../context/index.ts'
 import type { ChangedTime, SyncContext } from '../../context/index.ts'
-import { liveOf, standsInLive } from '../lookups.ts'
+import { liveOf } from '../lookups.ts'
 import type { CrossedLanes } from './crossed-lanes.ts'
 import type { MovedLanes } from './moved-lanes.ts'
 
@@ -240,7 +240,10 @@ export class CrossedTime {
   /** An Undo knows the places in the session. */
   private comesFromLive(placed: readonly Placing[]): boolean {
     const clips = placed.flatMap((one) => this.ctx.client.doc.get(placedBy(one)) ?? [])
-    return clips.every((clip) => !isArrangementClip(clip) || standsInLive(this.ctx, clip))
+    // Others may have cut them since.
+    const startsInLive = ({ id, props }: DocNode): boolean =>
+      sameValue(liveOf(this.ctx, id)?.props.start, props.start, 'start')
+    return clips.every((clip) => !isArrangementClip(clip) || startsInLive(clip))
   }
 
   /** The person moved time, and their Live had yet to show these clips. */
