@@ -9,7 +9,7 @@ import {
   movedTime as movedSince,
   zeroOf,
 } from '@vantoro/core'
-import type { Doc, DocChange, DocNode, DocOp } from '@vantoro/core'
+import type { Doc, DocChange, DocNode, DocOp, Point } from '@vantoro/core'
 
 export interface MovedTime {
   from: number
@@ -33,6 +33,12 @@ export interface ChangedTime {
   /** The same, but in deleted time the beat at which that closed. */
   nearestTo: (beat: number) => number
   isEverywhere?: boolean
+}
+
+/** Nothing of what lay in deleted time. */
+export function movedPoint([beat, ...values]: Point, { placeOf }: ChangedTime): Point[] {
+  const place = placeOf(beat!)
+  return place === null ? [] : [[place, ...values]]
 }
 
 function movesIn(changes: readonly DocChange[], doc: Doc): (MovedTime & { id: string })[] {

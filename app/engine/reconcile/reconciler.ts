@@ -4,6 +4,7 @@ import type { Doc, DocChange, DocNode, DocOp, DroppedOp, Props, SyncChange } fro
 import { playsOther } from '../context/index.ts'
 import type {
   BlobManager,
+  ChangedTime,
   FolderApply,
   PluginStateManager,
   PresetManager,
@@ -99,6 +100,10 @@ export class Reconciler {
   noteReturn(lanesIn: Doc | null): void {
     this.parts.crossedTime.noteBehind()
     if (lanesIn) this.parts.crossedLanes.noteBehind(lanesIn)
+  }
+
+  get ownTime(): ChangedTime | null {
+    return this.parts.movedLanes.ownTime
   }
 
   /** An object of Live's that the document lacks. */

@@ -4,6 +4,7 @@ import type { TestContext } from 'node:test'
 import { envelopeId, laneId, pointsOf } from '@vantoro/core'
 import type { Doc, DocOp, Point } from '@vantoro/core'
 import { world } from '../../../../test/world/index.ts'
+import { asChangedTime } from '../../context/index.ts'
 import { ownPoints } from '../../sets/index.ts'
 import type { AutomationIo, DesiredLanes, LaneRecord } from '../../sets/index.ts'
 import { ArrangementAutomation } from './arrangement-automation.ts'
@@ -111,6 +112,24 @@ test('a lane that Live dropped with a reloaded device is written again', async (
   helper.draw(PAN, null)
   await settle()
   assert.deepEqual([lanesIn(ben.doc), inLive()], [{ 'rack:1': MINE }, { 'rack:1': MINE }])
+})
+
+test('whoever moves time before Live shows what others moved and drew moves that as well', async (t) => {
+  const ownTime = asChangedTime({ from: 6, by: 4, ids: [] })
+  const { ben, helper, settle, start, inLive } = begin(t, {
+    ownTime: () => ownTime,
+    writeDelayMs: 3000,
+  })
+  const beats = (...all: number[]): Point[] => all.map((beat) => [beat, 0.5])
+  helper.draw(VOLUME, beats(0, 8, 12, 20))
+  await start('host')
+  ben.submit([{ op: 'splice', id: id(VOLUME), from: 6, to: 20, points: beats(6, 10, 14, 18) }])
+  await settle()
+  helper.draw(VOLUME, beats(0, 12, 16, 24))
+  await settle()
+  await settle()
+  const expected = { [VOLUME]: beats(0, 10, 14, 18, 22) }
+  assert.deepEqual([lanesIn(ben.doc), inLive()], [expected, expected])
 })
 
 test('an envelope that the document refuses stays in Live and is shared once its device is there', async (t) => {

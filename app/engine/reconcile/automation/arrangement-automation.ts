@@ -13,6 +13,7 @@ import type {
   SyncClient,
 } from '@vantoro/core'
 import { samePoints } from '../../context/index.ts'
+import type { ChangedTime } from '../../context/index.ts'
 import type { Computer } from '../../live/index.ts'
 import type { AutomationIo, AutomationOutcome, LaneRecord } from '../../sets/index.ts'
 import { AgreedLanes, withoutMirrored } from './agreed-lanes.ts'
@@ -38,6 +39,8 @@ export interface AutomationOptions {
   notify?: (text: string) => void
   /** Document ids of the devices that Live reloaded lately. */
   reloadedDevices?: () => Iterable<string>
+  /** The time that the person has just moved in Live. */
+  ownTime?: () => ChangedTime | null
   /** Submits lane operations; without it they go straight to the client. */
   share?: (ops: DocOp[], options: { sync: boolean }) => ApplyResult[]
   writeDelayMs?: number
@@ -313,9 +316,17 @@ export class ArrangementAutomation extends Emitter<AutomationEvents> {
 
   private capture(read: LaneRead, livesWord: boolean): void {
     const { client, baseline } = this
-    const { reloadedDevices, share = (ops, options) => client.submit(ops, options) } = this.options
+    const {
+      reloadedDevices,
+      ownTime,
+      share = (ops, options) => client.submit(ops, options),
+    } = this.options
     const reloaded = new Set(reloadedDevices?.())
-    const ops = baseline.capture(client.doc, read, { livesWord, reloaded })
+    const ops = baseline.capture(client.doc, read, {
+      livesWord,
+      reloaded,
+      ownTime: ownTime?.() ?? null,
+    })
     if (client.role === 'viewer') return
     if (ops.length > 0) {
       // A host's first lanes belong to the upload of the Set: they are no edit that could be undone.

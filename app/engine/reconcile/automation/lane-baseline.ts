@@ -1,10 +1,11 @@
 // The lanes as Live had them at the last read or write. What a read has beyond that is the person's
 // doing and becomes operations; what the document has beyond a read is to be written.
 import { diffPoints, hasPoints, pointsOf, targetRef } from '@vantoro/core'
-import type { ApplyResult, Doc, DocChange, DocNode, DocOp } from '@vantoro/core'
+import type { ApplyResult, Doc, DocChange, DocNode, DocOp, Point } from '@vantoro/core'
 import { isDefaultPoint } from '../../sets/index.ts'
 import type { AutomationSnapshot, LaneRecord } from '../../sets/index.ts'
-import { samePoint } from '../../context/index.ts'
+import { movedPoint, samePoint, samePoints } from '../../context/index.ts'
+import type { ChangedTime } from '../../context/index.ts'
 import { sameCurve, sameLoop } from './compare-lanes.ts'
 import { createLane, loopOf } from './doc-lanes.ts'
 import { hasTwin } from './lane-twins.ts'
@@ -21,6 +22,8 @@ export interface CaptureOptions {
   livesWord: boolean
   /** Devices that Live reloaded lately: it drops their automation, which nobody asked for. */
   reloaded: ReadonlySet<string>
+  /** The time that the person has just moved. */
+  ownTime: ChangedTime | null
 }
 
 const NO_DEVICE: ReadonlySet<string> = new Set(['mixer', 'clip', 'midi'])
@@ -129,7 +132,7 @@ export class LaneBaseline {
         // Where Live had no lane just now, what the session has comes from others who drew at the same time.
         const isNew = !base && lastOwners.has(lane.parent)
         const former = base?.points ?? (isNew ? lane.points.filter(isDefaultPoint) : undefined)
-        if (node) ops.push(...editOps(node, lane, base, former))
+        if (node) ops.push(...editOps(node, lane, base, options.ownTime, former))
         // The device may still turn out to be one that the session knows under another id.
         else if (!options.livesWord && lacksDevice(doc, lane)) early.push(id)
         else ops.push(createLane(id, lane))
@@ -211,13 +214,29 @@ export class LaneBaseline {
   }
 }
 
+/** Where the person only moved time, that also moves what others have drawn and this Live is yet to show. */
+function spliceOf(
+  node: DocNode,
+  { points }: LaneRecord,
+  former: Point[],
+  time: ChangedTime | null,
+): ReturnType<typeof diffPoints> {
+  const moved = (before: Point[]): Point[] =>
+    time ? before.flatMap((point) => movedPoint(point, time)) : before
+  const isTime = time !== null && samePoints(moved(former), points)
+  const [from, to] = isTime ? [pointsOf(node), moved(pointsOf(node))] : [former, points]
+  return diffPoints(from, to, samePoint)
+}
+
 function editOps(
   node: DocNode,
   lane: LaneRecord,
   base: LaneRecord | undefined,
+  ownTime: ChangedTime | null,
   former = pointsOf(node),
 ): DocOp[] {
-  const splice = diffPoints(former, lane.points, samePoint)
+  const time = base && node.type === 'lane' ? ownTime : null
+  const splice = spliceOf(node, lane, former, time)
   const ops = loopOps(node, lane, base)
   return splice ? [{ op: 'splice', id: node.id, ...splice }, ...ops] : ops
 }

@@ -2,6 +2,7 @@
 // may have moved them by the time that it refuses the automation. That follows them, as the session has it now.
 import { diffPointRanges, pointsOf } from '@vantoro/core'
 import type { Clock, Doc, DocChange, DocOp, Json, Point, SyncChange } from '@vantoro/core'
+import { movedPoint } from '../../context/index.ts'
 import type { ChangedTime, SyncContext } from '../../context/index.ts'
 import { placesOf } from './crossed-time.ts'
 import type { LiveSight } from './crossed-time.ts'
@@ -12,12 +13,6 @@ const TOLD_MS = 300
 const AGAIN_MS = 500
 /** Until the session has taken or refused what the person did. */
 const ANSWERED_MS = 2000
-
-/** Without what lay in deleted time. */
-function movedPoint([beat, ...values]: Point, { placeOf }: ChangedTime): Point[] {
-  const place = placeOf(beat!)
-  return place === null ? [] : [[place, ...values]]
-}
 
 export interface Drawn {
   id: string
@@ -112,6 +107,12 @@ export class MovedLanes {
     this.client = client
     this.clock = clock
     this.sight = sight
+  }
+
+  /** The time that the person has just moved, while Live is yet to tell of the automation that went along. */
+  get ownTime(): ChangedTime | null {
+    const { latest } = this
+    return latest && !latest.isTold && !latest.isRefused ? latest.time : null
   }
 
   noteTime(time: ChangedTime, back: ChangedTime): void {

@@ -90,6 +90,7 @@ export class SessionAutomation {
       logger: log,
       notify: (text) => bridge.notify(text),
       reloadedDevices: () => this.reloadedDevices(),
+      ownTime: () => sync.ownTime,
       share: (ops, options) => sync.shareDone(ops, options),
     })
     this.forwardEvents()
