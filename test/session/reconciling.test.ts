@@ -612,6 +612,32 @@ for (const ms of [0, 60]) {
   })
 }
 
+test('an instrument loaded as its track is flattened elsewhere stays with its person, until that is undone', async (t) => {
+  const { ann, ben, clock, settle } = await band(t, { people: { ann: ONE_TRACK, ben: {} } })
+  const track = firstTrack(ann)
+  const props = { view: 'arrangement', start: 0 }
+  await ann.do.load({ track, device: 'Operator' })
+  await ann.do.addClips({ track, props, notes: [{ pitch: 60 }] })
+  await settle()
+  await ann.do.freeze({ id: track })
+  await settle()
+  await ann.do.flatten({ id: track })
+  await ben.do.load({ track: firstTrack(ben), device: 'Drift' })
+  await settle()
+  assert.deepEqual(codes(ann), [])
+  assert.ok(codes(ben).includes('kind_mismatch'))
+  for (const { id } of onFirstTrack(ben, 'device')) await ben.do.erase({ id })
+  await settle()
+  assertSameSets(ann, ben)
+  await clock.finish(ann.session.undo.undoStep())
+  await settle()
+  assertSameSets(ann, ben)
+  assert.deepEqual(
+    onFirstTrack(ben, 'device').map((device) => device.props.name),
+    ['Operator'],
+  )
+})
+
 test('what others edit is in the same clips when somebody returns who has rearranged the song', async (t) => {
   const { ann, ben, clock, settle } = await band(t, { people: { ann: ONE_TRACK, ben: {} } })
   for (const [place, name] of ['Verse', 'Chorus', 'Solo', 'Outro', 'End'].entries())

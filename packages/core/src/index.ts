@@ -175,6 +175,7 @@ export {
   followChain,
   followChains,
   hasPoints,
+  lacksMidiTrack,
   lastOne,
   tracksKeepingKind,
   movedChains,

@@ -195,8 +195,9 @@ async function removeUnsharedAudio({ musicians, settle }: Band): Promise<void> {
     const kindHere = (track: string | null): unknown => live.set.tree.get(track ?? '')?.props.kind
     for (const { id, type, parent } of Array.from(live.set.tree.all())) {
       const track = client.doc.get(sync.ids.toDoc(parent ?? ''))
-      const isTold = told.has(sync.ids.toDoc(id)) || track?.props.kind !== kindHere(parent)
-      if (type === 'clip' && isTold && !client.doc.has(sync.ids.toDoc(id)))
+      const isTold =
+        told.has(sync.ids.toDoc(id)) || (type === 'clip' && track?.props.kind !== kindHere(parent))
+      if ((type === 'clip' || type === 'device') && isTold && !client.doc.has(sync.ids.toDoc(id)))
         await unlessRefused(() => hand.erase({ id }))
     }
   }

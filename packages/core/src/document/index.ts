@@ -11,7 +11,7 @@ export {
 export type { DeletionEffects } from './delete.ts'
 export { diffDocs } from './diff.ts'
 export { Doc } from './doc.ts'
-export { tracksKeepingKind } from './kept-kinds.ts'
+export { lacksMidiTrack, tracksKeepingKind } from './kept-kinds.ts'
 export { lastOne } from './last-one.ts'
 export * from './operations.ts'
 export { GROOVE_REFS, sendKeys, sendReturn } from './references.ts'

@@ -16,3 +16,20 @@ export function tracksKeepingKind(doc: Doc, ops: readonly DocOp[]): Set<string> 
     doc.children(op.id, 'clip').some(({ id }) => !leaving.has(id))
   return new Set(changed.filter(keeps).map(({ id }) => id))
 }
+
+/** Whether the operation puts an instrument or a MIDI effect on an audio track that stays one. */
+export function lacksMidiTrack(
+  doc: Doc,
+  op: DocOp,
+  ops: readonly DocOp[],
+  keepingKind: ReadonlySet<string>,
+): boolean {
+  if (op.op !== 'create' || op.type !== 'device') return false
+  const { kind } = op.props
+  if (kind !== 'instrument' && kind !== 'midi_effect') return false
+  if (doc.get(op.parent)?.props['kind'] !== 'audio') return false
+  // Undo of a flattened track brings its devices back before its kind.
+  const turnsMidi = (one: DocOp): boolean =>
+    one.op === 'set' && one.id === op.parent && one.props['kind'] === 'midi'
+  return keepingKind.has(op.parent) || !ops.some(turnsMidi)
+}

@@ -10,6 +10,7 @@ import {
   type RejectCode,
   type RejectMessage,
   dropOldest,
+  lacksMidiTrack,
   lastOne,
   tracksKeepingKind,
 } from '@vantoro/core'
@@ -180,6 +181,11 @@ export class Sequencer {
       }
       if (op.op === 'delete' && keepingKind.has(this.doc.get(op.id)?.parent ?? '')) {
         const reason = 'its track keeps its kind, as somebody else has put a clip there'
+        dropped.push({ i, code: 'kind_mismatch', reason })
+        continue
+      }
+      if (!isMerge && lacksMidiTrack(this.doc, op, ops, keepingKind)) {
+        const reason = 'only MIDI tracks take instruments and MIDI effects'
         dropped.push({ i, code: 'kind_mismatch', reason })
         continue
       }
