@@ -186,6 +186,28 @@ test('automation follows inserted time also if a new clip stayed behind that its
   assert.deepEqual(laneOf(ann, 'mixer:pan')?.points, [[24, 0.5]])
 })
 
+test('automation moves once where two people insert as much time at once', async (t) => {
+  const { ann, ben, clock, settle } = await band(t, {
+    people: { ann: { live: { tracks: 1 } }, ben: {} },
+  })
+  for (const start of [0, 8, 16, 24, 32, 40]) {
+    const props = { view: 'arrangement', start, length: 8 }
+    await ann.do.addClips({ track: trackOf(ann), props, notes: [{ pitch: 60 + start }] })
+  }
+  const beats = (...all: number[]): Point[] => all.map((beat) => [beat, beat > 20 ? 0.5 : 0.25])
+  await draw(ann, VOLUME, beats(1, 22, 25, 34))
+  await settle()
+  await clock.runAsync('60 s')
+  ann.computer.network.latency = [278, 278]
+  ben.computer.network.latency = [11, 11]
+  void ann.do.insertTime({ at: 4, length: 4 })
+  await clock.runAsync(305)
+  await ben.do.insertTime({ at: 20, length: 4 })
+  await settle()
+  assertSameSets(ann, ben)
+  assert.deepEqual(laneOf(ann, VOLUME)?.points, beats(1, 26, 29, 38))
+})
+
 test('automation stays where somebody draws it as others drag clips in front of a new one', async (t) => {
   const { ann, ben, clock, settle } = await band(t, {
     people: { ann: { live: { tracks: 1 } }, ben: {} },

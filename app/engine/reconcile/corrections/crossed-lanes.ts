@@ -2,6 +2,7 @@
 // points go where they were meant. As with clips, whoever did the later of the two sees to it.
 import { SONG_ID } from '@vantoro/core'
 import type { Clock, Doc, Json, SyncChange } from '@vantoro/core'
+import { movedPoint } from '../../context/index.ts'
 import type { ChangedTime, SyncContext } from '../../context/index.ts'
 import { isTaken, isUnseen, placesOf, standsIn } from './crossed-time.ts'
 import type { LiveSight } from './crossed-time.ts'
@@ -84,7 +85,20 @@ export class CrossedLanes {
       if (change.kind === 'splice')
         for (const one of due)
           if (one.id === change.id) one.points = one.points.difference(asWords(change.removed))
-    if (!own) for (const moved of unseenTime) this.follow(drawnIn(event.changes), moved)
+    if (own) return
+    for (const moved of unseenTime) {
+      // The person may have moved the same time, and with it what Live tells of now.
+      const carried = event.changes.flatMap((change) =>
+        change.kind === 'splice'
+          ? change.removed.flatMap((point) => movedPoint(point, moved.time))
+          : [],
+      )
+      const drawn = drawnIn(event.changes).map(({ id, points }) => ({
+        id,
+        points: points.difference(asWords(carried)),
+      }))
+      this.follow(drawn, moved)
+    }
   }
 
   /** Somebody returns, and `inLive` is what their Live has. */
