@@ -102,7 +102,7 @@ test('automation that somebody draws without having seen that time was inserted 
   const { ann, ben, clock, settle } = await band(t, {
     people: { ann: { live: { tracks: 1 } }, ben: {} },
   })
-  for (const start of [0, 8, 16]) {
+  for (const start of [0, 8, 16, 24]) {
     const props = { view: 'arrangement', start, length: 8 }
     await ann.do.addClips({ track: trackOf(ann), props, notes: [{ pitch: 60 + start }] })
   }
@@ -116,12 +116,19 @@ test('automation that somebody draws without having seen that time was inserted 
     await clock.runAsync(200)
     await ben.do.deleteTime({ at: 8, length: 4 })
   }
+  const drawAndMoveTime = (gesture: 'insertTime' | 'deleteTime', at: number) => async () => {
+    await drawAt(20)()
+    await clock.runAsync('1 s')
+    await ben.do[gesture]({ at, length: 4 })
+  }
   for (const [first, second, beat] of [
     [insert, drawAt(20), 24],
     [drawAt(24), remove, 20],
     [drawAt(20), insert, 24],
     [remove, drawAt(24), 20],
     [remove, drawAndRemove, 20],
+    [insert, drawAndMoveTime('insertTime', 22), 28],
+    [insert, drawAndMoveTime('deleteTime', 8), 20],
   ] as const) {
     await first()
     await clock.runAsync(50)

@@ -6,7 +6,7 @@ import { movedPoint } from '../../context/index.ts'
 import type { ChangedTime, SyncContext } from '../../context/index.ts'
 import { isTaken, isUnseen, placesOf, standsIn } from './crossed-time.ts'
 import type { LiveSight } from './crossed-time.ts'
-import { asWords, drawnIn, wordsIn } from './moved-lanes.ts'
+import { asWords, drawnIn, movedWith, wordsIn } from './moved-lanes.ts'
 import type { Drawn, MovedLanes } from './moved-lanes.ts'
 
 const LOOK_MS = 50
@@ -20,6 +20,12 @@ const SETTLED_MS = 2000
 const pointsSince = (before: Doc, now: Doc, id: string): Drawn => ({
   id,
   points: wordsIn(now, id).difference(wordsIn(before, id)),
+})
+
+const inTurn = (first: ChangedTime, ...others: ChangedTime[]): ChangedTime => ({
+  ...first,
+  placeOf: (beat) =>
+    others.reduce((at, time) => (at === null ? null : time.placeOf(at)), first.placeOf(beat)),
 })
 
 /** Time that somebody moved, with where that put the clips: the session may refuse it. */
@@ -38,7 +44,7 @@ export class CrossedLanes {
   private readonly sight: LiveSight
   private readonly lanes: Pick<MovedLanes, 'move'>
   /** What the person has just done. */
-  private own: Moved | null = null
+  private own: (Moved & { back: ChangedTime }) | null = null
   /** What others have done that this Live has yet to show, or has just shown. */
   private readonly unseenTime = new Set<Moved>()
   private readonly unseenPoints = new Set<Drawn>()
@@ -110,8 +116,8 @@ export class CrossedLanes {
     this.noteUnseen(lanes.map(({ id }) => pointsSince(inLive, doc, id)))
   }
 
-  noteOwnTime(time: ChangedTime): void {
-    const own = (this.own = this.asMoved(time))
+  noteOwnTime(time: ChangedTime, back: ChangedTime): void {
+    const own = (this.own = { ...this.asMoved(time), back })
     this.clock.after(SETTLED_MS, () => {
       if (this.own === own) this.own = null
     })
@@ -169,15 +175,28 @@ export class CrossedLanes {
 
   private follow(all: readonly Drawn[], moved: Moved): void {
     const { client, clock, due, lanes, own } = this
-    const { time, following, starts, tracks } = moved
-    const drawn = all.filter(({ id }) => tracks.has(client.doc.get(id)?.parent))
+    const { time, following, starts } = moved
+    const movesWith = ({ tracks }: Moved, { id }: Drawn): boolean =>
+      tracks.has(client.doc.get(id)?.parent)
+    const drawn = all.filter((one) => movesWith(moved, one))
     if (drawn.length === 0) return
     if (moved === own) for (const one of drawn) due.add(one)
-    clock.after(SETTLED_MS, () => {
-      for (const one of drawn) due.delete(one)
+    const settle = (): void => {
       const { confirmedDoc } = client
       const isTime = [...following].every(standsIn(confirmedDoc))
       if (isTime && isTaken(starts, confirmedDoc)) lanes.move(drawn, time)
+    }
+    clock.after(SETTLED_MS, () => {
+      for (const one of drawn) due.delete(one)
+      // Where others may have only dragged clips, the places that those have now tell.
+      const later = own || following.size > 0 ? null : this.own
+      if (!later || !drawn.every((one) => movesWith(later, one))) return settle()
+      // The person has moved time since, and what they drew with it, unless the session refuses that.
+      clock.after(SETTLED_MS, () => {
+        if (!isTaken(later.starts, client.confirmedDoc)) return settle()
+        const now = drawn.map((one) => movedWith(one, later.time))
+        lanes.move(now, inTurn(later.back, time, later.time))
+      })
     })
   }
 }

@@ -232,8 +232,9 @@ export class CrossedTime {
     if (!moved) return
     const time = asChangedTime(moved)
     const { from, by } = moved
-    this.lanes.noteTime(time, asChangedTime({ from: from + by, by: -by, ids: [] }))
-    this.drawn.noteOwnTime(time)
+    const back = asChangedTime({ from: from + by, by: -by, ids: [] })
+    this.lanes.noteTime(time, back)
+    this.drawn.noteOwnTime(time, back)
     if (this.comesFromLive(gesture.filter(placesClip))) this.follow(lacking, [time])
   }
 

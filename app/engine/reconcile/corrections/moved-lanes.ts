@@ -37,6 +37,11 @@ function newPoints(change: DocChange): Set<string> {
   return asWords((now ?? []) as Point[]).difference(asWords((before ?? []) as Point[]))
 }
 
+export const movedWith = ({ id, points }: Drawn, time: ChangedTime): Drawn => ({
+  id,
+  points: asWords([...points].flatMap((word) => movedPoint(word.split(',').map(Number), time))),
+})
+
 /** What came into lanes. */
 export const drawnIn = (changes: readonly DocChange[]): Drawn[] =>
   changes.flatMap((change): Drawn | [] => {
