@@ -667,6 +667,23 @@ test('work at home on a save undoes nothing that was done after that save and me
   deepEqual(differencesBetween(asMerged, describeSet(ann.live)), [])
 })
 
+test('work at home on a clip that is in that save, and was deleted since, is a conflict', async (t) => {
+  const { ann, ben, away, clock } = await song(t)
+  await ben.do.save({})
+  await away(async () => {
+    await ben.do.addTracks({ name: 'Saved' })
+    await ben.do.save({})
+    await ben.do.erase({ id: named(ben, 'Riff') })
+  })
+  equal(has(ann, 'Riff'), false)
+  await away(async () => {
+    await clock.finish(ben.restartLive())
+    await ben.do.rename({ id: named(ben, 'Riff'), name: 'Chorus' })
+    await ben.do.save({})
+  })
+  deepEqual([statuses(ben), ben.asked], [['open'], []])
+})
+
 test('a save from between two changes of one thing takes back neither, and doubles nothing', async (t) => {
   const { ann, ben, away, clock, settle, track } = await song(t)
   const props = { view: 'arrangement', start: 4, length: 4, name: 'Part' }
