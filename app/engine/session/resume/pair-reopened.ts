@@ -48,7 +48,8 @@ export function pairReopened(
     shadow,
     ids,
     point,
-    (node, live) => isRest(node, live) && (!isSave || isTwin(ids, node, live)),
+    (node, live) =>
+      isRest(node, live) && !isOther(node, live) && (!isSave || isTwin(ids, node, live)),
   )
   // What was made, here or elsewhere, in the seconds between the point and the save or the app's end.
   if (shadow.nodes.keys().some((liveId) => isUnknown(ids.toDoc(liveId))))
@@ -117,13 +118,13 @@ function pairStanding(shadow: Shadow, ids: IdMap, mirror: Doc, docs: readonly Do
     const inPlace = (live: LiveNode): { node: DocNode; live: LiveNode }[] => {
       const place = placeOf(ids.toDoc(live.parent), ids.props('clip', live.props, 'toDoc'))
       const node = standing.get(place)
-      const isOther =
+      const isNext =
         node &&
         !moved.has(node.id) &&
         ids.toDoc(live.id) !== node.id &&
         isAlike(ids, node, live) &&
         sameNotes(doc.children(node.id, 'note'), [...shadow.children(live.id, 'note')])
-      return isOther ? [{ node, live }] : []
+      return isNext ? [{ node, live }] : []
     }
     let found = changed.flatMap(inPlace)
     if (found.every(({ node }) => isTold(node))) continue
@@ -164,6 +165,10 @@ function pairMore(
 /** An audio clip of which only its maker's Live has the sound. */
 const isUnheard = ({ type, props }: DocNode): boolean =>
   type === 'clip' && props.kind === 'audio' && !isFileRef(props.file)
+
+/** Somebody has given each a name; what Live had only half built has none yet. */
+const isOther = ({ props }: DocNode, live: LiveNode): boolean =>
+  !!props[NAME_OWN] && !!live.props[NAME_OWN] && props[NAME_OWN] !== live.props[NAME_OWN]
 
 /** Two people's new tracks or scenes look alike until they are named, and are two all the same. */
 function isTwin(ids: IdMap, node: DocNode, live: LiveNode): boolean {
