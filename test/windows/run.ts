@@ -106,7 +106,7 @@ async function prepare(files: string[]): Promise<void> {
 
 const totals = { pass: 0, fail: 0 }
 
-async function runTests(file: string): Promise<void> {
+async function runTests(file: string, isAgain = false): Promise<void> {
   const log = join(logs, file.replaceAll('/', '+'))
   // Two files and no pipes: Wine breaks a pipe that it is given twice.
   const [out, err] = [openSync(`${log}.out`, 'w'), openSync(`${log}.err`, 'w')]
@@ -128,6 +128,12 @@ async function runTests(file: string): Promise<void> {
   for (const kind of ['pass', 'fail'] as const)
     totals[kind] += Number(new RegExp(`^ℹ ${kind} (\\d+)`, 'm').exec(told)?.[1] ?? 0)
   if (code === 0) return
+  // Rarely Wine ends before Node has begun.
+  const wasSilent = code !== null && !told && !readFileSync(`${log}.err`, 'utf8')
+  if (wasSilent && !isAgain) {
+    console.log(`${file} ended with ${code} and without a word: it starts once more`)
+    return runTests(file, true)
+  }
   if (!/^ℹ fail [1-9]/m.test(told)) totals.fail++
   const failures = told.split('✖ failing tests:')[1] ?? readFileSync(`${log}.err`, 'utf8')
   console.log(
