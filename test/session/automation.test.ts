@@ -24,6 +24,17 @@ const laneOf = (who: Musician, target: string, id = trackOf(who)) =>
   automationOf(who.live).get(`${id} ${target}`)
 const messages = ({ problems }: Musician): string[] => problems.map(({ message }) => message)
 
+/** Ann has a clip of eight beats at each of the starts, in one track. */
+async function bandWithClips(t: TestContext, starts: readonly number[]) {
+  const group = await band(t, { people: { ann: { live: { tracks: 1 } }, ben: {} } })
+  const { ann } = group
+  for (const start of starts) {
+    const props = { view: 'arrangement', start, length: 8 }
+    await ann.do.addClips({ track: trackOf(ann), props, notes: [{ pitch: 60 + start }] })
+  }
+  return group
+}
+
 async function begin(t: TestContext, live: LiveOptions = {}, seed = 1) {
   const all = await band(t, {
     seed,
@@ -99,13 +110,7 @@ test('two people draw in one lane at once: at one beat the first to reach the re
 })
 
 test('automation that somebody draws without having seen that time was inserted or deleted goes with it', async (t) => {
-  const { ann, ben, clock, settle } = await band(t, {
-    people: { ann: { live: { tracks: 1 } }, ben: {} },
-  })
-  for (const start of [0, 8, 16, 24]) {
-    const props = { view: 'arrangement', start, length: 8 }
-    await ann.do.addClips({ track: trackOf(ann), props, notes: [{ pitch: 60 + start }] })
-  }
+  const { ann, ben, clock, settle } = await bandWithClips(t, [0, 8, 16, 24])
   await settle()
   const insert = () => ann.do.insertTime({ at: 8, length: 4 })
   const drawAt = (beat: number) => () => draw(ben, 'mixer:pan', [[beat, 0.5]])
@@ -142,13 +147,7 @@ test('automation that somebody draws without having seen that time was inserted 
 })
 
 test('automation that is new as time moves goes back if that is refused, and follows if others drew it at once', async (t) => {
-  const { ann, ben, clock, settle } = await band(t, {
-    people: { ann: { live: { tracks: 1 } }, ben: {} },
-  })
-  for (const start of [0, 8, 16]) {
-    const props = { view: 'arrangement', start, length: 8 }
-    await ann.do.addClips({ track: trackOf(ann), props, notes: [{ pitch: 60 + start }] })
-  }
+  const { ann, ben, clock, settle } = await bandWithClips(t, [0, 8, 16])
   await settle()
   const insert = () => ann.do.insertTime({ at: 8, length: 4 })
   const middle = ben.live.set.tree
@@ -194,13 +193,7 @@ test('automation follows inserted time also if a new clip stayed behind that its
 })
 
 test('automation moves once where two people insert as much time at once', async (t) => {
-  const { ann, ben, clock, settle } = await band(t, {
-    people: { ann: { live: { tracks: 1 } }, ben: {} },
-  })
-  for (const start of [0, 8, 16, 24, 32, 40]) {
-    const props = { view: 'arrangement', start, length: 8 }
-    await ann.do.addClips({ track: trackOf(ann), props, notes: [{ pitch: 60 + start }] })
-  }
+  const { ann, ben, clock, settle } = await bandWithClips(t, [0, 8, 16, 24, 32, 40])
   const beats = (...all: number[]): Point[] => all.map((beat) => [beat, beat > 20 ? 0.5 : 0.25])
   await draw(ann, VOLUME, beats(1, 22, 25, 34))
   await settle()
@@ -216,13 +209,7 @@ test('automation moves once where two people insert as much time at once', async
 })
 
 test('automation stays where somebody draws it as others drag clips in front of a new one', async (t) => {
-  const { ann, ben, clock, settle } = await band(t, {
-    people: { ann: { live: { tracks: 1 } }, ben: {} },
-  })
-  for (const start of [0, 8, 16, 40]) {
-    const props = { view: 'arrangement', start, length: 8 }
-    await ann.do.addClips({ track: trackOf(ann), props, notes: [{ pitch: 60 + start }] })
-  }
+  const { ann, ben, clock, settle } = await bandWithClips(t, [0, 8, 16, 40])
   await clock.runAsync('2 s')
   await ben.do.moveTime({ at: 8, length: 16, by: 4 })
   await clock.runAsync(20)
@@ -233,13 +220,7 @@ test('automation stays where somebody draws it as others drag clips in front of 
 })
 
 test('automation stays with inserted time when another edit of a clip that moved is refused just after it', async (t) => {
-  const { ann, ben, clock, settle } = await band(t, {
-    people: { ann: { live: { tracks: 1 } }, ben: {} },
-  })
-  for (const start of [0, 8, 16]) {
-    const props = { view: 'arrangement', start, length: 8 }
-    await ann.do.addClips({ track: trackOf(ann), props, notes: [{ pitch: 60 + start }] })
-  }
+  const { ann, ben, clock, settle } = await bandWithClips(t, [0, 8, 16])
   await draw(ann, VOLUME, [[12, 0.5]])
   await settle()
   await ann.do.insertTime({ at: 8, length: 4 })
@@ -256,13 +237,7 @@ test('automation stays with inserted time when another edit of a clip that moved
 })
 
 test('automation that somebody draws in inserted time stays there while who inserted it edits a clip that moved', async (t) => {
-  const { ann, ben, clock, settle } = await band(t, {
-    people: { ann: { live: { tracks: 1 } }, ben: {} },
-  })
-  for (const start of [0, 8, 16]) {
-    const props = { view: 'arrangement', start, length: 8 }
-    await ann.do.addClips({ track: trackOf(ann), props, notes: [{ pitch: 60 + start }] })
-  }
+  const { ann, ben, clock, settle } = await bandWithClips(t, [0, 8, 16])
   await settle()
   ann.computer.network.latency = [300, 300]
   await ann.do.insertTime({ at: 8, length: 4 })
@@ -325,13 +300,7 @@ test('automation stays where it is drawn when inserted time is refused, but for 
 })
 
 test('who inserts time just after two drew the same new lane takes the other one along', async (t) => {
-  const { ann, ben, clock, settle } = await band(t, {
-    people: { ann: { live: { tracks: 1 } }, ben: {} },
-  })
-  for (const start of [0, 8, 16]) {
-    const props = { view: 'arrangement', start, length: 8 }
-    await ann.do.addClips({ track: trackOf(ann), props, notes: [{ pitch: 60 + start }] })
-  }
+  const { ann, ben, clock, settle } = await bandWithClips(t, [0, 8, 16])
   await settle()
   ann.computer.network.latency = [250, 250]
   await draw(ben, VOLUME, [[10, 0.75]])
@@ -345,13 +314,7 @@ test('who inserts time just after two drew the same new lane takes the other one
 
 for (const view of ['arrangement', 'session']) {
   test('automation moves with the clips also when somebody draws as time is inserted, and once when two delete the same time', async (t) => {
-    const { ann, ben, clock, settle } = await band(t, {
-      people: { ann: { live: { tracks: 1 } }, ben: {} },
-    })
-    for (const start of [0, 8, 16]) {
-      const props = { view: 'arrangement', start, length: 8 }
-      await ann.do.addClips({ track: trackOf(ann), props, notes: [{ pitch: 60 + start }] })
-    }
+    const { ann, ben, clock, settle } = await bandWithClips(t, [0, 8, 16])
     await draw(ann, VOLUME, [
       [4, 0.25],
       [20, 0.75],

@@ -37,6 +37,20 @@ async function rackOfFour(t: TestContext, benPlugins = PLUGINS) {
   return { ...group, id }
 }
 
+type Exported = ReturnType<Musician['session']['bridge']['exportDevice']>
+
+/** Live's next export of a device is `work`, which calls `save` for the file. */
+function atNextExport(
+  { session: { bridge } }: Musician,
+  work: (save: () => Exported) => Exported,
+): void {
+  const save = bridge.exportDevice.bind(bridge)
+  bridge.exportDevice = (...device) => {
+    bridge.exportDevice = save
+    return work(() => save(...device))
+  }
+}
+
 test('nobody hears another chain muted while a collaborator deletes the one before', async (t) => {
   const { ann, ben, clock, id } = await rackOfFour(t)
   await eraseFirst(ann, id)
@@ -99,15 +113,12 @@ test('a chain that was deleted and came back at once is muted for everybody', as
 
 test('a chain that is gone for a moment while Live saves the rack stays for everybody', async (t) => {
   const { ann, ben, settle, id } = await rackOfFour(t)
-  const { bridge } = ann.session
-  const save = bridge.exportDevice.bind(bridge)
-  bridge.exportDevice = async (...device) => {
-    bridge.exportDevice = save
+  atNextExport(ann, async (save) => {
     void eraseFirst(ann, id)
-    const file = await save(...device)
+    const file = await save()
     ann.live.set.takeBack('undo')
     return file
-  }
+  })
   await ann.do.moveChain({ id, chain: '3', to: 2 })
   await settle(70)
   deepEqual(chains(ben, id), ['Reverb', 'Glass muted', 'Compressor', 'Delay'])
@@ -118,16 +129,13 @@ for (const undoes of [false, true]) {
   test(`a chain that is deleted while the rack is being shared keeps its name until that is shared too${undoes ? ', also when what is shared was undone' : ''}`, async (t) => {
     const { ann, ben, clock, id } = await rackOfFour(t)
     const shares = settersOf(ben, 'preset')
-    const { bridge } = ann.session
-    const save = bridge.exportDevice.bind(bridge)
-    bridge.exportDevice = async (...device) => {
-      bridge.exportDevice = save
-      const file = await save(...device)
+    atNextExport(ann, async (save) => {
+      const file = await save()
       if (undoes) ann.live.set.takeBack('undo')
       await pause(clock, 500)
       void ann.do.eraseChain({ id, chain: '3' })
       return file
-    }
+    })
     await ann.do.addInner({ id, at: '0.1', device: { className: 'Echo', name: 'Echo' } })
     const name = () => ben.session.client.doc.get(id)!.props['c:3:name']
     await clock.until(() => shares.length === 1)
@@ -140,14 +148,11 @@ for (const undoes of [false, true]) {
 test('a chain that is deleted while the rack is being shared, just before the app is killed, is gone for everybody', async (t) => {
   const { ann, ben, clock, settle, id } = await rackOfFour(t)
   const shares = settersOf(ben, 'preset')
-  const { bridge } = ann.session
-  const save = bridge.exportDevice.bind(bridge)
-  bridge.exportDevice = async (...device) => {
-    bridge.exportDevice = save
-    const file = await save(...device)
+  atNextExport(ann, async (save) => {
+    const file = await save()
     void eraseFirst(ann, id)
     return file
-  }
+  })
   await eraseFirst(ann, id)
   await clock.until(() => shares.length === 1)
   await clock.finish(ann.kill())
@@ -159,14 +164,11 @@ test('a chain that is deleted while the rack is being shared, just before the ap
 
 test('a chain that is moved back while the rack is being shared keeps its mute', async (t) => {
   const { ann, ben, settle, id } = await rackOfFour(t)
-  const { bridge } = ann.session
-  const save = bridge.exportDevice.bind(bridge)
-  bridge.exportDevice = async (...device) => {
-    bridge.exportDevice = save
-    const file = await save(...device)
+  atNextExport(ann, async (save) => {
+    const file = await save()
     void ann.do.moveChain({ id, chain: '0', to: 1 })
     return file
-  }
+  })
   await ann.do.moveChain({ id, chain: '1', to: 0 })
   await settle(70)
   deepEqual(chains(ben, id), ['Reverb', 'Glass muted', 'Delay', 'Compressor'])
