@@ -681,20 +681,25 @@ test('a sound that is picked just before a save, and undone just after it, stays
   )
 })
 
-test('what was done just before a save is no new work of who reopens that and saves again without the app', async (t) => {
+test('what was done around a save is no new work of who reopens that and saves again without the app', async (t) => {
   const { ann, ben, clock, settle } = await song(t)
+  const addScene = async (name: string): Promise<void> =>
+    ben.do.rename({ id: await ben.do.add({ type: 'scene' }), name })
   await change(ben, 'Lead', { volume: 0.3 })
   await clock.runAsync(500)
   await ben.do.save({})
+  await addScene('Bridge')
+  await settle()
   await clock.finish(ben.leave())
   await clock.finish(ben.restartLive())
   await change(ann, 'Lead', { volume: 0.5 })
-  await change(ben, 'Lead', { pan: 0.25 })
+  await addScene('Coda')
   await ben.do.save({})
   await clock.finish(ben.restartLive())
   await clock.finish(ben.join())
   await settle()
   deepEqual([statuses(ben), valueOf(ann, 'Lead', 'volume')], [[], 0.5])
+  ok(named(ann, 'Bridge') && named(ann, 'Coda'))
   assertSameSets(ann, ben)
 })
 

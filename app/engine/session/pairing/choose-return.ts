@@ -159,8 +159,7 @@ function saveBehind(
 ): ResumePoint | null {
   const path = welcome?.set.path
   if (!path || !save?.file || save.prev !== namedPoint(welcome)) return null
-  const { file, ...point } = save
-  return samePath(file.path, path, computer.platform) ? point : null
+  return samePath(save.file.path, path, computer.platform) ? save : null
 }
 
 async function savedPlan(

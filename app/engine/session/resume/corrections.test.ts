@@ -1,7 +1,7 @@
 import { deepEqual } from 'node:assert/strict'
 import { test } from 'node:test'
 import { Doc } from '@vantoro/core'
-import type { DocOp, NodeType, Props } from '@vantoro/core'
+import type { DocOp, Json, NodeType, Props } from '@vantoro/core'
 import { nothingAsSession, onTheWay, revertOps, sharedByNobody } from './corrections.ts'
 
 test('a control that is taken from its lane while away is no conflict with one that was given back', () => {
@@ -60,6 +60,21 @@ test("a setting that Live told of a new device only after the app had closed is 
     const docs = { base, mine: docWith({ [ROUTING]: 'No Input' }), point: docWith({}) }
     onTheWay({ ...docs, session: docWith(inSession) }, { pending: [] })
     deepEqual(base.get('shaper')?.props[ROUTING], inBase)
+  }
+})
+
+test('only what Live may never have been given of an object that was just arriving is asked about', () => {
+  const cases: [className: string, key: string, sent: Json, now: Json, inBase: Json | undefined][] =
+    [
+      ['Reverb', 'p:1', 0.25, 0.5, 0.25],
+      ['Reverb', ROUTING, 'Main', 'No Input', undefined],
+      ['PluginDevice', 'p:1', 0.25, 0.5, undefined],
+    ]
+  for (const [className, key, sent, now, inBase] of cases) {
+    const [base, point] = [docWith(), docWith({ className, [key]: sent })]
+    const mine = docWith({ className, [key]: now })
+    onTheWay({ base, mine, point, session: point }, { pending: [] })
+    deepEqual(base.get('shaper')?.props[key], inBase, `${className} ${key}`)
   }
 })
 

@@ -19,7 +19,7 @@ import {
   specFor,
   stepsAt,
 } from '@vantoro/core'
-import type { Doc, DocNode, DocOp, Json, Logger, Props } from '@vantoro/core'
+import type { Doc, DocNode, DocOp, Json, Logger, NodeType, Props } from '@vantoro/core'
 import { innerPlugins, lanedKeys, samePoints, sameValue, textProp } from '../../context/index.ts'
 import { IdMap, PARAM_KEY, liveOwnDevice } from '../../live/index.ts'
 import { innerPowerKey } from '../../render/index.ts'
@@ -384,9 +384,30 @@ export function onTheWay(
   return { ids: arrived, values }
 }
 
+const STRIP_KEYS = /^(?:name|nameOwn|color|mute|volume|pan|panMode|panL|panR|xfade)$/
+
+/** What Live is given along with a new object, and leaves as it is. */
+const GIVEN_AT_ONCE: Partial<Record<NodeType, RegExp>> = {
+  track: STRIP_KEYS,
+  return: STRIP_KEYS,
+  scene: /^(?:name|color|tempo|sigNum|sigDen)$/,
+  clip: /^(?:name|color|muted|start)$/,
+  note: /^/,
+  device: /^p:/,
+}
+
+function isGivenAtOnce({ type, props }: DocNode, key: string): boolean {
+  // A plug-in's knobs follow its sound, and Simpler lists some of its own only once it has loaded.
+  const { className } = props
+  if (type === 'device' && (!liveOwnDevice(className) || className === 'OriginalSimpler'))
+    return false
+  // Live chooses a colour where it is given none.
+  return props[key] !== null && GIVEN_AT_ONCE[type]?.test(key) === true
+}
+
 /**
  * A value in which Live differs from what it was sent is either the person's later work or was never
- * written. Nothing says which, so it becomes a conflict.
+ * written. Where nothing says which, it becomes a conflict.
  */
 function baseOfLate(
   { base, mine, point, session }: MergeDocs,
@@ -403,7 +424,10 @@ function baseOfLate(
       (FILE_CLASSES.has(resumeKeyOf(now.type, key).class) ||
         (inSession && inSession[key] === undefined)),
   )
-  base.unset(sent.id, [...changedKeys(now, sent.props), ...first])
+  const changed = changedKeys(now, sent.props)
+  base.unset(sent.id, [...changed, ...first])
+  for (const key of changed)
+    if (isGivenAtOnce(sent, key)) putValue(base, sent.id, key, sent.props[key])
   // Live routes a MIDI track once that has an instrument, which came later on one of the sides.
   if (
     now.props.kind === 'midi' &&
