@@ -886,6 +886,39 @@ test('a clip that somebody mutes and automates while somebody else cuts it in tw
   }
 })
 
+test('whoever edits a clip that their Live still shows cut leaves the rest of it', async (t) => {
+  type Edit = (hand: Musician['do'], id: string) => Promise<unknown>
+  const edits: [Edit, string[]][] = [
+    [(hand, id) => hand.set({ id, props: { length: 3 } }), ['[0,3]', '[4,4]']],
+    [(hand, clip) => hand.split({ clip, at: 3 }), ['[0,3]', '[3,1]', '[4,4]']],
+    [(hand, id) => hand.erase({ id }), ['[4,4]']],
+  ]
+  for (const [edit, places] of edits) {
+    const { ann, ben, clock, settle } = await band(t, { people: { ann: ONE_TRACK, ben: {} } })
+    const props = { view: 'arrangement', length: 8 }
+    const notes = [{ pitch: 60 }]
+    const clip = await ann.do.addClips({ track: firstTrack(ann), props, notes })
+    await ann.do.split({ clip, at: 4 })
+    await settle()
+    ben.computer.network.latency = [200, 200]
+    await clock.finish(ann.session.undo.undoStep())
+    const { client, sync } = ben.session
+    const { id } = onFirstTrack(ben, 'clip')[0]!
+    await clock.until(() => client.doc.get(sync.ids.toDoc(id))?.props.length === 8)
+    await edit(ben.do, id)
+    await settle()
+    const assertPlaces = (expected: string[]): void => {
+      assertSameSets(ann, ben)
+      const clips = onFirstTrack(ann, 'clip').map((one) => [one.props.start, one.props.length])
+      assert.deepEqual(clips.map((place) => JSON.stringify(place)).sort(), expected)
+    }
+    assertPlaces(places)
+    await clock.finish(ben.session.undo.undoStep())
+    await settle()
+    assertPlaces(['[0,8]'])
+  }
+})
+
 test('a clip that two people split at one beat is split once', async (t) => {
   const { ann, ben, clock, settle } = await band(t, { people: { ann: ONE_TRACK, ben: {} } })
   const props = { view: 'arrangement', length: 8 }

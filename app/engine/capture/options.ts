@@ -24,6 +24,8 @@ export interface ReconcileHooks {
   soon(delayMs?: number): void
   /** The session deleted the node, and Live still has it or is making it. */
   deletedBySession(docId: string): boolean
+  /** Live is yet to show the Arrangement clip as the session has it. */
+  isBehind?(docId: string): boolean
   /** The device is kept out of this Live. */
   keptOut?(docId: string): boolean
   /** A device is being reloaded, or was a moment ago. */

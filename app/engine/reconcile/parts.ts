@@ -125,6 +125,7 @@ export function buildParts(
   return {
     ...shared,
     changes,
+    sight,
     loop,
     chainEdits: new ChainEdits(ctx, clock, submit),
     crossedTime: new CrossedTime(ctx, clock, sight, movedLanes, crossedLanes),

@@ -288,6 +288,10 @@ export class Reconciler {
     return this.parts.changes.deletedBySession(docId)
   }
 
+  isBehind(docId: string): boolean {
+    return this.parts.sight.isBehind(docId)
+  }
+
   /** Contents are being loaded over a device, or just were: routings change by themselves then. */
   reloadMoved(): boolean {
     return this.parts.journal.reloadMoved()

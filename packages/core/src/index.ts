@@ -315,6 +315,7 @@ export {
   TYPE_RANK,
   conflictId,
   copiedClips,
+  copyOps,
   createOpOf,
   createOpsOf,
   cutClips,

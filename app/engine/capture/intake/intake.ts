@@ -22,6 +22,7 @@ import type { LateEdits } from './late-edits.ts'
 import type { NewObjects } from './new-objects.ts'
 import type { NodeEdits } from './node-edits.ts'
 import { inJudgingOrder, syncOrder } from './order.ts'
+import { keepUnshown } from './unshown-parts.ts'
 
 /** A viewer's edits are undone this soon. */
 const VIEWER_UNDO_MS = 50
@@ -55,6 +56,7 @@ interface Deleted {
   stays: boolean
   /** The session had lost it already, and this Live was yet to follow. */
   isLate: boolean
+  isBehind: boolean
 }
 
 interface Prior {
@@ -69,7 +71,7 @@ interface Take {
   movedUnder: ReadonlySet<string>
 }
 
-type Upsert = BatchFacts & { up: LiveUpsert; recordedOver?: boolean }
+type Upsert = BatchFacts & { up: LiveUpsert; recordedOver?: boolean; isBehind?: boolean }
 
 export class Intake {
   private readonly scope: CaptureScope
@@ -185,7 +187,12 @@ export class Intake {
     const live = shadow.get(liveId)
     const docId = live ? this.scope.docIdOf(live) : ids.toDoc(liveId)
     const isLate = live?.type === 'clip' && this.scope.reconcile.deletedBySession(docId)
-    return { liveId, docId, live, stays: this.isRecordedOver(docId, live), isLate }
+    const stays = this.isRecordedOver(docId, live)
+    return { liveId, docId, live, stays, isLate, isBehind: this.isBehind(docId, live) }
+  }
+
+  private isBehind(docId: string, live: LiveNode | undefined): boolean {
+    return live?.type === 'clip' && this.scope.reconcile.isBehind?.(docId) === true
   }
 
   private isRecordedOver(docId: string, clip: LiveNode | undefined): boolean {
@@ -241,8 +248,11 @@ export class Intake {
       const before = was?.props
       if (isTake(up) && before?._recording !== true) this.noteTake(up)
       const moved = was !== undefined && was.parent !== up.parent
-      const recordedOver = 'length' in up.props && this.isRecordedOver(this.scope.docIdOf(up), was)
-      return { up, before, first: firstSights(up, before), moved, inBuild, recordedOver }
+      const isCut = 'length' in up.props && up.props.length !== before?.length
+      const docId = this.scope.docIdOf(up)
+      const recordedOver = 'length' in up.props && this.isRecordedOver(docId, was)
+      const isBehind = isCut && !inBuild && this.isBehind(docId, was)
+      return { up, before, first: firstSights(up, before), moved, inBuild, recordedOver, isBehind }
     })
   }
 
@@ -285,7 +295,7 @@ export class Intake {
     for (const one of deleted) one.stays ||= keeping.has(scope.doc.get(one.docId)?.parent ?? '')
   }
 
-  private shareDelete({ liveId, docId, live, stays, isLate }: Deleted): void {
+  private shareDelete({ liveId, docId, live, stays, isLate, isBehind }: Deleted): void {
     const { ctx, managers, doc } = this.scope
     // A node that a reload paired with a new object outlives the object whose id it bears.
     const isTheNode = live?.type === 'envelope' || ctx.ids.toLive(docId) === liveId
@@ -293,8 +303,11 @@ export class Intake {
       managers.presets.forget(docId)
       managers.plugins.forget(docId)
     }
-    if (isTheNode && doc.has(docId) && !stays) ctx.submit({ op: 'delete', id: docId })
-    else if (isLate) ctx.client.submitLate({ op: 'delete', id: docId })
+    const node = doc.get(docId)
+    if (isTheNode && node && !stays) {
+      if (isBehind) keepUnshown(this.scope, node, [live!.props])
+      ctx.submit({ op: 'delete', id: docId })
+    } else if (isLate) ctx.client.submitLate({ op: 'delete', id: docId })
     else if (live) this.deps.lateEdits.tellLost(live)
     ctx.ids.forgetLive(liveId)
     if (stays) this.scope.giveBack(docId)
@@ -341,6 +354,8 @@ export class Intake {
     if (!live) return
     if (upsert.recordedOver) return this.scope.giveBack(this.scope.docIdOf(live))
     try {
+      const node = upsert.isBehind && scope.nodeOf(live)
+      if (node) keepUnshown(scope, node, [upsert.before!, live.props])
       this.onLiveUpsert(live, upsert.up, upsert)
     } catch (error) {
       const node = scope.docIdOf(live)

@@ -1,6 +1,6 @@
 // Carries out decisions as operations. Each leaves the version that it replaced in the record, so that
 // it can be taken back.
-import { inverseOps } from '@vantoro/core'
+import { copyOps, inverseOps } from '@vantoro/core'
 import type { Doc, DocOp, Props } from '@vantoro/core'
 import { textProp } from '../../context/index.ts'
 import type { SyncContext } from '../../context/index.ts'
@@ -8,7 +8,9 @@ import type { Choices, DecidedHow, Side } from './choices.ts'
 import type { Previews } from './previews.ts'
 import { shortName } from './records.ts'
 import type { ConflictRecord, Records, Status } from './records.ts'
-import { brokenRule, copyOf, emptiedGroups, refusal, versionNow, withOps } from './versions.ts'
+import { brokenRule, emptiedGroups, refusal, versionNow, withOps } from './versions.ts'
+
+const LONGEST_NAME = 256
 
 type Context = Pick<SyncContext, 'client' | 'clock' | 'computer' | 'submit'>
 
@@ -105,8 +107,9 @@ export class Decisions {
     if (kind === 'delete' || clip?.type !== 'clip' || clip.props.view !== 'session') {
       return `Keep both works for session clips; for ${what}, keep mine ${n} or keep theirs ${n}.`
     }
-    const name = `${textProp(clip, 'name') || 'Clip'} (${author})`
-    const ops = copyOf(mine, clip, computer.newId(), name)
+    const name = `${textProp(clip, 'name') || 'Clip'} (${author})`.slice(0, LONGEST_NAME)
+    // The document finds it a free slot.
+    const ops = copyOps(mine, clip, computer.newId(), { name })
     return this.previews.quietly(this.records.objectsOf(record), () => {
       client.unhold(id)
       const trial = client.doc.clone()

@@ -1,18 +1,9 @@
 // What a version of a conflict needs, and what stands in its way, in the session as it is now.
-import {
-  SONG_ID,
-  deriveId,
-  envelopeId,
-  lastOne,
-  recreateOps,
-  specFor,
-  valuesEqual,
-} from '@vantoro/core'
+import { SONG_ID, lastOne, specFor, valuesEqual } from '@vantoro/core'
 import type { CreateOp, Doc, DocNode, DocOp } from '@vantoro/core'
 import { textProp } from '../../context/index.ts'
 import type { ConflictRecord } from './records.ts'
 
-const LONGEST_NAME = 256
 const DEEPEST_GROUP = 64
 
 export function withOps(doc: Doc, ops: readonly DocOp[]): Doc {
@@ -161,19 +152,4 @@ export function refusal(
     return `The session can't take your version of ${what} any more: what it was in was deleted while this app wasn't running, and your version doesn't make that again. It stays open: keep theirs to let it go.`
   }
   return null
-}
-
-/** Creates a copy of the clip with its notes and envelopes. The document finds it a free slot. */
-export function copyOf(doc: Doc, clip: DocNode, id: string, name: string): DocOp[] {
-  return recreateOps(doc, clip.id).flatMap((op): CreateOp[] => {
-    if (op.op !== 'create') return []
-    if (op.id === clip.id)
-      return [{ ...op, id, props: { ...op.props, name: name.slice(0, LONGEST_NAME) } }]
-    if (op.parent !== clip.id) return []
-    const child =
-      op.type === 'envelope'
-        ? envelopeId(id, textProp(op, 'target') ?? '')
-        : deriveId(id, 'copy', op.id)
-    return [{ ...op, id: child, parent: id }]
-  })
 }

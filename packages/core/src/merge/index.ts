@@ -31,6 +31,7 @@ export { sameCuts } from './same-cuts.ts'
 export { splitRefs, targetRef } from './references.ts'
 export {
   TYPE_RANK,
+  copyOps,
   createOpOf,
   createOpsOf,
   inCreationOrder,

@@ -1,6 +1,6 @@
 // Operations that recreate nodes or invert operations, read from a document that still has what they
 // need.
-import { cloneValue, pointsWithin } from '../base/index.ts'
+import { cloneValue, deriveId, envelopeId, pointsWithin, textOf } from '../base/index.ts'
 import { pointsOf } from '../document/index.ts'
 import type { CreateOp, Doc, DocNode, DocOp, MoveOp, Props, SetOp } from '../document/index.ts'
 import { SCHEMA, isNestedSoundKey } from '../schema/index.ts'
@@ -97,6 +97,18 @@ export function recreateOps(doc: Doc, rootId: string, skip?: (node: DocNode) => 
     (node) => setOpOf(node, collateralKeys(root.type, root.id, node.type)) ?? [],
   )
   return [...createOpsOf(inCreationOrder(doc, nodes)), ...restored]
+}
+
+/** Creates a copy of the clip, with its notes and envelopes and some other `props`. */
+export function copyOps(doc: Doc, clip: DocNode, id: string, props: Props): DocOp[] {
+  return recreateOps(doc, clip.id).flatMap((op): CreateOp[] => {
+    if (op.op !== 'create') return []
+    if (op.id === clip.id) return [{ ...op, id, props: { ...op.props, ...props } }]
+    if (op.parent !== clip.id) return []
+    const child =
+      op.type === 'envelope' ? envelopeId(id, textOf(op.props.target)) : deriveId(id, 'copy', op.id)
+    return [{ ...op, id: child, parent: id }]
+  })
 }
 
 /** Those of the ids that the document has. */
