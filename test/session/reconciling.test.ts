@@ -220,6 +220,32 @@ for (const [mover, makerLeaves] of [
   })
 }
 
+test('time that is inserted as a take moves into its lane doubles nothing of it', async (t) => {
+  for (const isFirst of [true, false]) {
+    const { ann, ben, cat, clock, settle } = await band(t, { people: THREE })
+    const take = (musician: Musician, start: number): Promise<string> => {
+      const props = { view: 'arrangement', start, length: 8, name: musician.name }
+      return musician.do.addClips({ track: firstTrack(musician), props, notes: [{}] })
+    }
+    await take(ben, 0)
+    await take(cat, 4)
+    await clock.runAsync('1 s')
+    const slow = isFirst ? ben : ann
+    slow.computer.network.latency = [300, 300]
+    const { client, sync } = ben.session
+    const track = sync.ids.toDoc(firstTrack(ben))
+    await clock.until(() => client.doc.children(track, 'take').length > 0)
+    await clock.runAsync('50 ms')
+    await ann.do.insertTime({ at: 6, length: 4 })
+    await settle(30)
+    assertSameSets(ann, ben, cat)
+    const lengths = onFirstTrack(ann, 'clip').flatMap(({ props }) =>
+      props.name === 'ben' ? Number(props.length) : [],
+    )
+    assert.deepEqual(new Set(lengths), new Set([2, 6]))
+  }
+})
+
 for (const [role, outcome] of [
   ['editor', 'lies there for everybody until that is undone'],
   ['viewer', 'goes back into its lane'],

@@ -1,6 +1,13 @@
 // The relay refused operations of this peer: Live gets the session's state back, or keeps an object
 // that the session won't have, and the person is told.
-import { AFTER_LEASE_MS, SONG_ID, isFileRef, isNestedSoundKey, needsOf } from '@vantoro/core'
+import {
+  AFTER_LEASE_MS,
+  SONG_ID,
+  inTakeLane,
+  isFileRef,
+  isNestedSoundKey,
+  needsOf,
+} from '@vantoro/core'
 import type {
   Clock,
   CreateOp,
@@ -69,7 +76,7 @@ export class DroppedOps {
   private readonly dirty: DirtySet
   private readonly rechecks: Pick<ValueRechecks, 'retryRefused'>
   private readonly events: Pick<ReconcilerEvents, 'shareNew'>
-  private readonly changes: Pick<DocChanges, 'noteDraggedOut'>
+  private readonly changes: Pick<DocChanges, 'noteDraggedOut' | 'submitOwn'>
   private readonly lanes: Pick<MovedLanes, 'followsLater'>
   /** The oldest first. */
   private readonly deletedAt = new Map<string, number>()
@@ -80,7 +87,7 @@ export class DroppedOps {
     dirty: DirtySet,
     rechecks: ValueRechecks,
     events: Pick<ReconcilerEvents, 'shareNew'>,
-    changes: Pick<DocChanges, 'noteDraggedOut'>,
+    changes: Pick<DocChanges, 'noteDraggedOut' | 'submitOwn'>,
     lanes: Pick<MovedLanes, 'followsLater'>,
   ) {
     this.lanes = lanes
@@ -165,6 +172,8 @@ export class DroppedOps {
 
   private handleOne({ code, reason, keys, holder }: DroppedOp, op: DocOp): void {
     const { ctx } = this
+    const moved = code === 'missing' && op.op === 'set' && inTakeLane(ctx.client.doc, op)
+    if (moved) return this.changes.submitOwn([moved])
     if (code === 'busy') {
       const refused = keys?.length ? keys : Object.keys('props' in op ? op.props : {})
       const unnoticed =

@@ -306,6 +306,7 @@ export {
   noteLine,
   spansOverlap,
   summarizeChanges,
+  inTakeLane,
   takeLaneIds,
   takeLaneMove,
 } from './words/index.ts'

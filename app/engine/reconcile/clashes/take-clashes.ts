@@ -2,6 +2,7 @@
 // earlier one moves into a take lane of its own, so that no recording is lost.
 import {
   SONG_ID,
+  inTakeLane,
   isArrangementClip,
   isFileRef,
   laneLosers,
@@ -71,6 +72,18 @@ export class TakeClashes {
     let any = false
     for (const change of event.changes) any = this.note(change, event) || any
     if (any) this.placements.checkIn()
+    if (event.origin === 'remote') this.followEdits(event.committed)
+  }
+
+  /** What others did to a take before they heard that it is in a lane. */
+  private followEdits(committed: readonly DocChange[]): void {
+    const { client, clock } = this.ctx
+    const edits = committed.flatMap((change) => {
+      if (change.kind !== 'set' || change.value === undefined) return []
+      const { id, key, value } = change
+      return inTakeLane(client.doc, { op: 'set', id, props: { [key]: value } }) ?? []
+    })
+    if (edits.length > 0) clock.after(0, () => this.options.submit(edits))
   }
 
   /** For clashes that came about while this peer was away. */

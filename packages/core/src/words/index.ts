@@ -14,6 +14,7 @@ export {
   laneOf,
   laneWinners,
   spansOverlap,
+  inTakeLane,
   takeLaneIds,
   takeLaneMove,
 } from './take-lanes.ts'

@@ -1,7 +1,7 @@
 // Arrangement clips of one track may lie over each other: in each lane the later one wins. These
 // rules say which clips lose, and move a clip into a take lane of its own so that it is kept.
 import { SONG_ID, cloneValue, deriveId, envelopeId, keyBetween } from '../base/index.ts'
-import type { Doc, DocNode, DocOp } from '../document/index.ts'
+import type { Doc, DocNode, DocOp, SetOp } from '../document/index.ts'
 
 /** In beats: clips that only touch don't overlap. */
 const EPSILON = 1e-6
@@ -96,6 +96,13 @@ export const takeLaneIds = (clipId: string): { take: string; clip: string } => (
   take: deriveId(clipId, 'take-lane'),
   clip: deriveId(clipId, 'in-take-lane'),
 })
+
+/** What somebody has changed in a clip or its notes, which are in a take lane by now; null when they aren't. */
+export function inTakeLane(doc: Doc, { op, id, props }: SetOp): SetOp | null {
+  if (doc.has(id)) return null
+  const { clip } = takeLaneIds(id)
+  return doc.has(clip) ? { op, id: clip, props } : null
+}
 
 /** Moves an arrangement clip into a new take lane below the track's others. */
 export function takeLaneMove(doc: Doc, clipId: string, name: string): DocOp[] | null {
