@@ -200,6 +200,10 @@ test("a Looper's recording and a Max device's curves arrive, and so does clearin
     equal(ben.live.set.get(looper).inside!.loop !== undefined, text !== '')
   }
   for (const names of setters) deepEqual(names, ['ann', 'ben', 'ann'])
+  // Live's own Undo takes back what the app cleared, too.
+  while (!ben.live.set.get(looper).inside!.loop) ben.live.set.takeBack('undo')
+  await settle()
+  assertSameSets(ann, ben)
 })
 
 test('what a patch writes of the data it was given is never shared back', async (t) => {

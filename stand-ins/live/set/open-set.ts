@@ -10,7 +10,7 @@ import { Reverser } from './reverser.ts'
 import { History, type Step, type Which } from './history.ts'
 import { familyOf, keySpec, type Family } from './keys.ts'
 import { PendingChanges } from './pending-changes.ts'
-import { missing } from './objects.ts'
+import { asText, missing } from './objects.ts'
 import type { By, Change, LiveObject, ObjectType, Props } from './objects.ts'
 import { UiState } from './ui-state.ts'
 import { returnOfKey } from './references.ts'
@@ -154,6 +154,7 @@ export class OpenSet {
     let text: string | null = null
     try {
       text = this.history.take(which, this.tree, edit.changes)?.text ?? null
+      this.countLoopEdits([...edit.changes])
       this.habits.settle(this, [...edit.changes], true)
     } finally {
       this.current = null
@@ -257,6 +258,15 @@ export class OpenSet {
       if (!valuesEqual(object.props[key], kept)) this.tree.set(object, key, kept)
     }
     return { written, skipped }
+  }
+
+  /** Only a loop that the app puts in is no edit: taking one back is, so the count never returns to what it was. */
+  private countLoopEdits(takenBack: readonly Change[]): void {
+    for (const change of takenBack) {
+      if (change.what !== 'set' || change.key !== '_loop') continue
+      const [edits, held] = [parseInt(asText(change.before)), asText(change.after).split(':')[1]]
+      this.tree.set(change.object, '_loop', `${edits + 1}:${held}`)
+    }
   }
 
   /** A send exists only as long as its return. */
