@@ -404,6 +404,29 @@ test('a sound whose upload the missing drive cut short is sent, though its rack 
   assertSameSets(ann, ben)
 })
 
+test("a rack's version that waited for the drive brings no sounds of the other one", async (t) => {
+  const { ann, ben, plug, wait } = await onDrive(t, [CONTENTS['sound in a rack']])
+  await rearrange(ann).then(wait)
+  const id = named(ben, 'Audio Effect Rack')
+  await plug(false)
+  await ben.do.mapMacro({ id, inner: '0.0', knob: 4, macro: 1, min: 1, max: 9 })
+  await wait()
+  await ann.do.addChain({ id, chain: { name: 'B', devices: [] } })
+  await wait()
+  await plug(true)
+  await wait()
+  deepEqual(statuses(ben), ['open'])
+  conflictsOf(ben).keep('mine', 'all')
+  await wait()
+  assertSameSets(ann, ben)
+  const { props } = ann.session.client.doc.get(ann.session.sync.ids.toDoc(id))!
+  const sounds = Object.keys(props).filter((key) => /^np:.*:s$/.test(key) && props[key])
+  deepEqual(
+    sounds.map((key) => key.split(':')[1]),
+    [ben.live.set.get(id).props._nsig],
+  )
+})
+
 test("a sound that waits for a decision about its rack leaves Live alone, though other files don't come", async (t) => {
   const inner = CONTENTS['sound in a rack']
   const { ann, ben, put, plug, wait, clock, settle } = await onDrive(t, [inner])

@@ -166,7 +166,7 @@ export class Returning {
       const against = held.base ?? valuesFor(file.keys, NOT_KNOWN)
       const changes = newer()
       const { values, note } = await this.exports.readOnce({ file, live, docId, against })
-      const rack = values && file.inner && (await this.replacedRack(docId, live))
+      const rack = values && (await this.replacedRack(docId, live, file, values))
       if (!this.ready || !still()) return 'later'
       if (newer() !== changes && round < MERGE_READS) {
         log.info('a file held while the folder was out changed while it was read: read again', {
@@ -187,14 +187,20 @@ export class Returning {
   }
 
   /** The contents that Live still has, with their chains, where the whole rack is the person's version. */
-  private async replacedRack(docId: string, live: LiveNode): Promise<Props | undefined> {
+  private async replacedRack(
+    docId: string,
+    live: LiveNode,
+    changed: FileSlot,
+    read: Props,
+  ): Promise<Props | undefined> {
     const session = this.ctx.client.confirmedDoc.get(docId)?.props ?? {}
-    const file = slotOf(live, 'preset')
+    const file = changed.inner ? slotOf(live, 'preset') : changed
     const held = this.modules.presets.records.loadedOf(docId)
-    if (!file || !isReplaced(session, live, held)) return undefined
+    if (file?.kind !== 'preset' || !isReplaced(session, live, held)) return undefined
     const against = valuesFor(file.keys, NOT_KNOWN)
-    const { values } = await this.exports.readOnce({ file, live, docId, against })
-    if (!values) return undefined
+    const contents =
+      file === changed ? read : (await this.exports.readOnce({ file, live, docId, against })).values
+    if (!contents) return undefined
     const isOfChain = (key: string): boolean => chainPlaceOf(key) !== undefined
     const theirs = Object.keys(session).filter((key) => isOfChain(key) && key.endsWith(':name'))
     const own = Object.entries(docProps(this.ctx.ids, 'device', live.props, true))
@@ -202,7 +208,7 @@ export class Returning {
       ...valuesFor(formerSounds(session, live), null),
       ...valuesFor(theirs, NO_CHAIN),
       ...Object.fromEntries(own.filter(([key]) => isOfChain(key))),
-      ...values,
+      ...contents,
     }
   }
 
