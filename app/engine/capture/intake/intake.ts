@@ -22,7 +22,7 @@ import type { LateEdits } from './late-edits.ts'
 import type { NewObjects } from './new-objects.ts'
 import type { NodeEdits } from './node-edits.ts'
 import { inJudgingOrder, syncOrder } from './order.ts'
-import { keepUnshown } from './unshown-parts.ts'
+import { placeAsShown } from './unshown-edges.ts'
 
 /** A viewer's edits are undone this soon. */
 const VIEWER_UNDO_MS = 50
@@ -305,7 +305,7 @@ export class Intake {
     }
     const node = doc.get(docId)
     if (isTheNode && node && !stays) {
-      if (isBehind) keepUnshown(this.scope, node, [live!.props])
+      if (isBehind) placeAsShown(this.scope, node, live!.props)
       ctx.submit({ op: 'delete', id: docId })
     } else if (isLate) ctx.client.submitLate({ op: 'delete', id: docId })
     else if (live) this.deps.lateEdits.tellLost(live)
@@ -354,9 +354,14 @@ export class Intake {
     if (!live) return
     if (upsert.recordedOver) return this.scope.giveBack(this.scope.docIdOf(live))
     try {
-      const node = upsert.isBehind && scope.nodeOf(live)
-      if (node) keepUnshown(scope, node, [upsert.before!, live.props])
-      this.onLiveUpsert(live, upsert.up, upsert)
+      const { up, isBehind, before } = upsert
+      const node = isBehind && scope.nodeOf(live)
+      const place = node && placeAsShown(scope, node, before!, live.props)
+      if (!place) return this.onLiveUpsert(live, up, upsert)
+      scope.set(node.id, place)
+      const others = Object.entries(up.props).filter(([key]) => !(key in place))
+      this.onLiveUpsert(live, { ...up, props: Object.fromEntries(others) }, upsert)
+      scope.giveBack(node.id)
     } catch (error) {
       const node = scope.docIdOf(live)
       const fields = { node, type: live.type, error: String(error) }
