@@ -597,6 +597,25 @@ test('clips that are moved under a running take, or away from it, wait for its e
   assert.deepEqual(places.sort(), ['[0,20]', '[12,4]', '[56,4]', '[64,4]'])
 })
 
+test('whoever undoes a take at once doubles no clip that others moved away from under it', async (t) => {
+  const { ann, ben, clock, settle } = await band(t)
+  const track = await ann.do.addTracks({ kind: 'audio' })
+  const path = ann.computer.writeFile('vocals.wav', 'vocals')
+  const props = { view: 'arrangement', start: 2, length: 4 }
+  const clip = await ann.do.addClips({ track, props, path })
+  await settle()
+  const take = await ben.do.record({ track: tracksOf(ben).at(-1)! })
+  await clock.runAsync('300 ms')
+  await ann.do.set({ id: clip, props: { start: 100 } })
+  await clock.runAsync('8 s')
+  await ben.do.finishTake({ clip: take, seconds: 8 })
+  await clock.finish(ben.session.undo.undoStep())
+  await settle()
+  assertSameSets(ann, ben)
+  const places = ann.live.set.tree.children(track, 'clip').map((one) => one.props.start)
+  assert.deepEqual(places, [100])
+})
+
 test('a track that was frozen a moment ago stays frozen when a collaborator works in it', async (t) => {
   const { ann, ben, clock, settle } = await band(t, { people: { ann: ONE_TRACK, ben: {} } })
   const track = firstTrack(ann)

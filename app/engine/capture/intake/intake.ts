@@ -82,6 +82,8 @@ export class Intake {
   private readonly formerIds = new Map<string, string>()
   /** By Live id: the takes that began in this session. */
   private readonly takes = new Map<string, Take>()
+  /** By document id: the clips, as Live had them, that went under a take and stayed in the session. */
+  private readonly covered = new Map<string, LiveNode>()
   /** By Live id of a track: the clips into which Live was recording before the last batch. */
   private readonly running = new Map<string, LiveNode[]>()
 
@@ -208,6 +210,20 @@ export class Intake {
     return !clipsMadeHere.has(docId) && inTrack.indexOf(takes[0]!.id) < inTrack.indexOf(clip.id)
   }
 
+  /** Undo of a take has Live bring back what that covered. This Live is about to get it from the session. */
+  private isBackFromUnder({ parent, props }: LiveNode): boolean {
+    const { covered, scope } = this
+    for (const docId of covered.keys())
+      if (!scope.doc.has(docId) || scope.liveOf(docId)) covered.delete(docId)
+    return covered
+      .values()
+      .some(
+        (was) =>
+          was.parent === parent &&
+          ['start', 'length', 'take', '_path'].every((key) => was.props[key] === props[key]),
+      )
+  }
+
   /** Searched once for each batch, as that may delete thousands of clips. */
   private runningOn(track: string): LiveNode[] {
     const { running, scope } = this
@@ -310,7 +326,9 @@ export class Intake {
     } else if (isLate) ctx.client.submitLate({ op: 'delete', id: docId })
     else if (live) this.deps.lateEdits.tellLost(live)
     ctx.ids.forgetLive(liveId)
-    if (stays) this.scope.giveBack(docId)
+    if (!stays) return
+    if (live?.type === 'clip') this.covered.set(docId, live)
+    this.scope.giveBack(docId)
   }
 
   /** A collaborator moved the object into what the person has deleted: it stays where Live has it. */
@@ -353,6 +371,10 @@ export class Intake {
     const live = scope.ctx.shadow.get(upsert.up.id)
     if (!live) return
     if (upsert.recordedOver) return this.scope.giveBack(this.scope.docIdOf(live))
+    if (!upsert.before && this.isBackFromUnder(live)) {
+      scope.reconcile.dirty(scope.docIdOf(live), live)
+      return scope.reconcile.soon()
+    }
     try {
       const { up, isBehind, before } = upsert
       const node = isBehind && scope.nodeOf(live)
