@@ -150,8 +150,7 @@ export class NodeStore {
   remove(id: string): void {
     const stored = this.nodes.get(id)
     if (!stored) return
-    if (stored.isHashed) this.sum = subtractHashes(this.sum, stored)
-    else this.changed?.delete(stored)
+    if (this.changed && !this.changed.delete(stored)) this.sum = subtractHashes(this.sum, stored)
     this.forgetSubtrees(id)
     this.nodes.delete(id, this.owner)
     this.kids.delete(id)
@@ -216,7 +215,7 @@ export class NodeStore {
     copy.slots = new Map(this.slots)
     copy.noteCounts = new Map(this.noteCounts)
     copy.sum = this.sum
-    copy.changed = new Set()
+    copy.changed = this.changed && new Set()
     return copy
   }
 
@@ -232,9 +231,9 @@ export class NodeStore {
     return this.nodes.pieces()
   }
 
-  /** Prepares the nodes for sharing: none is changed in place any more, and each has its hash. */
+  /** Prepares the nodes for sharing: none is changed in place any more, and none of the sum's lacks its hash. */
   private share(): void {
-    this.checksum()
+    if (this.changed) this.checksum()
     this.owner = {}
   }
 
@@ -246,11 +245,11 @@ export class NodeStore {
       stored = stored.copyFor(this.owner)
       this.nodes.set(id, stored)
     }
-    if (stored.isHashed) {
+    if (stored.isHashed && this.changed) {
       this.sum = subtractHashes(this.sum, stored)
-      stored.isHashed = false
-      this.changed?.add(stored)
+      this.changed.add(stored)
     }
+    stored.isHashed = false
     return stored
   }
 

@@ -27,6 +27,7 @@ export class StoredNode implements Hash64 {
   }
 
   hash(): this {
+    if (this.isHashed) return this
     let hash = this.hashText()
     if (hasPoints(this.node.type)) {
       this.points ??= hashPoints(pointsOf(this.node))
