@@ -19,10 +19,9 @@ const NAME_KEYS = ['name', NAME_OWN]
 const CLIP_PLACE_KEYS = ['start']
 
 export function bothSides(merge: MergeState): void {
-  for (const { mine, now } of merge.shared) {
-    const before = merge.base.get(mine.id)
+  for (const sides of merge.shared) {
+    const { mine } = sides
     if (merge.handled.has(mine.id) || merge.skip(mine)) continue
-    const sides = { before, mine, now }
     if (merge.placed.has(mine.id)) mergeProps(merge, sides)
     else if (mergeClipPlace(merge, sides)) mergeProps(merge, sides, CLIP_PLACE_KEYS)
     else {
@@ -81,6 +80,7 @@ function mergeProps(merge: MergeState, sides: Sides, leftOut: readonly string[] 
   const { id, type, props } = mine
   if ('points' in props && hasPoints(type) && !merge.isHeld(id, 'points')) mergePoints(merge, sides)
   const { changed, clashing } = changesIn(merge, followed, leftOut)
+  if (changed.length === 0) return
   const disputed = disputedWith(type, clashing)
   const isPreset = disputed.has('preset')
   const noChains = isPreset ? chainsOfNeither(mine, now) : {}
@@ -94,16 +94,15 @@ function mergeProps(merge: MergeState, sides: Sides, leftOut: readonly string[] 
   if (set) merge.updates.push(set)
   if (clashing.length === 0) return
   // Also what only the session changed of the sounds: without its kind, one never enters a Live.
-  const theirSounds = Object.keys(now.props).filter(
+  const theirSounds = Object.keys(isPreset ? now.props : {}).filter(
     (key) =>
-      isPreset &&
       isNestedSoundKey(key) &&
       !changed.includes(key) &&
       !merge.same(now.props[key]!, props[key], key),
   )
   const keys = [...changed.filter(isDisputed), ...theirSounds]
   const version = (node: DocNode): DocOp[] => {
-    const whole = { ...node, props: { ...noChains, ...node.props } }
+    const whole = isPreset ? { ...node, props: { ...noChains, ...node.props } } : node
     return [setOpOf(whole, [...keys, ...Object.keys(noChains)]) ?? []].flat()
   }
   merge.drafts.add({
@@ -139,8 +138,8 @@ function changesIn(
     changed.push(key)
     if (isTheirs && !isDerivedName(key, before, now)) clashing.push(key)
   }
-  const own = setOpOf(mine, changed)
-  if (own && type === 'clip' && isCrossed({ ...now.props, ...own.props }))
+  const own = type === 'clip' && setOpOf(mine, changed)
+  if (own && isCrossed({ ...now.props, ...own.props }))
     for (const keys of [changed, clashing])
       keys.push(...LOOP_ENDS.filter((key) => !keys.includes(key)))
   // What describes a changed file is disputed only when the file is.

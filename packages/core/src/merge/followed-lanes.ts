@@ -1,5 +1,5 @@
 // One side drew automation while the other inserted or deleted time: the points go where they were meant.
-import { applySplice, diffPoints, pointsEqual } from '../base/index.ts'
+import { SONG_ID, applySplice, diffPoints, pointsEqual } from '../base/index.ts'
 import type { Point } from '../base/index.ts'
 import { pointsOf } from '../document/index.ts'
 import type { Doc, DocNode, DocOp } from '../document/index.ts'
@@ -16,7 +16,10 @@ export interface LaneSides {
 }
 
 export const lanesUnlike = (base: Doc, other: Doc): DocNode[] =>
-  base.unlike(other).flatMap(([, node]) => (node?.type === 'lane' ? node : []))
+  other
+    .children(SONG_ID)
+    .flatMap(({ id }) => other.children(id, 'lane'))
+    .filter((lane) => lane !== base.get(lane.id))
 
 export const pointsIn = (doc: Doc, id: string): Point[] => {
   const lane = doc.get(id)

@@ -13,9 +13,8 @@ export function records(merge: MergeState): void {
     // Otherwise the session removed it.
     if (!base.has(record.id)) creates.push(createOpOf(record))
   }
-  for (const { mine, now } of merge.shared) {
+  for (const { before, mine, now } of merge.shared) {
     if (!isRecord(mine)) continue
-    const before = base.get(mine.id)
     const decided = Object.keys(mine.props).filter((key) => {
       const isSame = (other?: DocNode): boolean => valuesEqual(mine.props[key], other?.props[key])
       return !isSame(before) && !isSame(now) && !specFor('conflict', key)?.immutable

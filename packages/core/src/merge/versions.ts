@@ -8,14 +8,11 @@ import type { NodeType } from '../schema/index.ts'
 import { NODE_KEY } from './provenance.ts'
 import type { MergeSettings, Provenance, Same } from './types.ts'
 
-export interface Shared {
+/** A node that the person and the session both have; when both made it, nobody had it before. */
+export interface Sides {
+  before: DocNode | undefined
   mine: DocNode
   now: DocNode
-}
-
-/** A node that the person and the session both have; when both made it, nobody had it before. */
-export interface Sides extends Shared {
-  before: DocNode | undefined
 }
 
 /** Live derives a track's name from the typed one and its place: only the typed one is somebody's work. */
@@ -54,7 +51,7 @@ export class Versions {
   /** Nodes that the session has only because the person's delete isn't in it. */
   readonly gone: DocNode[] = []
   /** Nodes that the person and the session both have, but not alike: where the person may have work. */
-  readonly shared: Shared[] = []
+  readonly shared: Sides[] = []
   readonly same: Same
   readonly samePoint: PointEquality
   private readonly ignore: (node: DocNode) => boolean
@@ -70,17 +67,15 @@ export class Versions {
     this.ignore = settings.ignore ?? (() => false)
     this.provenance = settings.provenance
     this.carrier = settings.carrier ?? (() => undefined)
-    const changed = new Set<DocNode>()
-    for (const [before, node] of base.unlike(mine)) {
-      if (node) changed.add(node)
-      else if (current.has(before!.id)) this.gone.push(before!)
-    }
     for (const [node, now] of mine.unlike(current)) {
-      if (!node) continue
-      if (!now) this.missing.push(node)
+      const before = base.get((node ?? now!).id)
+      if (!now) this.missing.push(node!)
+      else if (!node) {
+        if (before) this.gone.push(before)
+      }
       // Automation that the person drew and took back is in the session, though.
-      else if ((changed.has(node) || hasPoints(node.type)) && this.differs(node, now))
-        this.shared.push({ mine: node, now })
+      else if ((node !== before || hasPoints(node.type)) && this.differs(node, now))
+        this.shared.push({ before, mine: node, now })
     }
   }
 
