@@ -2,7 +2,9 @@
 import type {
   BlobManager,
   GrooveManager,
+  LivePlace,
   LoopManager,
+  MovedClips,
   PluginStateManager,
   PresetManager,
 } from '../context/index.ts'
@@ -10,6 +12,15 @@ import type { LiveFocus, LiveNode } from '../live/index.ts'
 import type { WorkerWords } from './presence/presence.ts'
 import type { Samples } from './samples/samples.ts'
 import type { SettlingOptions } from './sharing/contents-settling.ts'
+
+/** Others may have moved time that Live is yet to show: then its beats aren't the session's. */
+export interface ReportedPlaces {
+  /** Live's report is about to be read. `moved`: the time that the person has moved, in Live's beats. */
+  beginReport(moved: MovedClips | null): void
+  /** Where in the session something goes that Live has put there. */
+  toSession(place: LivePlace): number
+  endReport(): void
+}
 
 /** The Reconciler, as `Capture` reaches it. */
 export interface ReconcileHooks {
@@ -38,6 +49,7 @@ export interface ReconcileHooks {
   wakeGrooves?(): void
   /** Wakes the envelopes of these new devices, by their Live ids. */
   wakeEnvelopes?(liveIds: string[]): void
+  places?(): ReportedPlaces
 }
 
 export interface Managers {

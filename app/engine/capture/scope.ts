@@ -118,6 +118,20 @@ export class CaptureScope {
     return docProps(ids, type, props, true, options)
   }
 
+  /** Gives the props of a clip or locator their place in the session, and Live that place. */
+  placeInSession({ id, type, parent }: LiveNode, props: Props, before?: Props): void {
+    const key = type === 'locator' ? 'time' : 'start'
+    const beat = props[key]
+    const places = this.reconcile.places?.()
+    if (!places || typeof beat !== 'number' || (type !== 'clip' && type !== 'locator')) return
+    const there = Number(before?.[key] ?? NaN)
+    const place = { id, track: parent, beat, ...(Number.isFinite(there) && { before: there }) }
+    const at = places.toSession(place)
+    if (at === beat) return
+    props[key] = at
+    this.giveBack(id)
+  }
+
   createOp(live: LiveNode, order?: string): CreateOp | null {
     const { ids, shadow, log } = this.ctx
     return createOp(ids, shadow, this.doc, live, { log, held: this.held, ...(order && { order }) })

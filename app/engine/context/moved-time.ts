@@ -11,12 +11,17 @@ import {
 } from '@vantoro/core'
 import type { Doc, DocChange, DocNode, DocOp, Point } from '@vantoro/core'
 
+/** The session's document, or Live's objects. */
+export type Song = Pick<Doc, 'get' | 'has' | 'children'>
+
 export interface MovedTime {
   from: number
   by: number
 }
 
 export const SAME_BEAT = 1e-6
+/** Until Live has told of what the person did. */
+export const TOLD_MS = 150
 
 export interface MovedClips extends MovedTime {
   ids: string[]
@@ -35,13 +40,53 @@ export interface ChangedTime {
   isEverywhere?: boolean
 }
 
+/** The time that the person has just moved in Live. */
+export interface OwnTime {
+  /** As Live counts beats. */
+  live: ChangedTime
+  session: ChangedTime
+  /** Gives the former place of a beat in Live. */
+  back: ChangedTime
+  /** Whose automation went along. */
+  tracks: ReadonlySet<string | null>
+}
+
+/** How far the song's time in Live is the session's. */
+export interface SongTimes {
+  own: OwnTime | null
+  /** What others have moved and Live is yet to show on the track. */
+  unseen(track: string | null): ChangedTime[]
+}
+
+export interface LivePlace {
+  id: string
+  track: string | null
+  beat: number
+  /** Where it was in Live until now. */
+  before?: number
+}
+
+/** Without locators somebody may have dragged the song's end instead, and that takes nothing along of other tracks. */
+export const tracksIn = (
+  { ids, isEverywhere }: Pick<ChangedTime, 'ids' | 'isEverywhere'>,
+  doc: Doc,
+): Set<string | null> =>
+  new Set(
+    isEverywhere
+      ? doc.children(SONG_ID, 'track').map(({ id }) => id)
+      : ids.map((id) => doc.get(id)?.parent ?? null),
+  )
+
 /** Nothing of what lay in deleted time. */
 export function movedPoint([beat, ...values]: Point, { placeOf }: ChangedTime): Point[] {
   const place = placeOf(beat!)
   return place === null ? [] : [[place, ...values]]
 }
 
-function movesIn(changes: readonly DocChange[], doc: Doc): (MovedTime & { id: string })[] {
+export const movedPoints = (points: readonly Point[], time: ChangedTime): Point[] =>
+  points.flatMap((point) => movedPoint(point, time))
+
+function movesIn(changes: readonly DocChange[], doc: Song): (MovedTime & { id: string })[] {
   const longer = new Map(
     changes.flatMap((change): [string, number][] =>
       change.kind === 'set' && change.key === 'length'
@@ -63,7 +108,7 @@ function movesIn(changes: readonly DocChange[], doc: Doc): (MovedTime & { id: st
 }
 
 /** Null unless several clips moved, and all by the same: also what was cut off others on the way. */
-export function movedAsOne(changes: readonly DocChange[], doc: Doc): MovedClips | null {
+export function movedAsOne(changes: readonly DocChange[], doc: Song): MovedClips | null {
   const moves = movesIn(changes, doc)
   const cuts = cutClips(changes, doc).map(({ clip, piece }) => {
     const from = zeroOf(clip) + Number(piece.props.startMarker)
@@ -98,15 +143,16 @@ export const isUnshared = ({ props }: DocNode): boolean =>
  */
 export function movedTime(
   changes: readonly DocChange[],
-  doc: Doc,
+  doc: Song,
   later: Iterable<string> = [],
+  isHidden = isUnshared,
 ): MovedClips | null {
   const moved = movedAsOne(changes, doc)
   if (!moved) return null
   const { from, by, ids, isEverywhere } = moved
   const made = changes.flatMap((change) => (change.kind === 'create' ? change.node.id : []))
   const others = new Set([...made, ...ids, ...later])
-  const stayed = arrangedClips(doc).filter((clip) => !others.has(clip.id) && !isUnshared(clip))
+  const stayed = arrangedClips(doc).filter((clip) => !others.has(clip.id) && !isHidden(clip))
   if (stayed.some(({ props }) => Number(props.start) > from - SAME_BEAT)) return null
   // Nor does the end of a single track tell of the others.
   const tracks = new Set(ids.flatMap((id) => doc.get(id)?.parent ?? []))

@@ -21,7 +21,7 @@ import type {
 import { notesLost, sameValue, textProp } from '../context/index.ts'
 import type { SyncContext } from '../context/index.ts'
 import type { LiveNode } from '../live/index.ts'
-import type { MovedLanes } from './corrections/moved-lanes.ts'
+import type { CrossedTime } from './corrections/crossed-time.ts'
 import type { ValueRechecks } from './corrections/value-rechecks.ts'
 import type { DirtySet } from './dirty-set.ts'
 import type { DocChanges } from './doc-changes.ts'
@@ -77,7 +77,7 @@ export class DroppedOps {
   private readonly rechecks: Pick<ValueRechecks, 'retryRefused'>
   private readonly events: Pick<ReconcilerEvents, 'shareNew'>
   private readonly changes: Pick<DocChanges, 'noteDraggedOut' | 'submitOwn'>
-  private readonly lanes: Pick<MovedLanes, 'followsLater'>
+  private readonly crossed: Pick<CrossedTime, 'noteRefused'>
   /** The oldest first. */
   private readonly deletedAt = new Map<string, number>()
 
@@ -88,9 +88,9 @@ export class DroppedOps {
     rechecks: ValueRechecks,
     events: Pick<ReconcilerEvents, 'shareNew'>,
     changes: Pick<DocChanges, 'noteDraggedOut' | 'submitOwn'>,
-    lanes: Pick<MovedLanes, 'followsLater'>,
+    crossed: Pick<CrossedTime, 'noteRefused'>,
   ) {
-    this.lanes = lanes
+    this.crossed = crossed
     this.events = events
     this.changes = changes
     this.rechecks = rechecks
@@ -163,9 +163,13 @@ export class DroppedOps {
   }
 
   handle(dropped: readonly DroppedOp[], ops: readonly DocOp[]): void {
+    const refused = dropped.flatMap(({ i, code }) => (code === 'busy' && ops[i]) || [])
+    const taken = ops.filter((_, i) => !dropped.some((drop) => drop.i === i))
+    const later = this.crossed.noteRefused(refused, taken)
     for (const drop of dropped) {
       const op = ops[drop.i]
-      if (op) this.handleOne(drop, op)
+      if (op && later.has(op)) this.dirty.mark(op.id)
+      else if (op) this.handleOne(drop, op)
     }
     this.dirty.soon()
   }
@@ -177,11 +181,10 @@ export class DroppedOps {
     if (code === 'busy') {
       const refused = keys?.length ? keys : Object.keys('props' in op ? op.props : {})
       const unnoticed =
-        this.lanes.followsLater(op) ||
-        (op.op === 'set' &&
-          (this.takeAgain(op, refused) ||
-            this.rechecks.retryRefused(op, refused) ||
-            this.isHarmless(op, refused)))
+        op.op === 'set' &&
+        (this.takeAgain(op, refused) ||
+          this.rechecks.retryRefused(op, refused) ||
+          this.isHarmless(op, refused))
       if (!unnoticed) {
         const who = holder || 'someone'
         ctx.notify(`Vantoro: ${who} is editing this right now — your change was undone`)

@@ -4,13 +4,12 @@ import type { DocOp } from '@vantoro/core'
 import type { SyncContext } from '../context/index.ts'
 import { ActivityReporter } from './activity.ts'
 import { ChainEdits } from './corrections/chain-edits.ts'
-import { CrossedLanes } from './corrections/crossed-lanes.ts'
 import { CrossedTime } from './corrections/crossed-time.ts'
 import type { LiveSight } from './corrections/crossed-time.ts'
 import { CutEdits } from './corrections/cut-edits.ts'
 import { FormerKnobs } from './corrections/former-knobs.ts'
-import { MovedLanes } from './corrections/moved-lanes.ts'
 import { NoteCorrections } from './corrections/note-corrections.ts'
+import { SongPlaces } from './corrections/song-places.ts'
 import { ValueCorrections } from './corrections/value-corrections.ts'
 import { ValueRechecks } from './corrections/value-rechecks.ts'
 import { DirtySet } from './dirty-set.ts'
@@ -92,8 +91,8 @@ export function buildParts(
     },
     submitSoon: (ops) => void clock.after(0, () => submit(ops)),
   }
-  const movedLanes = new MovedLanes(ctx, clock, sight)
-  const crossedLanes = new CrossedLanes(ctx, clock, sight, movedLanes)
+  const places = new SongPlaces(ctx, clock, sight)
+  const crossedTime = new CrossedTime(ctx, clock, places)
   const contents = new ContentResults(ctx, shared)
   const successes = new Successes(ctx, {
     ...shared,
@@ -128,11 +127,10 @@ export function buildParts(
     sight,
     loop,
     chainEdits: new ChainEdits(ctx, clock, submit),
-    crossedTime: new CrossedTime(ctx, clock, sight, movedLanes, crossedLanes),
-    crossedLanes,
-    movedLanes,
+    crossedTime,
+    places,
     cutEdits: new CutEdits(ctx, clock, sight),
-    dropped: new DroppedOps(ctx, clock, dirty, rechecks, events, changes, movedLanes),
+    dropped: new DroppedOps(ctx, clock, dirty, rechecks, events, changes, crossedTime),
     activity: new ActivityReporter(ctx, (activity) => events.activity(activity)),
   }
 }

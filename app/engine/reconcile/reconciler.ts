@@ -1,10 +1,9 @@
 // Makes this Live follow the session's document. Changes mark nodes dirty; a run has them planned, sends
 // the commands, and acts on what Live made of them. What can't go in yet waits until it is woken.
-import type { Doc, DocChange, DocNode, DocOp, DroppedOp, Props, SyncChange } from '@vantoro/core'
+import type { DocChange, DocNode, DocOp, DroppedOp, Props, SyncChange } from '@vantoro/core'
 import { playsOther } from '../context/index.ts'
 import type {
   BlobManager,
-  ChangedTime,
   FolderApply,
   PluginStateManager,
   PresetManager,
@@ -14,6 +13,7 @@ import { docIdOfLive } from '../live/index.ts'
 import type { LiveNode } from '../live/index.ts'
 import { SingleClashes } from './clashes/single-clashes.ts'
 import { TakeClashes } from './clashes/take-clashes.ts'
+import type { SongPlaces } from './corrections/song-places.ts'
 import { WAKE_DELAY_MS } from './dirty-set.ts'
 import { liveOf, removalOf } from './lookups.ts'
 import type { ReconcilerEvents, ReconcilerOptions, SampleFiles } from './options.ts'
@@ -96,14 +96,18 @@ export class Reconciler {
     }
   }
 
-  /** Others may have moved time or drawn while the person was away. `lanesIn`: what Live has, if its lanes could be read. */
-  noteReturn(lanesIn: Doc | null): void {
+  /** Others may have moved time while the person was away. */
+  noteReturn(): void {
     this.parts.crossedTime.noteBehind()
-    if (lanesIn) this.parts.crossedLanes.noteBehind(lanesIn)
   }
 
-  get ownTime(): ChangedTime | null {
-    return this.parts.movedLanes.ownTime
+  /** The session has answered something of the person's. */
+  noteAnswer(): void {
+    this.parts.crossedTime.settle()
+  }
+
+  get places(): SongPlaces {
+    return this.parts.places
   }
 
   /** An object of Live's that the document lacks. */
@@ -140,17 +144,7 @@ export class Reconciler {
   // ---- the document ----
 
   onDocChange(event: SyncChange): void {
-    const {
-      settling,
-      dropped,
-      changes,
-      chainEdits,
-      crossedLanes,
-      crossedTime,
-      cutEdits,
-      movedLanes,
-      activity,
-    } = this.parts
+    const { settling, dropped, changes, chainEdits, crossedTime, cutEdits, activity } = this.parts
     this.takes?.onDocChange(event)
     this.singles?.onDocChange(event)
     if (event.origin === 'remote') settling.noteRemote(event.changes)
@@ -159,9 +153,7 @@ export class Reconciler {
     changes.handle(event)
     chainEdits.onDocChange(event)
     crossedTime.onDocChange(event)
-    crossedLanes.onDocChange(event)
     cutEdits.onDocChange(event)
-    movedLanes.onDocChange(event)
     if (event.origin === 'remote') activity.report(event.changes, event.batch)
   }
 

@@ -37,6 +37,7 @@ export class Creates {
     const pluginId = live.type === 'device' && pluginIdOf(live)
     if (pluginId) op.props.pluginId ??= pluginId
     Object.assign(op.props, this.soundBefore(live), copiedSound(ctx, live, doc))
+    this.scope.placeInSession(op, op.props)
     return op
   }
 

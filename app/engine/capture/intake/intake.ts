@@ -11,7 +11,8 @@ import {
   valuesEqual,
 } from '@vantoro/core'
 import type { DocOp, Json, Props } from '@vantoro/core'
-import { audioOutCame, tracksMoved } from '../../context/index.ts'
+import { TOLD_MS, audioOutCame, tracksMoved } from '../../context/index.ts'
+import type { MovedClips } from '../../context/index.ts'
 import { docProps } from '../../live/index.ts'
 import type { LiveChanges, LiveFocus, LiveNode, LiveUpsert, Shadow } from '../../live/index.ts'
 import { OUTSIDE_A_BATCH, firstSights } from '../judging/report.ts'
@@ -22,6 +23,7 @@ import type { LateEdits } from './late-edits.ts'
 import type { NewObjects } from './new-objects.ts'
 import type { NodeEdits } from './node-edits.ts'
 import { inJudgingOrder, syncOrder } from './order.ts'
+import { ownTime } from './own-time.ts'
 import { placeAsShown } from './unshown-edges.ts'
 
 /** A viewer's edits are undone this soon. */
@@ -105,6 +107,8 @@ export class Intake {
     const deleted = changes.deletes.map((liveId) => this.identify(liveId))
     const upserts = this.compare(changes.upserts)
     const movedTracks = tracksMoved(shadow, changes)
+    const places = scope.mayShare ? scope.reconcile.places?.() : undefined
+    places?.beginReport(this.ownTime(changes.upserts, deleted))
     const sounding = audioOutCame(shadow, changes.upserts)
     const touched = shadow.apply(changes)
 
@@ -135,6 +139,7 @@ export class Intake {
       if (node) scope.giveBack(node.id)
     }
     this.shareOrders(changes)
+    places?.endReport()
     if (changes.focus) deps.publishFocus(changes.focus)
     this.wake(upserts, deleted.length > 0, movedTracks)
   }
@@ -270,6 +275,24 @@ export class Intake {
       const isBehind = isCut && !inBuild && this.isBehind(docId, was)
       return { up, before, first: firstSights(up, before), moved, inBuild, recordedOver, isBehind }
     })
+  }
+
+  /** What repeats the session's changes is nobody's work. */
+  private ownTime(upserts: readonly LiveUpsert[], deleted: readonly Deleted[]): MovedClips | null {
+    const { scope } = this
+    const isEcho = (up: LiveUpsert): boolean => {
+      const node = up.props.start !== undefined && scope.nodeOf(up)
+      return node ? node.props.start === up.props.start : false
+    }
+    return ownTime(
+      upserts.filter((up) => !isEcho(up)),
+      deleted.flatMap(({ live, isLate }) => (live && !isLate ? live : [])),
+      scope.ctx.shadow,
+      // The person may have moved time before it came.
+      ({ id, props }) =>
+        props._recording === true ||
+        scope.since(scope.ctx.clipsFromSession.get(scope.ctx.ids.toDoc(id))) < TOLD_MS,
+    )
   }
 
   private undo(touched: ReadonlySet<string>, deleted: readonly Deleted[]): void {

@@ -5,6 +5,7 @@ import { envelopeId, laneId, pointsOf } from '@vantoro/core'
 import type { Doc, DocOp, Point } from '@vantoro/core'
 import { world } from '../../../../test/world/index.ts'
 import { asChangedTime } from '../../context/index.ts'
+import type { OwnTime, SongTimes } from '../../context/index.ts'
 import { ownPoints } from '../../sets/index.ts'
 import type { AutomationIo, DesiredLanes, LaneRecord } from '../../sets/index.ts'
 import { ArrangementAutomation } from './arrangement-automation.ts'
@@ -115,9 +116,11 @@ test('a lane that Live dropped with a reloaded device is written again', async (
 })
 
 test('whoever moves time before Live shows what others moved and drew moves that as well', async (t) => {
-  const ownTime = asChangedTime({ from: 6, by: 4, ids: [] })
+  const [time, back] = [4, -4].map((by) => asChangedTime({ from: by > 0 ? 6 : 10, by, ids: [] }))
+  const own: OwnTime = { live: time!, session: time!, back: back!, tracks: new Set(['t001']) }
+  const times: SongTimes = { own: null, unseen: () => [] }
   const { ben, helper, settle, start, inLive } = begin(t, {
-    ownTime: () => ownTime,
+    times: () => times,
     writeDelayMs: 3000,
   })
   const beats = (...all: number[]): Point[] => all.map((beat) => [beat, 0.5])
@@ -125,6 +128,7 @@ test('whoever moves time before Live shows what others moved and drew moves that
   await start('host')
   ben.submit([{ op: 'splice', id: id(VOLUME), from: 6, to: 20, points: beats(6, 10, 14, 18) }])
   await settle()
+  times.own = own
   helper.draw(VOLUME, beats(0, 12, 16, 24))
   await settle()
   await settle()

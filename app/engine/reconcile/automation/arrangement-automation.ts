@@ -12,8 +12,8 @@ import type {
   SyncChange,
   SyncClient,
 } from '@vantoro/core'
-import { samePoints } from '../../context/index.ts'
-import type { ChangedTime } from '../../context/index.ts'
+import { TOLD_MS, samePoints } from '../../context/index.ts'
+import type { SongTimes } from '../../context/index.ts'
 import type { Computer } from '../../live/index.ts'
 import type { AutomationIo, AutomationOutcome, LaneRecord } from '../../sets/index.ts'
 import { AgreedLanes, withoutMirrored } from './agreed-lanes.ts'
@@ -39,8 +39,7 @@ export interface AutomationOptions {
   notify?: (text: string) => void
   /** Document ids of the devices that Live reloaded lately. */
   reloadedDevices?: () => Iterable<string>
-  /** The time that the person has just moved in Live. */
-  ownTime?: () => ChangedTime | null
+  times?: () => SongTimes
   /** Submits lane operations; without it they go straight to the client. */
   share?: (ops: DocOp[], options: { sync: boolean }) => ApplyResult[]
   writeDelayMs?: number
@@ -70,6 +69,8 @@ interface Run {
  * clips, it must refuse that too, and so has to hear of them first.
  */
 const READ_DELAY_MS = 100
+/** For whoever draws without a pause. */
+const LONGEST_DELAY_MS = 300
 
 export const saveKeys = (platform: NodeJS.Platform): string =>
   platform === 'darwin' ? 'Cmd+S' : 'Ctrl+S'
@@ -97,7 +98,11 @@ export class ArrangementAutomation extends Emitter<AutomationEvents> {
   private again = false
   private cancelCycle: Cancel | null = null
   private stopListening: Cancel | null = null
+  /** When Live told of lanes that are yet to be read. */
+  private told: { first: number; last: number } | null = null
   private pendingNotified = false
+  /** By lane: what Live has just got. */
+  private written: ReadonlyMap<string, ReadonlySet<string>> | undefined
   /** While what a read brought is submitted. */
   private sharing = false
   /** While a return's read is held for its merge, cycles do nothing. */
@@ -133,7 +138,10 @@ export class ArrangementAutomation extends Emitter<AutomationEvents> {
     this.stopListening = this.client.on('change', (change) => this.onDocChange(change))
     await this.asCycle(run, async () => {
       await io.start(() => {
-        if (this.run === run) this.refreshIn(READ_DELAY_MS)
+        if (this.run !== run) return
+        const now = this.options.computer.clock.monotonic()
+        this.told = { first: this.told?.first ?? now, last: now }
+        this.refreshIn(READ_DELAY_MS)
       })
       if (this.run === run && !held) await this.firstCycle(run, mode)
     })
@@ -153,8 +161,13 @@ export class ArrangementAutomation extends Emitter<AutomationEvents> {
 
   /** Runs a cycle, at once or after the one that is running. */
   refresh(): void {
-    const { run } = this
+    const { run, told } = this
     if (!run) return
+    const { clock } = this.options.computer
+    const due = told ? Math.min(told.last + READ_DELAY_MS, told.first + LONGEST_DELAY_MS) : 0
+    if (due > clock.monotonic() && !this.options.times?.().own)
+      return this.refreshIn(due - clock.monotonic())
+    this.told = null
     if (this.busy) {
       this.again = true
       return
@@ -318,14 +331,15 @@ export class ArrangementAutomation extends Emitter<AutomationEvents> {
     const { client, baseline } = this
     const {
       reloadedDevices,
-      ownTime,
+      times,
       share = (ops, options) => client.submit(ops, options),
     } = this.options
     const reloaded = new Set(reloadedDevices?.())
     const ops = baseline.capture(client.doc, read, {
       livesWord,
       reloaded,
-      ownTime: ownTime?.() ?? null,
+      times: times?.(),
+      late: this.written,
     })
     if (client.role === 'viewer') return
     if (ops.length > 0) {
@@ -390,6 +404,7 @@ export class ArrangementAutomation extends Emitter<AutomationEvents> {
         `Automation for ${target} could not be placed (that parameter does not exist in this Set)`,
       )
     }
+    this.noteWritten(read, outcome.lanes)
     const agree = (): void =>
       this.baseline.agree(this.client.doc, read, this.ids.byId(outcome.lanes))
     if (outcome.reloading && outcome.confirmed) {
@@ -407,6 +422,20 @@ export class ArrangementAutomation extends Emitter<AutomationEvents> {
     if (outcome.reloading) {
       this.options.notify?.("Vantoro: merging collaborators' automation — reloading the Set")
     }
+  }
+
+  private noteWritten(read: LaneRead, lanes: readonly LaneRecord[]): void {
+    const wordsOf = (lane?: LaneRecord): Set<string> => new Set(lane?.points.map(String))
+    const written = new Map(
+      Array.from(this.ids.byId(lanes), ([id, lane]) => [
+        id,
+        wordsOf(lane).difference(wordsOf(read.lanes.get(id))),
+      ]),
+    )
+    this.written = written
+    this.options.computer.clock.after(TOLD_MS, () => {
+      if (this.written === written) this.written = undefined
+    })
   }
 
   private announcePending(who = 'A collaborator'): void {

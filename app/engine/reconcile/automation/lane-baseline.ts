@@ -4,8 +4,8 @@ import { diffPoints, hasPoints, pointsOf, targetRef } from '@vantoro/core'
 import type { ApplyResult, Doc, DocChange, DocNode, DocOp, Point } from '@vantoro/core'
 import { isDefaultPoint } from '../../sets/index.ts'
 import type { AutomationSnapshot, LaneRecord } from '../../sets/index.ts'
-import { movedPoint, samePoint, samePoints } from '../../context/index.ts'
-import type { ChangedTime } from '../../context/index.ts'
+import { movedPoints, samePoint, samePoints } from '../../context/index.ts'
+import type { ChangedTime, OwnTime, SongTimes } from '../../context/index.ts'
 import { sameCurve, sameLoop } from './compare-lanes.ts'
 import { createLane, loopOf } from './doc-lanes.ts'
 import { hasTwin } from './lane-twins.ts'
@@ -22,9 +22,12 @@ export interface CaptureOptions {
   livesWord: boolean
   /** Devices that Live reloaded lately: it drops their automation, which nobody asked for. */
   reloaded: ReadonlySet<string>
-  /** The time that the person has just moved. */
-  ownTime: ChangedTime | null
+  times?: SongTimes | undefined
+  /** By lane: points that were written into Live so lately that the person may have moved time before. */
+  late?: ReadonlyMap<string, ReadonlySet<string>> | undefined
 }
+
+type Splice = NonNullable<ReturnType<typeof diffPoints>>
 
 const NO_DEVICE: ReadonlySet<string> = new Set(['mixer', 'clip', 'midi'])
 
@@ -45,6 +48,19 @@ export const isSwapped = (
   { reloaded }: Pick<CaptureOptions, 'reloaded'>,
 ): boolean => reloaded.has(parent) || reloaded.has(laneDeviceId(target))
 
+const without = (points: readonly Point[], others: ReadonlySet<string> | undefined): Point[] =>
+  points.filter((point) => !others?.has(String(point)))
+
+/** Drawn just before the person moved time, it stays if the session refuses that. */
+function newLaneOps(id: string, lane: LaneRecord, times: SongTimes | undefined): DocOp[] {
+  const own = times?.own
+  const drawn = own ? movedPoints(lane.points, own.back) : lane.points
+  const points = (times?.unseen(lane.parent) ?? []).reduce(movedPoints, drawn)
+  const splice = own && diffPoints(points, movedPoints(points, own.session), samePoint)
+  const create = createLane(id, { ...lane, points })
+  return splice ? [create, { op: 'splice', id, ...splice }] : [create]
+}
+
 /** Whether the read can't tell what Live has of this lane. */
 export const isUnread = (read: LaneRead, id: string): boolean =>
   read.unreadable?.has(id) === true || (read.incomplete === true && !read.lanes.has(id))
@@ -59,6 +75,8 @@ export class LaneBaseline {
   private readonly livesFirst = new Set<string>()
   /** Lanes that the document can't take yet. They stay in Live, and each read tries again. */
   private readonly refused = new Set<string>()
+  /** The person's latest time, with which other lanes have moved. */
+  private followed: OwnTime | null = null
   /** Lanes that Live had when it joined, and that the session didn't take. */
   private readonly leftOver = new Set<string>()
 
@@ -132,10 +150,10 @@ export class LaneBaseline {
         // Where Live had no lane just now, what the session has comes from others who drew at the same time.
         const isNew = !base && lastOwners.has(lane.parent)
         const former = base?.points ?? (isNew ? lane.points.filter(isDefaultPoint) : undefined)
-        if (node) ops.push(...editOps(node, lane, base, options.ownTime, former))
+        if (node) ops.push(...editOps(node, lane, base, options, former))
         // The device may still turn out to be one that the session knows under another id.
         else if (!options.livesWord && lacksDevice(doc, lane)) early.push(id)
-        else ops.push(createLane(id, lane))
+        else ops.push(...newLaneOps(id, lane, options.times))
       }
     }
     for (const [id, lane] of before) {
@@ -145,10 +163,33 @@ export class LaneBaseline {
       if (wasListed && !isSwapped(lane, options) && !hasTwin(lane, read.lanes))
         ops.push({ op: 'delete', id })
     }
+    ops.push(...this.unseenOps(doc, now, options, ops))
     for (const id of this.leftOver) if (doc.has(id)) this.leftOver.delete(id)
     for (const id of this.refused) if (!now.has(id) || doc.has(id)) this.refused.delete(id)
     this.refuse(early)
     return ops
+  }
+
+  /** What others have drawn and Live is yet to show moves with the person's time too. */
+  private unseenOps(
+    doc: Doc,
+    now: LanesById,
+    { times, late }: CaptureOptions,
+    told: readonly DocOp[],
+  ): DocOp[] {
+    const own = times?.own
+    if (!own || own === this.followed) return []
+    this.followed = own
+    const ids = new Set(told.map(({ id }) => id))
+    const lanes = [...own.tracks].flatMap((track) => (track ? doc.children(track, 'lane') : []))
+    return lanes.flatMap((lane): DocOp | [] => {
+      const { id } = lane
+      const points = without(now.get(id)?.points ?? [], late?.get(id))
+      const isStill = samePoints(movedPoints(points, own.live), points)
+      if (ids.has(id) || !isStill) return []
+      const splice = diffPoints(pointsOf(lane), movedPoints(pointsOf(lane), own.session), samePoint)
+      return splice ? { op: 'splice', id, ...splice } : []
+    })
   }
 
   noteResults(results: readonly ApplyResult[]): void {
@@ -219,24 +260,38 @@ function spliceOf(
   node: DocNode,
   { points }: LaneRecord,
   former: Point[],
-  time: ChangedTime | null,
-): ReturnType<typeof diffPoints> {
-  const moved = (before: Point[]): Point[] =>
-    time ? before.flatMap((point) => movedPoint(point, time)) : before
-  const isTime = time !== null && samePoints(moved(former), points)
-  const [from, to] = isTime ? [pointsOf(node), moved(pointsOf(node))] : [former, points]
-  return diffPoints(from, to, samePoint)
+  { times, late }: Pick<CaptureOptions, 'times' | 'late'>,
+): Splice | null {
+  const own = node.type === 'lane' ? times?.own : null
+  const [before, now] = [former, points].map((all) => without(all, late?.get(node.id)))
+  if (own && samePoints(movedPoints(before!, own.live), now!))
+    return diffPoints(pointsOf(node), movedPoints(pointsOf(node), own.session), samePoint)
+  const splice = diffPoints(former, points, samePoint)
+  if (!splice || !times || node.type !== 'lane') return splice
+  const inSession = new Set(pointsOf(node).map(String))
+  const isBehind = ({ nearestTo }: ChangedTime): boolean =>
+    former.every((point) => nearestTo(point[0]!) === point[0] || !inSession.has(String(point)))
+  return times
+    .unseen(node.parent)
+    .filter(isBehind)
+    .reduce(
+      ({ from, to, points: drawn }, time) => ({
+        from: time.nearestTo(from),
+        to: time.nearestTo(to),
+        points: movedPoints(drawn, time),
+      }),
+      splice,
+    )
 }
 
 function editOps(
   node: DocNode,
   lane: LaneRecord,
   base: LaneRecord | undefined,
-  ownTime: ChangedTime | null,
+  options: CaptureOptions,
   former = pointsOf(node),
 ): DocOp[] {
-  const time = base && node.type === 'lane' ? ownTime : null
-  const splice = spliceOf(node, lane, former, time)
+  const splice = spliceOf(node, lane, former, options)
   const ops = loopOps(node, lane, base)
   return splice ? [{ op: 'splice', id: node.id, ...splice }, ...ops] : ops
 }

@@ -2,7 +2,7 @@
 // pairing, starts and stops them, and is what the rest of the engine talks to.
 import { Emitter, messageOf, noopLogger, pause } from '@vantoro/core'
 import type { ApplyResult, Cancel, DocOp, Json, SyncClient, SyncSwitchName } from '@vantoro/core'
-import type { ChangedTime, SyncContext } from '../../context/index.ts'
+import type { SongTimes, SyncContext } from '../../context/index.ts'
 import { IdMap } from '../../live/index.ts'
 import type { LiveBridge, Shadow, UndoneStep } from '../../live/index.ts'
 import type { SetResync } from '../../sets/index.ts'
@@ -333,8 +333,8 @@ export class LiveSync extends Emitter<LiveSyncEvents> {
     return this.ctx.reloadedDevices
   }
 
-  get ownTime(): ChangedTime | null {
-    return this.workers.reconciler.ownTime
+  get songTimes(): SongTimes {
+    return this.workers.reconciler.places
   }
 
   get relayShares(): boolean {

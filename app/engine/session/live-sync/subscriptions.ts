@@ -40,6 +40,8 @@ export function subscribeWorkers(ctx: SyncContext, workers: Workers, run: Run): 
     }),
     client.on('change', (change) => reconciler.onDocChange(change)),
     client.on('dropped', ({ dropped, ops }) => reconciler.onDropped(dropped, ops)),
+    client.on('batch', (_, own) => own && reconciler.noteAnswer()),
+    client.on('idle', () => reconciler.noteAnswer()),
     client.on('rejected', (rejected) => ctx.problem(problemOf(rejected))),
 
     bridge.on('changes', (changes) => capture.onLiveChanges(changes)),

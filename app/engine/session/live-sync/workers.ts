@@ -448,6 +448,7 @@ export class Workers {
         wakeRoutes: () => this.reconciler.wakeRoutes(),
         wakeGrooves: () => this.reconciler.wakeGrooves(),
         wakeEnvelopes: (liveIds) => this.reconciler.wakeEnvelopes(liveIds),
+        places: () => this.reconciler.places,
       },
       () =>
         renderWords(

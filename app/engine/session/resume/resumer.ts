@@ -456,7 +456,7 @@ export class Resumer {
       made: madeOf(({ type }) => type === 'device' || type === 'clip'),
     })
     reconciler.markAll()
-    reconciler.noteReturn(withLanes ? mine : null)
+    reconciler.noteReturn()
     const { sameLive, via, named, rewrite, look } = plan
     log.info('resumed the session', {
       from: FROM[sameLive ? 'latest' : via],

@@ -90,7 +90,7 @@ export class SessionAutomation {
       logger: log,
       notify: (text) => bridge.notify(text),
       reloadedDevices: () => this.reloadedDevices(),
-      ownTime: () => sync.ownTime,
+      times: () => sync.songTimes,
       share: (ops, options) => sync.shareDone(ops, options),
     })
     this.forwardEvents()
@@ -283,6 +283,8 @@ export class SessionAutomation {
 
   /** A lane that Live refused to place may have waited for the device that just came. */
   private onLiveChanges({ upserts }: LiveChanges): void {
+    // If the session refuses inserted time, it must refuse the automation that moved as well.
+    queueMicrotask(() => this.deps.sync.songTimes.own && this.lanes.refresh())
     if (!this.unplaced || !this.lanes.current || this.timers.has('unplaced')) return
     if (!upserts.some(({ type }) => type === 'device')) return
     this.timers.set(

@@ -23,7 +23,7 @@ import type {
   SyncClient,
 } from '@vantoro/core'
 import { changedTime, changedTimes } from '../../context/index.ts'
-import type { ChainsClient, ChangedTime } from '../../context/index.ts'
+import type { ChainsClient } from '../../context/index.ts'
 import type { UndoHist, UndoneStep } from '../../live/index.ts'
 import { coversClips, moveAside } from './covered-clips.ts'
 import { followCut } from './cut-clips.ts'
@@ -35,7 +35,6 @@ import { followPlaced, followTime } from './moved-time.ts'
 import { idOfChange, isFirstFile, isReading, planInverse } from './plan-inverse.ts'
 import { StepLists, append, describe, freshLabel } from './step-lists.ts'
 import type { HistoryStep, Which } from './step-lists.ts'
-import { UnmovedLanes } from './unmoved-lanes.ts'
 
 const DEFAULT_QUIET_MS = 700
 const DEFAULT_MAX_STEPS = 200
@@ -155,7 +154,6 @@ export class UndoHistory extends Emitter<{ state: [state: UndoState] }> {
   /** What the person did in something that a collaborator had just deleted. */
   private readonly refused = new LateWork()
   private readonly lacked = new LackedObjects()
-  private readonly unmoved: UnmovedLanes
   private isOn: boolean
   private live: LiveAlignment | null = null
   /** The step that an undo makes gathers what that changes: by operations, or through Live. */
@@ -173,7 +171,6 @@ export class UndoHistory extends Emitter<{ state: [state: UndoState] }> {
     this.log = options.logger ?? noopLogger
     this.quietMs = options.quietMs ?? DEFAULT_QUIET_MS
     this.lists = new StepLists(maxSteps, maxChanges)
-    this.unmoved = new UnmovedLanes(options.clock)
     this.isOn = options.enabled ?? true
     this.subscriptions = [
       client.on('change', (change) => this.record(change)),
@@ -317,18 +314,13 @@ export class UndoHistory extends Emitter<{ state: [state: UndoState] }> {
     this.late.forget(event.changes)
     this.lacked.forget(event.changes)
     if (event.origin !== 'local' || !event.isShown) this.followRacks(event)
-    if (event.origin === 'remote') {
-      this.unmoved.noteOthers(event.committed)
-      const time = this.followArranging(event.committed)
-      if (time) this.unmoved.noteTime(time)
-    }
+    if (event.origin === 'remote') this.followArranging(event.committed)
     if (event.origin === 'resync' && event.isMissed) this.followArranging(event.changes)
     if (event.origin !== 'local' || event.kind !== 'edit') return
     this.bringBackLacked(event.changes)
     this.keepOrderKeys(event.changes)
     if (!this.isOn) return
-    const changes = this.unmoved
-      .follow(event.changes, this.client.doc)
+    const changes = event.changes
       .map((change) => this.withPriorValue(change))
       .filter((change) => !isReading(change, this.client.doc) && !this.isRecorded(change))
     if (changes.length === 0) return
@@ -370,7 +362,7 @@ export class UndoHistory extends Emitter<{ state: [state: UndoState] }> {
   }
 
   /** What others do to clips in time: earlier steps go on to mean the same place in the song. */
-  private followArranging(committed: readonly DocChange[]): ChangedTime | null {
+  private followArranging(committed: readonly DocChange[]): void {
     const { doc, confirmedDoc } = this.client
     const time =
       changedTime(committed, confirmedDoc) ??
@@ -390,7 +382,6 @@ export class UndoHistory extends Emitter<{ state: [state: UndoState] }> {
       for (const cut of cuts) steps.reduceRight((later, step) => followCut(step, later), cut)
       if (placed.length > 0) followPlaced(steps, placed, doc)
     }
-    return time
   }
 
   /** The session refused them: what is gone all the same, somebody else has deleted or put into another clip. */

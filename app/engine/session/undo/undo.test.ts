@@ -306,20 +306,6 @@ test('removed automation also follows time that came where as much went elsewher
   deepEqual(doc.get(drawn.id)?.props.points, [[34, 0.5]])
 })
 
-test('automation that is removed just after others moved its clips comes back where it belongs', () => {
-  for (const hasMoved of [false, true]) {
-    const { doc, edit, byOthers, undo } = history()
-    const drawn = lane('mixer:pan', [[18, 0.5]])
-    const { id } = drawn
-    changesOf(doc, [drawn, clipAt('c001', 0), clipAt('c002', 8), clipAt('c003', 16)])
-    byOthers(set('c003', { start: 20 }), set('c002', { start: 12 }))
-    if (hasMoved) byOthers({ op: 'splice', id, from: 18, to: 22, points: [[22, 0.5]] })
-    edit({ op: 'delete', id })
-    undo.undo()
-    deepEqual(doc.get(id)?.props.points, [[22, 0.5]])
-  }
-})
-
 test('a clip gets back the beginning that a step trimmed, and what others have cut off it stays in place', () => {
   const { doc, edit, byOthers, undo } = history()
   changesOf(doc, [clipAt('c001', 8)])

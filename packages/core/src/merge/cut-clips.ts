@@ -18,7 +18,10 @@ export const zeroOf = ({ props }: DocNode): number =>
   Number(props.start) - Number(props.startMarker)
 
 /** The clips that lost a part to a new one, or all but that. `doc` is the document then, or later. */
-export function cutClips(changes: readonly DocChange[], doc: Doc): Cut[] {
+export function cutClips(
+  changes: readonly DocChange[],
+  doc: Pick<Doc, 'get' | 'has' | 'children'>,
+): Cut[] {
   const gone = changes.flatMap((change) => (change.kind === 'delete' ? change.node : []))
   const cut = changes
     .flatMap((change) => (change.kind === 'set' && change.key === 'length' ? change.id : []))

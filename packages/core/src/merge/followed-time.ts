@@ -33,7 +33,7 @@ interface Span {
   tracks: (string | null)[]
 }
 
-export const arrangedClips = (doc: Doc): DocNode[] =>
+export const arrangedClips = (doc: Pick<Doc, 'children'>): DocNode[] =>
   doc
     .children(SONG_ID, 'track')
     .flatMap(({ id }) => doc.children(id, 'clip'))

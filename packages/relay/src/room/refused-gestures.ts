@@ -13,6 +13,8 @@ const FOLLOWS_MS = 250
 
 export const nobody: GestureHolder = () => null
 
+const isNewLane = (op: DocOp): boolean => op.op === 'create' && op.type === 'lane'
+
 interface Refusal {
   /** Who kept them from it. */
   holder: string
@@ -44,24 +46,29 @@ export class RefusedGestures {
         (op.op === 'delete' && (last?.uncut.has(op.id) || leases.hasCovered(peer, op, now))),
     )
     const earlier = last && this.continuedBy(last, parts, gesture)
-    const holder = earlier ?? this.crossedBy(peer, parts, gesture, now)
+    const moved = ops.filter((op) => sets(op, 'start') && doc.get(op.id)?.type !== 'note')
+    const movesTime = moved.length > 1
+    // What somebody draws keeps nobody from moving time: the automation there follows a moment later.
+    const crossed = movesTime ? parts.filter(({ op }) => op !== 'splice') : parts
+    const holder = earlier ?? this.crossedBy(peer, crossed, gesture, now)
     if (holder === null || bringsNewNotes(gesture, (clip) => leases.formerContents(clip)))
-      return nobody
+      return (op) =>
+        movesTime && op.op === 'splice' ? leases.holderOf(peer, op, POINTS, now) : null
     const sounds = newSounds(gesture)
-    if (earlier !== null) return ({ id }) => (sounds.has(id) ? null : holder)
+    const isNew = (op: DocOp): boolean => sounds.has(op.id) || isNewLane(op)
+    if (earlier !== null) return (op) => (isNew(op) ? null : holder)
 
     const drawn = clipDrawnApart(gesture)
     const refused = ops.filter((op) => !drawn.has(op))
-    const moved = refused.filter((op) => sets(op, 'start') && doc.get(op.id)?.type !== 'note')
     for (const [id, { until }] of refusals) if (until <= now) refusals.delete(id)
     refusals.set(peer.clientId, {
       holder,
       until: now + Math.max(FOLLOWS_MS, peer.roundTripMs + IN_LIVE_MS),
       tracks: tracksOf(refused, doc),
       uncut: new Set(refused.filter((op) => sets(op, 'length')).map(({ id }) => id)),
-      movesTime: moved.length > 1,
+      movesTime,
     })
-    return (op) => (sounds.has(op.id) || drawn.has(op) ? null : holder)
+    return (op) => (isNew(op) || drawn.has(op) ? null : holder)
   }
 
   private lastOf({ clientId }: Editor, now: number): Refusal | null {

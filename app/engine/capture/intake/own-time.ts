@@ -1,0 +1,43 @@
+// The person inserts or deletes time. Live's report of that is compared with what Live had: others may have moved the
+// same clips in the session meanwhile.
+import type { DocChange, DocNode } from '@vantoro/core'
+import { movedTime } from '../../context/index.ts'
+import type { MovedClips, Song } from '../../context/index.ts'
+import type { LiveNode, Shadow } from '../../live/index.ts'
+
+const KEYS = ['start', 'length', 'time']
+
+const asNode = (live: LiveNode): DocNode => ({ ...live, order: null }) as DocNode
+
+/** Before the mirror has it. */
+export function ownTime(
+  upserts: readonly LiveNode[],
+  deleted: readonly LiveNode[],
+  shadow: Shadow,
+  isHidden: (clip: DocNode) => boolean,
+): MovedClips | null {
+  const isMoved = ({ id, type, props }: LiveNode): boolean =>
+    type === 'clip' && props.start !== undefined && shadow.has(id)
+  if (!upserts.some(isMoved)) return null
+  const song: Song = {
+    has: (id) => shadow.has(id),
+    get: (id) => {
+      const live = shadow.get(id)
+      return live && asNode(live)
+    },
+    children: (parent, type) => shadow.children(parent, type).map(asNode),
+  }
+  const changes = upserts.flatMap((up): DocChange[] => {
+    const before = shadow.get(up.id)?.props
+    if (!before) return [{ kind: 'create', node: asNode(up) }]
+    return KEYS.filter((key) => key in up.props && up.props[key] !== before[key]).map((key) => ({
+      kind: 'set',
+      id: up.id,
+      key,
+      value: up.props[key]!,
+      prev: before[key]!,
+    }))
+  })
+  const gone = deleted.map((live): DocChange => ({ kind: 'delete', node: asNode(live) }))
+  return movedTime([...changes, ...gone], song, [], isHidden)
+}

@@ -1,0 +1,139 @@
+// Live shows a moment later what others do to the song's time. Until then a beat in Live is another one in the session,
+// and whatever the person puts there is meant where the session has that.
+import { SONG_ID, arrangedClips } from '@vantoro/core'
+import type { Clock } from '@vantoro/core'
+import { SAME_BEAT, asChangedTime, tracksIn } from '../../context/index.ts'
+import type {
+  ChangedTime,
+  LivePlace,
+  MovedClips,
+  OwnTime,
+  SongTimes,
+  SyncContext,
+} from '../../context/index.ts'
+import type { LiveSight } from './crossed-time.ts'
+
+const LOOK_MS = 50
+/** Whoever draws just as Live shows the change has begun before, and Live tells of that a moment later. */
+const TELLS_MS = 200
+/** Until Live has told of the automation that moved with clips. */
+const LANES_TOLD_MS = 300
+
+interface Unseen {
+  time: ChangedTime
+  track: string | null
+  ids: readonly string[]
+}
+
+interface Moved extends OwnTime {
+  by: number
+  /** In Live and in the session. */
+  from: { live: number; session: number }
+}
+
+export class SongPlaces implements SongTimes {
+  private readonly ctx: Pick<SyncContext, 'client' | 'ids' | 'submit'>
+  private readonly clock: Clock
+  private readonly sight: Pick<LiveSight, 'isBehind'>
+  /** By track, as Live may show one later than another; the earliest first. */
+  private readonly changed = new Set<Unseen>()
+  /** Those that Live hadn't shown when it made the report that is read now. */
+  private reported: readonly Unseen[] = []
+  /** What the person has moved in that report. */
+  private moved: Moved | null = null
+  /** What it has put into the song. */
+  private readonly placed = new Set<string>()
+  own: OwnTime | null = null
+  /** Also once Live has told of its automation. */
+  latest: OwnTime | null = null
+
+  constructor(
+    ctx: Pick<SyncContext, 'client' | 'ids' | 'submit'>,
+    clock: Clock,
+    sight: Pick<LiveSight, 'isBehind'>,
+  ) {
+    this.ctx = ctx
+    this.clock = clock
+    this.sight = sight
+  }
+
+  noteUnseen(time: ChangedTime): void {
+    const { changed, clock } = this
+    const { doc } = this.ctx.client
+    const byTrack = Map.groupBy(time.ids, (id) => doc.get(id)?.parent ?? null)
+    for (const track of tracksIn(time, doc)) {
+      const one = { time, track, ids: byTrack.get(track) ?? time.ids }
+      const look = (): void => {
+        if (this.isUnseen(one)) clock.after(LOOK_MS, look)
+        else clock.after(TELLS_MS, () => changed.delete(one))
+      }
+      changed.add(one)
+      look()
+    }
+  }
+
+  unseen(track: string | null): ChangedTime[] {
+    return [...this.changed].flatMap((one) => (one.track === track ? one.time : []))
+  }
+
+  /** The mirror is still as it was. `moved`: the time that the person has moved, in Live's beats. */
+  beginReport(moved: MovedClips | null): void {
+    this.reported = [...this.changed].filter((one) => this.isUnseen(one))
+    this.placed.clear()
+    this.moved = null
+    if (!moved) return
+    const { by } = moved
+    const own = { ...moved, ids: moved.ids.map((id) => this.ctx.ids.toDoc(id)) }
+    const times = new Set(this.reported.map(({ time }) => time))
+    const from = [...times].reduce((beat, time) => time.nearestTo(beat), own.from)
+    this.moved = {
+      by,
+      from: { live: own.from, session: from },
+      live: asChangedTime(own),
+      back: asChangedTime({ ids: [], from: own.from + by, by: -by }),
+      session: asChangedTime({ ...own, from }),
+      tracks: tracksIn(own, this.ctx.client.doc),
+    }
+  }
+
+  toSession({ id, track, beat, before }: LivePlace): number {
+    const { moved, placed, reported } = this
+    placed.add(id)
+    const node = this.ctx.client.doc.get(id)
+    const there = node && Number(node.props[node.type === 'locator' ? 'time' : 'start'])
+    if (beat === there) return beat
+    const show = (at: number): number =>
+      reported.reduce((to, one) => (one.track === track ? one.time.nearestTo(to) : to), at)
+    if (!moved) return show(beat)
+    const { from, by } = moved
+    if (there !== undefined && before !== undefined)
+      return there > from.session - SAME_BEAT ? there + beat - before : there
+    const shift = beat > from.live + by - SAME_BEAT ? by : 0
+    return show(beat - shift) + shift
+  }
+
+  /** What Live is yet to show moves with the rest. */
+  endReport(): void {
+    const { clock, ctx, moved, placed } = this
+    const { doc } = ctx.client
+    this.reported = []
+    this.moved = null
+    if (!moved) return
+    this.own = this.latest = moved
+    clock.after(LANES_TOLD_MS, () => {
+      if (this.own === moved) this.own = null
+    })
+    for (const node of [...arrangedClips(doc), ...doc.children(SONG_ID, 'locator')]) {
+      const key = node.type === 'locator' ? 'time' : 'start'
+      const beat = Number(node.props[key])
+      if (!placed.has(node.id) && beat > moved.from.session - SAME_BEAT)
+        ctx.submit({ op: 'set', id: node.id, props: { [key]: beat + moved.by } })
+    }
+  }
+
+  private isUnseen({ ids }: Unseen): boolean {
+    const { doc } = this.ctx.client
+    const clips = ids.filter((id) => doc.has(id))
+    return clips.length > 0 && clips.every((id) => this.sight.isBehind(id))
+  }
+}
