@@ -267,6 +267,41 @@ for (const isCut of [true, false])
     equal(valueOf(ann, 'At 8', 'start'), 16)
   })
 
+test('time that somebody inserts before their Live shows what others inserted adds to that, also for new automation', async (t) => {
+  const { ann, ben, track, clock, settle } = await song(t)
+  const drums = await ann.do.addTracks({ name: 'Drums' })
+  for (const start of [0, 8, 16, 24])
+    for (const parent of [track, drums]) {
+      const props = { view: 'arrangement', start, length: 8, name: `At ${start}` }
+      await ann.do.addClips({ track: parent, props, notes: [{ pitch: 60 + start }] })
+    }
+  await draw(ann, 'mixer:volume', [[26, 0.26]])
+  await settle()
+  const last = named(ann, 'At 24')
+  ben.live.options.slowApplyTicks = 25
+  await ann.do.set({ id: drums, props: { volume: 0.5 } })
+  await draw(ann, 'mixer:pan', [[27, 0.27]])
+  await clock.runAsync('100 ms')
+  await ann.do.insertTime({ at: 8, length: 4 })
+  await clock.runAsync('500 ms')
+  equal(ben.session.client.doc.get(last)?.props.start, 28)
+  equal(valueOf(ben, 'At 24', 'start'), 24)
+  await ben.do.insertTime({ at: 16, length: 8 })
+  await settle()
+  assertSameSets(ann, ben)
+  deepEqual(
+    ['At 8', 'At 16', 'At 24'].map((name) => valueOf(ann, name, 'start')),
+    [12, 28, 36],
+  )
+  deepEqual(
+    ['mixer:volume', 'mixer:pan'].flatMap((target) => pointsOf(ann, target)),
+    [
+      [38, 0.26],
+      [39, 0.27],
+    ],
+  )
+})
+
 test('what is drawn just as somebody returns who inserted time twice goes where it was meant', async (t) => {
   const { ann, ben, track, clock, settle } = await song(t)
   for (const start of [0, 8, 16, 24, 32]) {

@@ -53,6 +53,8 @@ export interface OwnTime {
 
 /** How far the song's time in Live is the session's. */
 export interface SongTimes {
+  /** Live carries out commands, and tells only then what the person does to clips meanwhile. */
+  readonly isWriting: boolean
   own: OwnTime | null
   /** What others have moved and Live is yet to show on the track. */
   unseen(track: string | null): ChangedTime[]

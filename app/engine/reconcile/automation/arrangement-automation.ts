@@ -71,6 +71,7 @@ interface Run {
 const READ_DELAY_MS = 100
 /** For whoever draws without a pause. */
 const LONGEST_DELAY_MS = 300
+const LONGEST_WRITE_MS = 5000
 
 export const saveKeys = (platform: NodeJS.Platform): string =>
   platform === 'darwin' ? 'Cmd+S' : 'Ctrl+S'
@@ -99,7 +100,7 @@ export class ArrangementAutomation extends Emitter<AutomationEvents> {
   private cancelCycle: Cancel | null = null
   private stopListening: Cancel | null = null
   /** When Live told of lanes that are yet to be read. */
-  private told: { first: number; last: number } | null = null
+  private told: { at: number; first: number; last: number } | null = null
   private pendingNotified = false
   /** By lane: what Live has just got. */
   private written: ReadonlyMap<string, ReadonlySet<string>> | undefined
@@ -140,7 +141,7 @@ export class ArrangementAutomation extends Emitter<AutomationEvents> {
       await io.start(() => {
         if (this.run !== run) return
         const now = this.options.computer.clock.monotonic()
-        this.told = { first: this.told?.first ?? now, last: now }
+        this.told = { at: now, first: now, ...this.told, last: now }
         this.refreshIn(READ_DELAY_MS)
       })
       if (this.run === run && !held) await this.firstCycle(run, mode)
@@ -161,12 +162,10 @@ export class ArrangementAutomation extends Emitter<AutomationEvents> {
 
   /** Runs a cycle, at once or after the one that is running. */
   refresh(): void {
-    const { run, told } = this
+    const { run } = this
     if (!run) return
-    const { clock } = this.options.computer
-    const due = told ? Math.min(told.last + READ_DELAY_MS, told.first + LONGEST_DELAY_MS) : 0
-    if (due > clock.monotonic() && !this.options.times?.().own)
-      return this.refreshIn(due - clock.monotonic())
+    const early = this.tooEarlyBy()
+    if (early > 0) return this.refreshIn(early)
     this.told = null
     if (this.busy) {
       this.again = true
@@ -467,6 +466,16 @@ export class ArrangementAutomation extends Emitter<AutomationEvents> {
     )
     if (!isToWrite && !endsWait) return
     this.refreshIn(this.options.writeDelayMs ?? 30)
+  }
+
+  /** Live is yet to tell of the clips that the person moved with the automation. */
+  private tooEarlyBy(): number {
+    const { told, options } = this
+    const times = options.times?.()
+    if (!told || times?.own) return 0
+    const now = options.computer.clock.monotonic()
+    if (times?.isWriting && now < told.at + LONGEST_WRITE_MS) told.first = told.last = now
+    return Math.min(told.last + READ_DELAY_MS, told.first + LONGEST_DELAY_MS) - now
   }
 
   private refreshIn(ms: number): void {

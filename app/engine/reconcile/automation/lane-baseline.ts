@@ -5,7 +5,7 @@ import type { ApplyResult, Doc, DocChange, DocNode, DocOp, Point } from '@vantor
 import { isDefaultPoint } from '../../sets/index.ts'
 import type { AutomationSnapshot, LaneRecord } from '../../sets/index.ts'
 import { movedPoints, samePoint, samePoints } from '../../context/index.ts'
-import type { ChangedTime, OwnTime, SongTimes } from '../../context/index.ts'
+import type { OwnTime, SongTimes } from '../../context/index.ts'
 import { sameCurve, sameLoop } from './compare-lanes.ts'
 import { createLane, loopOf } from './doc-lanes.ts'
 import { hasTwin } from './lane-twins.ts'
@@ -268,20 +268,14 @@ function spliceOf(
     return diffPoints(pointsOf(node), movedPoints(pointsOf(node), own.session), samePoint)
   const splice = diffPoints(former, points, samePoint)
   if (!splice || !times || node.type !== 'lane') return splice
-  const inSession = new Set(pointsOf(node).map(String))
-  const isBehind = ({ nearestTo }: ChangedTime): boolean =>
-    former.every((point) => nearestTo(point[0]!) === point[0] || !inSession.has(String(point)))
-  return times
-    .unseen(node.parent)
-    .filter(isBehind)
-    .reduce(
-      ({ from, to, points: drawn }, time) => ({
-        from: time.nearestTo(from),
-        to: time.nearestTo(to),
-        points: movedPoints(drawn, time),
-      }),
-      splice,
-    )
+  return times.unseen(node.parent).reduce(
+    ({ from, to, points: drawn }, time) => ({
+      from: time.nearestTo(from),
+      to: time.nearestTo(to),
+      points: movedPoints(drawn, time),
+    }),
+    splice,
+  )
 }
 
 function editOps(

@@ -88,6 +88,7 @@ function startAfter({ placeOf }: ChangedTime, { props }: DocNode): number {
 export interface LiveSight {
   /** Whether Live is yet to show the clip as the document has it. */
   isBehind(docId: string): boolean
+  isWriting(): boolean
   /** After everybody has heard of the present change. */
   submitSoon(ops: DocOp[]): void
 }
