@@ -47,48 +47,39 @@ type Note = Pick<DocNode, 'id' | 'props'>
 /** In beats: a note that ends so little after the next begins isn't cut. */
 const CUT_TOLERANCE = 1e-9
 
-/** Of notes with one pitch and one start, all but the one with the smallest id. */
-export function noteLoserIds(notes: readonly Note[]): Set<string> {
-  const losers = new Set<string>()
-  for (const ofPitch of Map.groupBy(notes, ({ props }) => props.pitch).values()) {
-    const winners = new Map<unknown, string>()
-    for (const { id, props } of ofPitch) {
-      const winner = winners.get(props.start)
-      if (winner === undefined || id < winner) winners.set(props.start, id)
-      if (winner !== undefined) losers.add(id < winner ? winner : id)
-    }
-  }
-  return losers
+export interface NoteLimits {
+  /** Of notes with one pitch and one start, all but the one with the smallest id. */
+  losers: Set<string>
+  /** The durations of the notes that Live ends where the next of their pitch begins. */
+  cuts: Map<string, number>
 }
 
-/** The durations of the notes that Live ends where the next of their pitch begins. */
-export function noteCuts(
-  notes: readonly Note[],
-  losers: ReadonlySet<string> = noteLoserIds(notes),
-): Map<string, number> {
-  const sounding: { id: string; pitch: number; start: number; duration: number }[] = []
-  for (const { id, props } of notes) {
-    const { pitch, start, duration } = props
-    if (typeof pitch !== 'number' || typeof start !== 'number' || typeof duration !== 'number') {
+/** What Live doesn't keep of a clip's notes. */
+export function noteLimits(notes: readonly Note[]): NoteLimits {
+  const [losers, cuts] = [new Set<string>(), new Map<string, number>()]
+  const placed = notes.map(({ id, props: { pitch, start, duration } }) => ({
+    id,
+    pitch: Number(pitch),
+    start: Number(start),
+    duration: Number(duration),
+  }))
+  placed.sort((a, b) => a.pitch - b.pitch || a.start - b.start || (a.id < b.id ? -1 : 1))
+  let last = placed[0]
+  for (const note of placed.slice(1)) {
+    const room = note.pitch === last!.pitch ? note.start - last!.start : Infinity
+    if (room === 0) {
+      losers.add(note.id)
       continue
     }
-    if (!losers.has(id)) sounding.push({ id, pitch, start, duration })
+    if (room < last!.duration - CUT_TOLERANCE) cuts.set(last!.id, room)
+    last = note
   }
-  sounding.sort((a, b) => a.pitch - b.pitch || a.start - b.start)
-  const cuts = new Map<string, number>()
-  for (const [index, { id, pitch, start, duration }] of sounding.entries()) {
-    const next = sounding[index + 1]
-    if (next?.pitch !== pitch) continue
-    const room = next.start - start
-    if (room > 0 && room < duration - CUT_TOLERANCE) cuts.set(id, room)
-  }
-  return cuts
+  return { losers, cuts }
 }
 
 /** A clip's notes as Live holds them, in the order given. */
 export function notesInLive<N extends Note>(notes: readonly N[]): N[] {
-  const losers = noteLoserIds(notes)
-  const cuts = noteCuts(notes, losers)
+  const { losers, cuts } = noteLimits(notes)
   return notes
     .filter(({ id }) => !losers.has(id))
     .map((note) => {

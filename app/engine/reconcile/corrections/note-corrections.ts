@@ -1,7 +1,7 @@
 // Live keeps one note per pitch and start, and ends a note where the next of its pitch begins. Each peer
 // brings the notes that its own person made in line with that.
 import type { Doc, DocChange, DocNode, Json } from '@vantoro/core'
-import { isViewer, noteCuts } from '../../context/index.ts'
+import { isViewer, noteLimits } from '../../context/index.ts'
 import type { SyncContext } from '../../context/index.ts'
 import type { CommandOf, LiveNode } from '../../live/index.ts'
 import type { DirtySet } from '../dirty-set.ts'
@@ -104,7 +104,7 @@ export class NoteCorrections {
     return [...modify, ...add].flatMap(({ id, props: { duration } }) => {
       const note = this.ownNote(id)
       if (!note || !isShorter(duration, note)) return []
-      cuts ??= noteCuts(this.doc.children(note.parent!, 'note'))
+      cuts ??= noteLimits(this.doc.children(note.parent!, 'note')).cuts
       // Without the cut, someone has made the note longer since it was sent: that edit stands.
       if (cuts.get(note.id) === duration) this.takeDuration(note.id, duration)
       return id

@@ -1,13 +1,7 @@
 // One call of the planner: its result so far, and what its passes look up more than once.
 import { SONG_ID, isFileRef, laneLosers, setOwn } from '@vantoro/core'
 import type { Doc, DocNode, FileRef, Props } from '@vantoro/core'
-import {
-  instrumentLosers,
-  locatorLosers,
-  noteCuts,
-  noteLoserIds,
-  signature,
-} from '../../context/index.ts'
+import { instrumentLosers, locatorLosers, noteLimits, signature } from '../../context/index.ts'
 import type { IdMap, LiveNode, Shadow } from '../../live/index.ts'
 import type { PlanDeps } from './plan-deps.ts'
 import { emptyPlan } from './plan-result.ts'
@@ -80,11 +74,7 @@ export class Planning {
   readonly locatorLosers = memoized(() => locatorLosers(this.doc, this.deps.singleOrder))
 
   /** Of a clip: the notes that Live wouldn't keep, and the durations of those it would shorten. */
-  readonly noteLimits = memoized((clip) => {
-    const notes = this.doc.children(clip, 'note')
-    const losers = noteLoserIds(notes)
-    return { losers, cuts: noteCuts(notes, losers) }
-  })
+  readonly noteLimits = memoized((clip) => noteLimits(this.doc.children(clip, 'note')))
 
   liveOf(node: DocNode): LiveNode | undefined {
     return this.shadow.get(this.ids.liveIdOf(node))
