@@ -616,6 +616,27 @@ test('whoever undoes a take at once doubles no clip that others moved away from 
   assert.deepEqual(places, [100])
 })
 
+test('an undone take doubles no end of a clip that others edited as the take covered it', async (t) => {
+  const { ann, ben, clock, settle } = await band(t)
+  const track = await ann.do.addTracks({ kind: 'audio' })
+  const path = ann.computer.writeFile('vocals.wav', 'vocals')
+  await ann.do.addClips({ track, props: { view: 'arrangement', length: 16 }, path })
+  await settle()
+  await ben.do.play({ at: 4 })
+  const take = await ben.do.record({ track: tracksOf(ben).at(-1)! })
+  await clock.runAsync('8 s')
+  const clips = ann.live.set.tree.children(track, 'clip')
+  const end = clips.find(({ props }) => Number(props.startMarker) > 4)!
+  await ann.do.set({ id: end.id, props: { length: 2 } })
+  await ben.do.finishTake({ clip: take, seconds: 8 })
+  await clock.runAsync('300 ms')
+  await clock.finish(ben.session.undo.undoStep())
+  await settle(30)
+  assertSameSets(ann, ben)
+  const lengths = ann.live.set.tree.children(track, 'clip').map(({ props }) => props.length)
+  assert.deepEqual(lengths, [16])
+})
+
 test('a track that was frozen a moment ago stays frozen when a collaborator works in it', async (t) => {
   const { ann, ben, clock, settle } = await band(t, { people: { ann: ONE_TRACK, ben: {} } })
   const track = firstTrack(ann)

@@ -254,6 +254,7 @@ export class Reconciler {
       dirty.has(id) ||
       this.ctx.pauseWaits.has(id) ||
       waiting.has('kind', id) ||
+      waiting.has('lane', id) ||
       waiting.has('freeze', id)
     return this.writing || Iterator.from(docIds).some(isAwaited)
   }
