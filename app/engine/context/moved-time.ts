@@ -53,8 +53,8 @@ export interface OwnTime {
 
 /** How far the song's time in Live is the session's. */
 export interface SongTimes {
-  /** Live carries out commands, and tells only then what the person does to clips meanwhile. */
-  readonly isWriting: boolean
+  /** The request that Live carries out, if any. Only then does it tell what the person does to clips meanwhile. */
+  readonly request: number | null
   own: OwnTime | null
   /** What others have moved and Live is yet to show on the track. */
   unseen(track: string | null): ChangedTime[]

@@ -89,7 +89,7 @@ export function buildParts(
       const clip = ctx.client.doc.get(docId)
       return isOnItsWay && clip !== undefined && !standsInLive(ctx, clip)
     },
-    isWriting: () => loop.writing,
+    request: () => (loop.writing ? writes.inFlight.requests : null),
     submitSoon: (ops) => void clock.after(0, () => submit(ops)),
   }
   const places = new SongPlaces(ctx, clock, sight)

@@ -71,7 +71,6 @@ interface Run {
 const READ_DELAY_MS = 100
 /** For whoever draws without a pause. */
 const LONGEST_DELAY_MS = 300
-const LONGEST_WRITE_MS = 5000
 
 export const saveKeys = (platform: NodeJS.Platform): string =>
   platform === 'darwin' ? 'Cmd+S' : 'Ctrl+S'
@@ -100,7 +99,7 @@ export class ArrangementAutomation extends Emitter<AutomationEvents> {
   private cancelCycle: Cancel | null = null
   private stopListening: Cancel | null = null
   /** When Live told of lanes that are yet to be read. */
-  private told: { at: number; first: number; last: number } | null = null
+  private told: { first: number; last: number; request: number | null } | null = null
   private pendingNotified = false
   /** By lane: what Live has just got. */
   private written: ReadonlyMap<string, ReadonlySet<string>> | undefined
@@ -140,8 +139,9 @@ export class ArrangementAutomation extends Emitter<AutomationEvents> {
     await this.asCycle(run, async () => {
       await io.start(() => {
         if (this.run !== run) return
-        const now = this.options.computer.clock.monotonic()
-        this.told = { at: now, first: now, ...this.told, last: now }
+        const last = this.options.computer.clock.monotonic()
+        const { request = null } = this.options.times?.() ?? {}
+        this.told = { first: this.told?.first ?? last, last, request }
         this.refreshIn(READ_DELAY_MS)
       })
       if (this.run === run && !held) await this.firstCycle(run, mode)
@@ -474,7 +474,7 @@ export class ArrangementAutomation extends Emitter<AutomationEvents> {
     const times = options.times?.()
     if (!told || times?.own) return 0
     const now = options.computer.clock.monotonic()
-    if (times?.isWriting && now < told.at + LONGEST_WRITE_MS) told.first = told.last = now
+    if (told.request !== null && times?.request === told.request) told.first = told.last = now
     return Math.min(told.last + READ_DELAY_MS, told.first + LONGEST_DELAY_MS) - now
   }
 

@@ -34,7 +34,7 @@ interface Moved extends OwnTime {
 export class SongPlaces implements SongTimes {
   private readonly ctx: Pick<SyncContext, 'client' | 'ids' | 'submit'>
   private readonly clock: Clock
-  private readonly sight: Pick<LiveSight, 'isBehind' | 'isWriting'>
+  private readonly sight: Pick<LiveSight, 'isBehind' | 'request'>
   /** By track, as Live may show one later than another; the earliest first. */
   private readonly changed = new Set<Unseen>()
   /** Those that Live hadn't shown when it made the report that is read now. */
@@ -50,15 +50,15 @@ export class SongPlaces implements SongTimes {
   constructor(
     ctx: Pick<SyncContext, 'client' | 'ids' | 'submit'>,
     clock: Clock,
-    sight: Pick<LiveSight, 'isBehind' | 'isWriting'>,
+    sight: Pick<LiveSight, 'isBehind' | 'request'>,
   ) {
     this.ctx = ctx
     this.clock = clock
     this.sight = sight
   }
 
-  get isWriting(): boolean {
-    return this.sight.isWriting()
+  get request(): number | null {
+    return this.sight.request()
   }
 
   noteUnseen(time: ChangedTime): void {

@@ -54,6 +54,8 @@ export class InFlight {
   private readonly served = new Map<string, number>()
   private readonly made = new Map<string, number>()
   private answered = 0
+  /** Since the start, so that each request is known by its own number. */
+  requests = 0
   /** Changed meanwhile, with the values before: a planned command writes what is out of date. */
   private readonly overtaken = new Map<string, Props>()
 
@@ -72,6 +74,7 @@ export class InFlight {
 
   noteAnswered(): void {
     this.answered++
+    this.requests++
   }
 
   nodes(): Iterable<string> {
