@@ -181,6 +181,16 @@ test('copies of a large song stay apart, however many notes come and go in each'
   }
 })
 
+test('children stay listed when the notes that came before them are gone', () => {
+  const { doc } = smallSong()
+  for (let n = 0; n < 1200; n++) doc.apply(create('note', `note${n}`, 'verse', NOTE))
+  doc.apply(create('locator', 'mark', 'song', { time: 1 }))
+  for (let n = 0; n < 1200; n++) doc.apply(remove(`note${n}`))
+  const before = doc.children('song')
+  doc.apply(create('note', 'late', 'verse', NOTE))
+  assert.deepEqual(doc.children('song'), before)
+})
+
 test('unset takes off what a set may change, and nothing else', () => {
   const { doc } = smallSong()
   doc.unset('verse', ['view', 'length', 'gone'])

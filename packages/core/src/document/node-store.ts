@@ -16,7 +16,7 @@ import type { Hash64, Json, Pieces, Point, Splice } from '../base/index.ts'
 import type { NodeType } from '../schema/index.ts'
 import { pointsOf } from './checksum.ts'
 import { NodeTable } from './node-table.ts'
-import type { Unlike } from './node-table.ts'
+import type { Listed, Unlike } from './node-table.ts'
 import { StoredNode } from './stored-node.ts'
 import type { DocNode } from './types.ts'
 
@@ -24,7 +24,7 @@ interface Kids {
   owner: object
   ids: Set<string>
   /** By the type that someone asked for, until a child comes, goes or moves. */
-  sorted?: Map<NodeType | undefined, string[]> | undefined
+  sorted?: Map<NodeType | undefined, Listed> | undefined
 }
 
 const slotKey = (trackId: string | null, sceneId: string): string => `${trackId}|${sceneId}`
@@ -77,16 +77,16 @@ export class NodeStore {
   children(parentId: string, type?: NodeType): DocNode[] {
     const kids = this.kids.get(parentId)
     if (!kids) return []
-    const known = kids.sorted?.get(type)
-    if (known) return known.map((id) => this.get(id)!)
+    const sorted = kids.sorted?.get(type)
+    const known = sorted && this.nodes.listed(sorted)
+    if (known) return known
     const children: DocNode[] = []
     for (const id of kids.ids) {
       const { node } = this.nodes.get(id)!
       if (type === undefined || node.type === type) children.push(node)
     }
-    const ids = children.sort(compareOrdered).map(({ id }) => id)
     kids.sorted ??= new Map()
-    kids.sorted.set(type, ids)
+    kids.sorted.set(type, this.nodes.list(children.sort(compareOrdered)))
     return children
   }
 

@@ -21,6 +21,12 @@ interface Page {
 /** A node here and there; undefined where there is none. */
 export type Unlike = [here: DocNode | undefined, there: DocNode | undefined]
 
+/** Nodes that are asked for again and again. In a large document it takes long to find one by its id. */
+export interface Listed {
+  readonly numbering: object
+  readonly places: readonly number[]
+}
+
 const NOBODYS: Page = { owner: {}, nodes: [], list: [] }
 
 export class NodeTable {
@@ -28,6 +34,8 @@ export class NodeTable {
   private pages: Page[] = []
   /** The place of each id, alike in all copies: an id keeps it when its node goes. */
   private places = new Map<string, number>()
+  /** Another object once the ids have got other places. */
+  private numbering = {}
 
   get(id: string): StoredNode | undefined {
     const place = this.places.get(id)
@@ -60,7 +68,18 @@ export class NodeTable {
     copy.size = this.size
     copy.pages = this.pages.slice()
     copy.places = this.places
+    copy.numbering = this.numbering
     return copy
+  }
+
+  list(nodes: readonly DocNode[]): Listed {
+    return { numbering: this.numbering, places: nodes.map(({ id }) => this.places.get(id)!) }
+  }
+
+  /** The nodes as they are now, none of which may have gone; undefined when they must be listed again. */
+  listed({ numbering, places }: Listed): DocNode[] | undefined {
+    if (numbering !== this.numbering) return undefined
+    return places.map((place) => this.pages[place >>> PAGE_BITS]!.nodes[place & (PAGE - 1)]!.node)
   }
 
   values(): StoredNode[] {
@@ -125,6 +144,7 @@ export class NodeTable {
     this.pages = []
     for (let from = 0; from < all.length; from += PAGE)
       this.pages.push({ owner, nodes: all.slice(from, from + PAGE), list: null })
+    this.numbering = {}
     this.places = new Map(all.map(({ node }, place) => [node.id, place]))
   }
 }
