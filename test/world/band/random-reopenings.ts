@@ -12,7 +12,7 @@ import type { Musician } from './musician.ts'
 import { assertSameSets } from './same-sets.ts'
 
 const NAMED = /^[abc]\d+$/
-const SHOWN = ['pan', 'mute', 'color', 'muted', 'p:1']
+const SHOWN = ['pan', 'mute', 'color', 'muted', 'length', 'p:1']
 const OLDER = 3
 
 type State = Map<string, string>
@@ -328,6 +328,15 @@ class Actions {
       move: () => hand.set({ id: some('clip'), props: { start: 8 * number } }),
       color: () => hand.set({ id: some('clip'), props: { color: number } }),
       mute: () => hand.set({ id: some('clip'), props: { muted: random.chance(0.5) } }),
+      trim: () => hand.set({ id: some('clip'), props: { length: 1 + (number % 4) } }),
+      rename: () =>
+        hand.rename({ id: some(random.pick(['track', 'clip', 'device', 'scene'])), name }),
+      copy: async () =>
+        hand.rename({
+          id: await hand.duplicate({ id: some(random.pick(['clip', 'device'])) }),
+          name,
+        }),
+      drag: () => hand.move({ id: some(random.pick(['clip', 'device'])), track }),
       lane: () =>
         hand.draw({
           id: some('track'),
