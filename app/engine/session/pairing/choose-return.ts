@@ -159,7 +159,9 @@ function saveBehind(
 ): ResumePoint | null {
   const path = welcome?.set.path
   if (!path || !save?.file || save.prev !== namedPoint(welcome)) return null
-  return samePath(save.file.path, path, computer.platform) ? save : null
+  // Its app may have run on until the later save, so the file may hold more than the point.
+  const { file, ...point } = save
+  return samePath(file.path, path, computer.platform) ? { ...point, savedAgain: true } : null
 }
 
 async function savedPlan(

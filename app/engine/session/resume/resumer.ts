@@ -173,7 +173,7 @@ export class Resumer {
         between: plan.sameLive ? [] : this.clipsSince(point, confirmed),
         made,
         soon: plan.sameLive ? undefined : this.soonAfter(point, confirmed),
-        isSave: isOfSave(point),
+        isSave: isOfSave(point) || point.savedAgain === true,
         former: plan.former && (await mirror.former(plan.former)),
       }
       const lastOwnOps = new Set(plan.sameLive ? own : [])

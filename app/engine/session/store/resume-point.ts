@@ -63,6 +63,8 @@ export interface ResumePoint {
   /** Of a saved point: the save that it matches. */
   file?: SetFileStamp
   consumed?: Consumed
+  /** Never stored: a saved point, but the Set has been saved again since. */
+  savedAgain?: true
 }
 
 /** A point as it is taken, every two seconds while anyone works. */
