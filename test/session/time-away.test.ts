@@ -302,6 +302,48 @@ test('time that somebody inserts before their Live shows what others inserted ad
   )
 })
 
+test('time that somebody inserts while their Live writes a new clip takes that and its new automation along', async (t) => {
+  const { ann, ben, track, clock, settle } = await song(t)
+  for (const start of [0, 8, 16]) {
+    const props = { view: 'arrangement', start, length: 8 }
+    await ann.do.addClips({ track, props, notes: [{ pitch: 60 + start }] })
+  }
+  await settle()
+  ann.live.options.slowApplyTicks = 10
+  const props = { view: 'arrangement', start: 32, length: 8, name: 'New' }
+  void ben.do.addClips({ track: named(ben, 'Lead'), props, notes: [{ pitch: 50 }] })
+  void draw(ben, 'mixer:pan', [[33, 0.5]])
+  await clock.runAsync('250 ms')
+  await ann.do.insertTime({ at: 8, length: 4 })
+  await settle()
+  assertSameSets(ann, ben)
+  equal(valueOf(ann, 'New', 'start'), 36)
+  deepEqual(pointsOf(ann, 'mixer:pan'), [[37, 0.5]])
+})
+
+test('locators and a running take stay when somebody drags the last clips', async (t) => {
+  const { ann, ben, track, clock, settle } = await song(t)
+  const voice = await ann.do.addTracks({ kind: 'audio', name: 'Voice' })
+  for (const start of [0, 8, 16]) {
+    const props = { view: 'arrangement', start, length: 8 }
+    await ann.do.addClips({ track, props, notes: [{ pitch: 60 + start }] })
+  }
+  await ann.do.add({ type: 'locator', props: { time: 12 } })
+  await settle()
+  await ann.do.play({ at: 64 })
+  const clip = await ann.do.record({ track: voice })
+  await clock.runAsync('2 s')
+  await ann.do.moveTime({ at: 8, length: 16, by: 8 })
+  await clock.runAsync('2 s')
+  await ann.do.finishTake({ clip, seconds: 4 })
+  await ann.do.stop()
+  await settle()
+  assertSameSets(ann, ben)
+  const { tree } = ben.live.set
+  equal(tree.children('song', 'locator')[0]?.props.time, 12)
+  equal(tree.get(clip)?.props.start, ann.live.set.get(clip).props.start)
+})
+
 test('what is drawn just as somebody returns who inserted time twice goes where it was meant', async (t) => {
   const { ann, ben, track, clock, settle } = await song(t)
   for (const start of [0, 8, 16, 24, 32]) {

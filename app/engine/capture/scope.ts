@@ -118,6 +118,13 @@ export class CaptureScope {
     return docProps(ids, type, props, true, options)
   }
 
+  /** What the person has moved while Live wrote it stands in the mirror already. */
+  placeBefore({ id }: LiveNode, before?: Props): Props | undefined {
+    const start = this.doc.get(this.ctx.ids.toDoc(id))?.props.start
+    const isMoved = start !== undefined && this.ctx.changedInMaking.get(id)?.has('start')
+    return before && isMoved ? { ...before, start } : before
+  }
+
   /** Gives the props of a clip or locator their place in the session, and Live that place. */
   placeInSession({ id, type, parent }: LiveNode, props: Props, before?: Props): void {
     const key = type === 'locator' ? 'time' : 'start'

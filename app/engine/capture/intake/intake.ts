@@ -288,6 +288,7 @@ export class Intake {
       upserts.filter((up) => !isEcho(up)),
       deleted.flatMap(({ live, isLate }) => (live && !isLate ? live : [])),
       scope.ctx.shadow,
+      (up) => scope.placeBefore(up, scope.ctx.shadow.get(up.id)?.props),
       // The person may have moved time before it came.
       ({ id, props }) =>
         props._recording === true ||

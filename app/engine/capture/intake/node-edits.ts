@@ -57,7 +57,7 @@ export class NodeEdits {
     const props = isDevice ? deps.shares.chainsReported(live, up.props, facts.before) : up.props
     const unlisted: string[] = []
     const values = scope.docProps({ ...up, props }, unlisted)
-    scope.placeInSession(node, values, facts.before)
+    scope.placeInSession(node, values, scope.placeBefore(live, facts.before))
     const report = this.report(node, live, up, facts, values)
     const grown = node.type === 'device' ? this.noteLayout(report, unlisted) : undefined
     const { change, mineFirst, inside } = deps.judge.judge(report, values)

@@ -1,6 +1,6 @@
 // The person inserts or deletes time. Live's report of that is compared with what Live had: others may have moved the
 // same clips in the session meanwhile.
-import type { DocChange, DocNode } from '@vantoro/core'
+import type { DocChange, DocNode, Props } from '@vantoro/core'
 import { movedTime } from '../../context/index.ts'
 import type { MovedClips, Song } from '../../context/index.ts'
 import type { LiveNode, Shadow } from '../../live/index.ts'
@@ -14,6 +14,7 @@ export function ownTime(
   upserts: readonly LiveNode[],
   deleted: readonly LiveNode[],
   shadow: Shadow,
+  propsBefore: (up: LiveNode) => Props | undefined,
   isHidden: (clip: DocNode) => boolean,
 ): MovedClips | null {
   const isMoved = ({ id, type, props }: LiveNode): boolean =>
@@ -28,7 +29,7 @@ export function ownTime(
     children: (parent, type) => shadow.children(parent, type).map(asNode),
   }
   const changes = upserts.flatMap((up): DocChange[] => {
-    const before = shadow.get(up.id)?.props
+    const before = propsBefore(up)
     if (!before) return [{ kind: 'create', node: asNode(up) }]
     return KEYS.filter((key) => key in up.props && up.props[key] !== before[key]).map((key) => ({
       kind: 'set',

@@ -11,6 +11,7 @@ import type {
   SongTimes,
   SyncContext,
 } from '../../context/index.ts'
+import { liveOf } from '../lookups.ts'
 import type { LiveSight } from './crossed-time.ts'
 
 const LOOK_MS = 50
@@ -32,7 +33,7 @@ interface Moved extends OwnTime {
 }
 
 export class SongPlaces implements SongTimes {
-  private readonly ctx: Pick<SyncContext, 'client' | 'ids' | 'submit'>
+  private readonly ctx: Pick<SyncContext, 'client' | 'ids' | 'shadow' | 'submit'>
   private readonly clock: Clock
   private readonly sight: Pick<LiveSight, 'isBehind' | 'request'>
   /** By track, as Live may show one later than another; the earliest first. */
@@ -48,7 +49,7 @@ export class SongPlaces implements SongTimes {
   latest: OwnTime | null = null
 
   constructor(
-    ctx: Pick<SyncContext, 'client' | 'ids' | 'submit'>,
+    ctx: Pick<SyncContext, 'client' | 'ids' | 'shadow' | 'submit'>,
     clock: Clock,
     sight: Pick<LiveSight, 'isBehind' | 'request'>,
   ) {
@@ -130,7 +131,9 @@ export class SongPlaces implements SongTimes {
     for (const node of [...arrangedClips(doc), ...doc.children(SONG_ID, 'locator')]) {
       const key = node.type === 'locator' ? 'time' : 'start'
       const beat = Number(node.props[key])
-      if (!placed.has(node.id) && beat > moved.from.session - SAME_BEAT)
+      // Locators stay when somebody drags the last clips, and so does a running take.
+      const isShown = liveOf(ctx, node.id)?.props[key] === beat
+      if (!isShown && !placed.has(node.id) && beat > moved.from.session - SAME_BEAT)
         ctx.submit({ op: 'set', id: node.id, props: { [key]: beat + moved.by } })
     }
   }
