@@ -222,6 +222,20 @@ test('what a patch writes of the data it was given is never shared back', async 
   }
 })
 
+test("Max data that is drawn while Live is busy taking the session's is shared", async (t) => {
+  const { ann, ben, settle, clock, track } = await duo(t, { ben: { slowApplyTicks: 30 } })
+  const id = await ann.do.loadMax({ track, name: 'Shaper' })
+  await settle(70)
+  await ann.do.drawData({ id, data: '{"curve":[1]}' })
+  await clock.until(() => ben.live.set.get(id).inside!.blob?.length)
+  // An edit keeps others off what it changed for a second.
+  await clock.runAsync('1 s')
+  await ben.do.drawData({ id, data: '{"curve":[2]}' })
+  await settle(70)
+  assertSameSets(ann, ben)
+  equal(Buffer.from(ann.live.set.get(id).inside!.blob!).toString(), '{"curve":[2]}')
+})
+
 test('Max data that is drawn or cleared right after its device arrived is shared', async (t) => {
   for (const [data, hangs] of [
     ['{"curve":[1,3]}', true],

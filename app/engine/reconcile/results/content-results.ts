@@ -6,6 +6,7 @@ import {
   LOAD_SETTLE_MS,
   blobKeptMessage,
   contentsNotSetMessage,
+  crcText,
   emptyMessage,
   innerPlugins,
   loopEdits,
@@ -31,6 +32,7 @@ type Context = Pick<
   | 'shadow'
   | 'ids'
   | 'log'
+  | 'personAgo'
   | 'problem'
   | 'contentsLoadedOver'
   | 'contentsNoted'
@@ -88,17 +90,27 @@ export class ContentResults {
     if (edited) this.parts.events.loopRecheck(docId)
   }
 
-  afterBlob({ cmd, docId, loads, node, result }: OutcomeOf<'blobset'>): void {
+  afterBlob({ cmd, docId, loads, node, result, before }: OutcomeOf<'blobset'>): void {
     const { ctx } = this
     const { blobs } = this.parts.managers
     if (!result.ok) {
       if (blobs.noteRefused(docId, loads)) this.parts.events.blobRecheck(docId)
       return
     }
+    const { kept, crc } = result
     const word = textProp(ctx.shadow.get(cmd.id), '_blobsig')
-    if (loads !== undefined) blobs.noteApplied(docId, loads, word)
-    blobs.noteSet(docId, !result.kept, word, result.crc, loads)
-    if (!result.kept || !node) return
+    const wordBefore = textProp(before, '_blobsig')
+    // The person drew in it while Live answered: that must not count as known. What a patch writes by itself does,
+    // and so does the first word, which may be of what the device held before.
+    const isNews = wordBefore !== undefined && word !== undefined && word !== wordBefore
+    const hasWorked = !blobs.setLately(docId, ctx.personAgo() ?? Infinity)
+    const isDrawn =
+      !kept && hasWorked && isNews && crc !== undefined && !word.startsWith(crcText(crc))
+    if (loads !== undefined)
+      blobs.noteApplied(docId, loads, isDrawn ? textProp(node, 'blobSig') : word)
+    blobs.noteSet(docId, !kept, word, crc, loads)
+    if (isDrawn) this.parts.events.blobRecheck(docId)
+    if (!kept || !node) return
     ctx.log.info("a Max device's patch kept its data when given the session's empty blob", {
       node: docId,
     })

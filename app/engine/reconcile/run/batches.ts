@@ -40,7 +40,8 @@ export function nodesMade(ids: IdMap, { cmd, docId }: PlannedCommand): string[] 
 /** The Live id of the existing object that a command changes, moves or deletes. */
 export function targetOf(cmd: PlannedCommand['cmd']): string | undefined {
   if (cmd.c === 'notes' || cmd.c === 'envelope') return cmd.clip
-  return cmd.c === 'set' || cmd.c === 'move' || cmd.c === 'delete' ? cmd.id : undefined
+  const hasTarget = cmd.c === 'set' || cmd.c === 'move' || cmd.c === 'delete' || cmd.c === 'blobset'
+  return hasTarget ? cmd.id : undefined
 }
 
 /** Under which name the plug-in that gets a state is known to its manager. */
