@@ -985,6 +985,29 @@ test('whoever edits a clip that their Live still shows cut leaves the rest of it
   }
 })
 
+test('what somebody undoes of a clip that waited for their take leaves it as others had trimmed it', async (t) => {
+  const { ann, ben, clock, settle } = await band(t)
+  const track = await ann.do.addTracks({ kind: 'audio' })
+  const path = ann.computer.writeFile('vocals.wav', 'vocals')
+  const props = { view: 'arrangement', start: 100, length: 8 }
+  const clip = await ann.do.addClips({ track, props, path })
+  await settle()
+  const there = tracksOf(ben).at(-1)!
+  const { id } = ben.live.set.tree.children(there, 'clip')[0]!
+  const take = await ben.do.record({ track: there })
+  await clock.runAsync('1 s')
+  await ann.do.set({ id: clip, props: { length: 3 } })
+  await clock.runAsync('2 s')
+  await ben.do.set({ id, props: { length: 9 } })
+  await clock.runAsync('5 s')
+  await ben.do.finishTake({ clip: take, seconds: 8 })
+  await settle()
+  await clock.finish(ben.session.undo.undoStep())
+  await settle()
+  assertSameSets(ann, ben)
+  assert.equal(ann.live.set.get(clip).props.length, 3)
+})
+
 test('a clip that two people split at one beat is split once', async (t) => {
   const { ann, ben, clock, settle } = await band(t, { people: { ann: ONE_TRACK, ben: {} } })
   const props = { view: 'arrangement', length: 8 }

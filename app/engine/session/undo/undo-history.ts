@@ -22,7 +22,7 @@ import type {
   SyncChange,
   SyncClient,
 } from '@vantoro/core'
-import { changedTime, changedTimes } from '../../context/index.ts'
+import { changedTime, changedTimes, sameValue } from '../../context/index.ts'
 import type { ChainsClient } from '../../context/index.ts'
 import type { UndoHist, UndoneStep } from '../../live/index.ts'
 import { coversClips, moveAside } from './covered-clips.ts'
@@ -160,6 +160,8 @@ export class UndoHistory extends Emitter<{ state: [state: UndoState] }> {
   private gathering: HistoryStep | null = null
   /** The end of the last Undo or Redo: the next one is planned against what that has changed. */
   private turn: Promise<unknown> = Promise.resolve()
+  /** What the person did to a clip that was longer or shorter in Live than in the session: Live would put that back. */
+  private readonly unshown = new WeakSet<DocChange>()
   /** What Live's own Undo or Redo brings back, until the person does something else. */
   private broughtBack: readonly CreateOp[] = []
 
@@ -444,8 +446,13 @@ export class UndoHistory extends Emitter<{ state: [state: UndoState] }> {
 
   /** So that a key which the document didn't hold before can be restored too. */
   private withPriorValue(change: DocChange): DocChange {
-    if (change.kind !== 'set' || change.prev !== undefined) return change
+    if (change.kind !== 'set') return change
     const prev = this.options.priorValue?.(change.id, change.key)
+    if (change.prev !== undefined) {
+      const isBehind = prev !== undefined && !sameValue(prev, change.prev, change.key)
+      if (change.key === 'length' && isBehind) this.unshown.add(change)
+      return change
+    }
     return prev === undefined || valuesEqual(prev, change.value) ? change : { ...change, prev }
   }
 
@@ -497,6 +504,7 @@ export class UndoHistory extends Emitter<{ state: [state: UndoState] }> {
       kept === 0 &&
       !ops.some(({ id }) => this.lacked.has(id)) &&
       this.late.inside(ops).length === 0 &&
+      !step.changes.some((change) => this.unshown.has(change)) &&
       !this.options.awaitsLive?.([...new Set(step.changes.map(idOfChange))])
     )
   }
