@@ -165,6 +165,9 @@ export class CrossedTime {
     if (!time || !new Set(time.ids).isSubsetOf(placed)) return new Set()
     // Somebody has just drawn in lanes that moved with the clips: they follow as the session has them now.
     const splices = refused.filter(({ op }) => op === 'splice')
+    const ids = new Set(splices.map(({ id }) => id))
+    for (const crossing of this.crossings)
+      if (crossing.isOwn) crossing.lanes = crossing.lanes.filter(({ id }) => !ids.has(id))
     const { confirmedDoc } = this.ctx.client
     const lanes = splices.map(({ id }) => ({ id, points: wordsIn(confirmedDoc, id) }))
     this.clock.after(0, () => this.follow({ time, clips: [], lanes, awaited: new Set() }))
