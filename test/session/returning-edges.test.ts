@@ -578,6 +578,14 @@ test('what the person did just before the app was killed, and took back since, s
     [before(0), before(Infinity)],
     [toScene(1), toScene(0)],
     [(s) => s.ben.do.erase({ id: named(s.ben, 'Riff') }), (s) => s.ben.do.undo()],
+    [
+      (s) => s.ben.do.addTracks({ name: 'New' }),
+      (s) => s.ben.do.erase({ id: named(s.ben, 'New') }),
+    ],
+    [
+      (s) => s.ann.do.addTracks({ name: 'New' }),
+      (s) => s.ben.do.erase({ id: named(s.ben, 'New') }),
+    ],
   ]
   for (const [i, [just, later]] of cases.entries()) {
     const s = await song(t)
@@ -590,6 +598,7 @@ test('what the person did just before the app was killed, and took back since, s
         valueOf(who, 'Lead', 'volume'),
         tree.order('tracks').indexOf(named(who, 'Lead')),
         scene,
+        has(who, 'New'),
       ]
     }
     await volume(0.5)(s)
@@ -606,6 +615,21 @@ test('what the person did just before the app was killed, and took back since, s
     assertSameSets(ann, ben)
     await close()
   }
+})
+
+test('a scene that came just before the app was killed, and is renamed and saved at home, comes once', async (t) => {
+  const { ann, ben, clock, settle } = await song(t)
+  await settle(10)
+  await ann.do.add({ type: 'scene', props: { name: 'Bridge' } })
+  await clock.runAsync(300)
+  await clock.finish(ben.kill())
+  await ben.do.rename({ id: named(ben, 'Bridge'), name: 'Coda' })
+  await ben.do.save({})
+  await clock.finish(ben.restartLive())
+  await clock.finish(ben.join())
+  await settle()
+  deepEqual([has(ann, 'Bridge'), has(ann, 'Coda'), statuses(ben)], [false, true, []])
+  assertSameSets(ann, ben)
 })
 
 test('a deleted track that somebody brings back stays, though the app is killed before their Live has it', async (t) => {

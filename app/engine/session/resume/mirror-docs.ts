@@ -1,7 +1,7 @@
 // Live's mirror as a document, at a resume point and now. A large Set takes a while, so both are made in
 // slices between which the event loop runs.
-import { Doc, createOpOf, pause } from '@vantoro/core'
-import type { DocOp, NodeType } from '@vantoro/core'
+import { Doc, createOpOf, pause, valuesEqual } from '@vantoro/core'
+import type { DocOp, Json, NodeType } from '@vantoro/core'
 import type { SyncContext } from '../../context/index.ts'
 import { IdMap, Shadow, liveToDoc, liveToDocSteps } from '../../live/index.ts'
 import type { HeldKeys, LiveToDocOptions } from '../../live/index.ts'
@@ -26,7 +26,10 @@ function frozen(held: HeldKeys): HeldKeys {
  * The pending values that Live held, as `atPoint` says. A save's point also lists what was done soon afterwards,
  * which is not in the Set's file.
  */
-function heldByLive(atPoint: Doc, { file, pending }: ResumePoint): DocOp[] {
+function heldByLive(
+  atPoint: Doc,
+  { file, pending }: Pick<ResumePoint, 'file' | 'pending'>,
+): DocOp[] {
   if (!file) return pending
   const byNode = Map.groupBy(pending, ({ id }) => id)
   return pending.map((op) => {
@@ -42,14 +45,34 @@ function heldByLive(atPoint: Doc, { file, pending }: ResumePoint): DocOp[] {
   })
 }
 
+/** The work that was pending at a point, without what the session has `taken` since. */
+export function stillPending(pending: readonly DocOp[], taken: readonly DocOp[]): DocOp[] {
+  const byNode = Map.groupBy(taken, ({ id }) => id)
+  return pending.flatMap((op) => {
+    const known = byNode.get(op.id) ?? []
+    // A later write may have joined a `set` before that was sent.
+    const isPending = ([key, value]: [string, Json]): boolean =>
+      !known.some((one) => 'props' in one && same(one.props[key], value, key))
+    if (op.op === 'set')
+      return { ...op, props: Object.fromEntries(Object.entries(op.props).filter(isPending)) }
+    const isTaken = (one: DocOp): boolean =>
+      op.op === 'create' ? one.op === 'create' : valuesEqual(one, op)
+    return known.some(isTaken) ? [] : op
+  })
+}
+
 /** What Live and the session agreed on. What Live held beyond that is the person's work still. */
-export function agreedBase(atPoint: Doc, point: ResumePoint, confirmed: Doc): Doc {
+export function agreedBase(
+  atPoint: Doc,
+  point: Pick<ResumePoint, 'file' | 'pending' | 'unshared'>,
+  shared: Doc,
+): Doc {
   const base = atPoint.clone()
-  revertOps(base, confirmed, heldByLive(atPoint, point))
+  revertOps(base, shared, heldByLive(atPoint, point))
   // Live held an edit of what the session had deleted. Any difference makes that a conflict.
   for (const op of point.pending)
-    if (op.op === 'set' && !confirmed.has(op.id)) base.unset(op.id, Object.keys(op.props))
-  for (const id of point.unshared ?? []) if (!confirmed.has(id)) base.apply({ op: 'delete', id })
+    if (op.op === 'set' && !shared.has(op.id)) base.unset(op.id, Object.keys(op.props))
+  for (const id of point.unshared ?? []) if (!shared.has(id)) base.apply({ op: 'delete', id })
   return base
 }
 

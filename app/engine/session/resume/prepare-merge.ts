@@ -42,6 +42,8 @@ export interface MergeSources {
   lastOps: readonly DocOp[]
   /** Those of them that came from this Live, and are in the base already. */
   lastOwnOps: ReadonlySet<DocOp>
+  /** The confirmed document at the point, with what the session took later of the things that Live had by then. */
+  shared: Doc
   records: ReadonlyMap<string, PointRecord>
   /** The records among them whose decision is still to be merged. */
   decided: ReadonlySet<string>
@@ -100,7 +102,7 @@ export function prepareMerge(
   lastLanes(docs, sources.lastOps)
   if (sources.untouched) lanesAsSaved(docs)
   if (sources.former) savedBetween(docs, sources.former, log)
-  deletedAsConfirmed(docs)
+  deletedAsConfirmed({ ...docs, point: sources.shared })
   const previews = allPreviews(sources)
   const edited = previewsApart(docs, previews, read.plays)
   const cleared = clearedKeys(docs)

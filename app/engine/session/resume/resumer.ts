@@ -39,7 +39,7 @@ import type { Persistence, ResumePoint, SetFileStamp, WatchBaseline } from '../s
 import { hasArrived, hasFormerClips, ownLast, same } from './corrections.ts'
 import type { MergeDocs } from './corrections.ts'
 import { noteMerged, untilMerged } from './merged-point.ts'
-import { MirrorDocs, agreedBase } from './mirror-docs.ts'
+import { MirrorDocs, agreedBase, stillPending } from './mirror-docs.ts'
 import { pairReopened, pairUndone } from './pair-reopened.ts'
 import type { KnownDocs } from './pair-reopened.ts'
 import { decidedIn, pointAsWritten, recordsAt } from './point-records.ts'
@@ -160,11 +160,16 @@ export class Resumer {
       const mirror = new MirrorDocs(this.ctx)
       const confirmed = Doc.fromSnapshot(point.doc)
       const atPoint = await mirror.atPoint(point, confirmed)
-      const base = agreedBase(atPoint, point, confirmed)
+      const own = this.lastOwnOps(point)
+      // The session may have taken more of what Live had at the point.
+      const shared = confirmed.clone()
+      for (const op of own)
+        if (atPoint.has(op.id) && (plan.sameLive || op.op === 'create')) shared.apply(op)
+      const pending = stillPending(point.pending, own)
+      const base = agreedBase(atPoint, { ...point, pending }, shared)
       checkWanted(abort)
       ids.clear()
       for (const [liveId, docId] of point.ids) ids.bind(liveId, docId)
-      const own = this.lastOwnOps(point)
       const made = new Set(own.flatMap(({ op, id }) => (op === 'create' ? id : [])))
       const known = {
         mirror: atPoint,
@@ -206,6 +211,7 @@ export class Resumer {
         point,
         lastOps: this.lastOps(point, { base, mine }),
         lastOwnOps,
+        shared,
         records,
         decided,
         helperFirst,

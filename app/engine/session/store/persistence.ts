@@ -18,6 +18,8 @@ const WATCH_POINT_MS = HOUR_MS
 const QUIET_MS = 30_000
 /** Some 5 ms of work. */
 const VALUES_AT_ONCE = 10_000
+/** After a crash, what Live had got or lost since the last point would have to be guessed. */
+const OBJECTS_MS = 500
 /** A Live that shows a dialog answers only once that is closed, and leaving must not wait for it. */
 const TOLD_MS = 3000
 
@@ -63,6 +65,9 @@ export class Persistence {
 
   private readonly queue = new Queue()
   private cycle: Cancel | undefined
+  private ranAt = -Infinity
+  /** Objects came or went since the last cycle. */
+  private isMoving = false
 
   private last: TakenPoint | undefined
   private lastWritten = ''
@@ -102,11 +107,15 @@ export class Persistence {
     this.lastWritten = ''
     this.happened.what = ''
     this.saves.stop()
-    this.cycle?.()
     this.scheduleCycle(0)
+    this.ctx.shadow.comeOrGo = () => {
+      this.isMoving = true
+      this.scheduleCycle(Math.max(0, this.ranAt + OBJECTS_MS - this.ctx.clock.monotonic()))
+    }
   }
 
   stop(): void {
+    this.ctx.shadow.comeOrGo = undefined
     this.cycle?.()
     this.cycle = undefined
     this.saves.stop()
@@ -202,7 +211,9 @@ export class Persistence {
 
   private scheduleCycle(ms = this.everyMs): void {
     const run = (): void => {
-      this.scheduleCycle()
+      this.ranAt = this.ctx.clock.monotonic()
+      this.scheduleCycle(this.isMoving ? OBJECTS_MS : this.everyMs)
+      this.isMoving = false
       this.queue
         .run(() => this.save(false))
         .catch((error: unknown) => {
@@ -210,6 +221,7 @@ export class Persistence {
           if (errorCode(error) === 'ENOSPC') this.ctx.problem(DISK_FULL)
         })
     }
+    this.cycle?.()
     this.cycle = this.ctx.clock.after(ms, run, true)
   }
 
