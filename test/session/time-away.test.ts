@@ -302,6 +302,36 @@ test('time that somebody inserts before their Live shows what others inserted ad
   )
 })
 
+for (const [when, first, second, ms, slowApplyTicks, latency, beats] of [
+  ['just after their Live got the rest', 24, 8, 400, 0, 100, [7, 19, 27, 39, 47, 55]],
+  ['while their Live writes the rest', 24, 8, 400, 10, 5, [7, 19, 27, 39, 47, 55]],
+  ['and in a clip that their Live writes', 8, 24, 400, 3, 100, [7, 19, 31, 39, 47, 55]],
+  // The session refuses that.
+  ['as far as others did elsewhere', 24, 8, 250, 10, 100, [7, 15, 23, 35, 43, 51]],
+] as const)
+  test(`automation moves once with time that somebody inserts after others, ${when}`, async (t) => {
+    const { ann, ben, track, clock, settle } = await song(t)
+    const marks = [0, 8, 16, 24, 32, 40].map((start): Point => [start + 7, start / 100])
+    for (const [beat] of marks) {
+      const props = { view: 'arrangement', start: beat! - 7, length: 8 }
+      await ann.do.addClips({ track, props, notes: [{ pitch: 60 + beat! }] })
+    }
+    await draw(ann, 'mixer:volume', marks)
+    await settle()
+    ann.live.options.slowApplyTicks = slowApplyTicks
+    for (const one of [ann, ben]) one.computer.network.latency = [latency, latency]
+    void ben.do.insertTime({ at: first, length: 4 })
+    await clock.runAsync(`${ms} ms`)
+    await ann.do.insertTime({ at: second, length: 4 })
+    await clock.runAsync('5 s')
+    await settle()
+    assertSameSets(ann, ben)
+    deepEqual(
+      pointsOf(ann, 'mixer:volume'),
+      marks.map(([, value], i) => [beats[i], value]),
+    )
+  })
+
 test('time that somebody inserts while their Live writes a new clip takes that and its new automation along', async (t) => {
   const { ann, ben, track, clock, settle } = await song(t)
   for (const start of [0, 8, 16]) {

@@ -53,8 +53,10 @@ export interface OwnTime {
 
 /** How far the song's time in Live is the session's. */
 export interface SongTimes {
-  /** The request that Live carries out, if any. Only then does it tell what the person does to clips meanwhile. */
-  readonly request: number | null
+  /** Live carries out a request. Only after that does it tell what the person does to clips meanwhile. */
+  readonly isWriting: boolean
+  /** When it had carried out the latest. */
+  readonly answeredAt: number
   own: OwnTime | null
   /** What others have moved and Live is yet to show on the track. */
   unseen(track: string | null): ChangedTime[]

@@ -89,7 +89,8 @@ export function buildParts(
       const clip = ctx.client.doc.get(docId)
       return isOnItsWay && clip !== undefined && !standsInLive(ctx, clip)
     },
-    request: () => (loop.writing ? writes.inFlight.requests : null),
+    isWriting: () => loop.writing,
+    answeredAt: () => writes.inFlight.answeredAt,
     submitSoon: (ops) => void clock.after(0, () => submit(ops)),
   }
   const places = new SongPlaces(ctx, clock, sight)

@@ -277,15 +277,14 @@ export class Intake {
     })
   }
 
-  /** What repeats the session's changes is nobody's work. */
   private ownTime(upserts: readonly LiveUpsert[], deleted: readonly Deleted[]): MovedClips | null {
     const { scope } = this
-    const isEcho = (up: LiveUpsert): boolean => {
-      const node = up.props.start !== undefined && scope.nodeOf(up)
-      return node ? node.props.start === up.props.start : false
-    }
+    const made = [...scope.ctx.changedInMaking].flatMap(([id, keys]) =>
+      keys.size === 0 ? (scope.ctx.shadow.get(id) ?? []) : [],
+    )
     return ownTime(
-      upserts.filter((up) => !isEcho(up)),
+      upserts,
+      made,
       deleted.flatMap(({ live, isLate }) => (live && !isLate ? live : [])),
       scope.ctx.shadow,
       (up) => scope.placeBefore(up, scope.ctx.shadow.get(up.id)?.props),

@@ -12,6 +12,8 @@ const asNode = (live: LiveNode): DocNode => ({ ...live, order: null }) as DocNod
 /** Before the mirror has it. */
 export function ownTime(
   upserts: readonly LiveNode[],
+  /** What the mirror has already. */
+  made: readonly LiveNode[],
   deleted: readonly LiveNode[],
   shadow: Shadow,
   propsBefore: (up: LiveNode) => Props | undefined,
@@ -39,6 +41,7 @@ export function ownTime(
       prev: before[key]!,
     }))
   })
+  const created = made.map((live): DocChange => ({ kind: 'create', node: asNode(live) }))
   const gone = deleted.map((live): DocChange => ({ kind: 'delete', node: asNode(live) }))
-  return movedTime([...changes, ...gone], song, [], isHidden)
+  return movedTime([...changes, ...created, ...gone], song, [], isHidden)
 }

@@ -98,8 +98,8 @@ export class ArrangementAutomation extends Emitter<AutomationEvents> {
   private again = false
   private cancelCycle: Cancel | null = null
   private stopListening: Cancel | null = null
-  /** When Live told of lanes that are yet to be read. */
-  private told: { first: number; last: number; request: number | null } | null = null
+  /** When Live told of lanes that are yet to be read. `during`: the answer before the request that it carried out. */
+  private told: { first: number; last: number; during: number | null } | null = null
   private pendingNotified = false
   /** By lane: what Live has just got. */
   private written: ReadonlyMap<string, ReadonlySet<string>> | undefined
@@ -140,8 +140,9 @@ export class ArrangementAutomation extends Emitter<AutomationEvents> {
       await io.start(() => {
         if (this.run !== run) return
         const last = this.options.computer.clock.monotonic()
-        const { request = null } = this.options.times?.() ?? {}
-        this.told = { first: this.told?.first ?? last, last, request }
+        const times = this.options.times?.()
+        const during = times?.isWriting ? times.answeredAt : null
+        this.told = { first: this.told?.first ?? last, last, during }
         this.refreshIn(READ_DELAY_MS)
       })
       if (this.run === run && !held) await this.firstCycle(run, mode)
@@ -474,7 +475,11 @@ export class ArrangementAutomation extends Emitter<AutomationEvents> {
     const times = options.times?.()
     if (!told || times?.own) return 0
     const now = options.computer.clock.monotonic()
-    if (told.request !== null && times?.request === told.request) told.first = told.last = now
+    if (times && told.during !== null) {
+      const isStill = times.isWriting && times.answeredAt === told.during
+      told.first = told.last = isStill ? now : Math.max(told.last, times.answeredAt)
+      if (!isStill) told.during = null
+    }
     return Math.min(told.last + READ_DELAY_MS, told.first + LONGEST_DELAY_MS) - now
   }
 

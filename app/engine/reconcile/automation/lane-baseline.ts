@@ -263,8 +263,9 @@ function spliceOf(
   { times, late }: Pick<CaptureOptions, 'times' | 'late'>,
 ): Splice | null {
   const own = node.type === 'lane' ? times?.own : null
-  const [before, now] = [former, points].map((all) => without(all, late?.get(node.id)))
-  if (own && samePoints(movedPoints(before!, own.live), now!))
+  const isMoved = (others?: ReadonlySet<string>): boolean =>
+    samePoints(movedPoints(without(former, others), own!.live), without(points, others))
+  if (own && (isMoved() || isMoved(late?.get(node.id))))
     return diffPoints(pointsOf(node), movedPoints(pointsOf(node), own.session), samePoint)
   const splice = diffPoints(former, points, samePoint)
   if (!splice || !times || node.type !== 'lane') return splice

@@ -88,8 +88,8 @@ function startAfter({ placeOf }: ChangedTime, { props }: DocNode): number {
 export interface LiveSight {
   /** Whether Live is yet to show the clip as the document has it. */
   isBehind(docId: string): boolean
-  /** The one that Live carries out. */
-  request(): number | null
+  isWriting(): boolean
+  answeredAt(): number
   /** After everybody has heard of the present change. */
   submitSoon(ops: DocOp[]): void
 }

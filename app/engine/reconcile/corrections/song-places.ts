@@ -35,7 +35,7 @@ interface Moved extends OwnTime {
 export class SongPlaces implements SongTimes {
   private readonly ctx: Pick<SyncContext, 'client' | 'ids' | 'shadow' | 'submit'>
   private readonly clock: Clock
-  private readonly sight: Pick<LiveSight, 'isBehind' | 'request'>
+  private readonly sight: Pick<LiveSight, 'isBehind' | 'isWriting' | 'answeredAt'>
   /** By track, as Live may show one later than another; the earliest first. */
   private readonly changed = new Set<Unseen>()
   /** Those that Live hadn't shown when it made the report that is read now. */
@@ -51,15 +51,19 @@ export class SongPlaces implements SongTimes {
   constructor(
     ctx: Pick<SyncContext, 'client' | 'ids' | 'shadow' | 'submit'>,
     clock: Clock,
-    sight: Pick<LiveSight, 'isBehind' | 'request'>,
+    sight: Pick<LiveSight, 'isBehind' | 'isWriting' | 'answeredAt'>,
   ) {
     this.ctx = ctx
     this.clock = clock
     this.sight = sight
   }
 
-  get request(): number | null {
-    return this.sight.request()
+  get isWriting(): boolean {
+    return this.sight.isWriting()
+  }
+
+  get answeredAt(): number {
+    return this.sight.answeredAt()
   }
 
   noteUnseen(time: ChangedTime): void {
@@ -86,7 +90,7 @@ export class SongPlaces implements SongTimes {
     this.reported = [...this.changed].filter((one) => this.isUnseen(one))
     this.placed.clear()
     this.moved = null
-    if (!moved) return
+    if (!moved || this.isRepeat(moved)) return
     const { by } = moved
     const own = { ...moved, ids: moved.ids.map((id) => this.ctx.ids.toDoc(id)) }
     const times = new Set(this.reported.map(({ time }) => time))
@@ -106,7 +110,7 @@ export class SongPlaces implements SongTimes {
     placed.add(id)
     const node = this.ctx.client.doc.get(id)
     const there = node && Number(node.props[node.type === 'locator' ? 'time' : 'start'])
-    if (beat === there) return beat
+    if (beat === there && !moved) return beat
     const show = (at: number): number =>
       reported.reduce((to, one) => (one.track === track ? one.time.nearestTo(to) : to), at)
     if (!moved) return show(beat)
@@ -136,6 +140,19 @@ export class SongPlaces implements SongTimes {
       if (!isShown && !placed.has(node.id) && beat > moved.from.session - SAME_BEAT)
         ctx.submit({ op: 'set', id: node.id, props: { [key]: beat + moved.by } })
     }
+  }
+
+  /** The session has the clips there already. That is the person's doing only if others have moved other time as far. */
+  private isRepeat({ ids, from, by }: MovedClips): boolean {
+    const { client, ids: known, shadow } = this.ctx
+    const isThere = ids.every((id) => {
+      const start = client.doc.get(known.toDoc(id))?.props.start
+      return start === undefined || start === Number(shadow.prop(id, 'start')) + by
+    })
+    const before = from - 2 * SAME_BEAT
+    const isSame = ({ time: { placeOf } }: Unseen): boolean =>
+      placeOf(from) === from + by && placeOf(before) !== before + by
+    return isThere && (this.reported.length === 0 || this.reported.some(isSame))
   }
 
   private isUnseen({ ids }: Unseen): boolean {

@@ -184,7 +184,7 @@ export class BatchSender {
       // Whatever throws: a mirror that lacks what Live made would have it all made again.
       ctx.shadow.apply(answer.state)
       ctx.status.changedAt = clock.now()
-      inFlight.noteAnswered()
+      inFlight.noteAnswered(clock.monotonic())
     }
     for (const id of lostTakes) this.endTake(id)
     this.markVanishedClips(answer)
@@ -245,6 +245,7 @@ export class BatchSender {
         this.parts.dirty.mark(docId, removalOf(ctx, live))
       } else {
         log.debug('sharing an object made in Live during an update', fields)
+        ctx.changedInMaking.set(live.id, new Set())
         this.parts.events.shareNew(live, upsert)
       }
     }

@@ -55,8 +55,8 @@ export class InFlight {
   private readonly served = new Map<string, number>()
   private readonly made = new Map<string, number>()
   private answered = 0
-  /** Since the start, so that each request is known by its own number. */
-  requests = 0
+  /** The latest, at any time. */
+  answeredAt = -Infinity
   /** Changed meanwhile, with the values before: a planned command writes what is out of date. */
   private readonly overtaken = new Map<string, Props>()
 
@@ -73,9 +73,9 @@ export class InFlight {
     }
   }
 
-  noteAnswered(): void {
+  noteAnswered(now: number): void {
     this.answered++
-    this.requests++
+    this.answeredAt = now
   }
 
   nodes(): Iterable<string> {
