@@ -106,6 +106,11 @@ export class Reconciler {
     this.parts.crossedTime.settle()
   }
 
+  /** Gives whether the operations are repeated later. */
+  noteRejected(ops: readonly DocOp[]): boolean {
+    return this.parts.crossedTime.noteRejected(ops)
+  }
+
   get places(): SongPlaces {
     return this.parts.places
   }

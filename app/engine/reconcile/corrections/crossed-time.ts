@@ -15,6 +15,8 @@ import type { ChangedTime, SyncContext } from '../../context/index.ts'
 import { liveOf } from '../lookups.ts'
 import type { SongPlaces } from './song-places.ts'
 
+/** While somebody else draws in a lane without a pause, the session refuses to move anything there. */
+const AGAIN_MS = 1000
 /** Until everybody's app has a new clip. */
 const ARRIVES_MS = 1000
 
@@ -101,6 +103,8 @@ export class CrossedTime {
   /** Clips that have just come, with who made them: others may have moved time without them. */
   private readonly fresh = new Map<string, string>()
   private readonly crossings = new Set<Crossing>()
+  /** By clip or lane: what has just moved it, until the session answers. */
+  private readonly followed = new Map<string, Crossing>()
 
   constructor(ctx: Context, clock: Clock, places: Pick<SongPlaces, 'latest' | 'noteUnseen'>) {
     this.ctx = ctx
@@ -145,8 +149,9 @@ export class CrossedTime {
 
   /** The session has answered something of the person's. */
   settle(): void {
-    if (this.crossings.size === 0) return
+    if (this.crossings.size + this.followed.size === 0) return
     const pending = new Set(this.ctx.client.unconfirmedEdits().map(({ id }) => id))
+    for (const id of this.followed.keys()) if (!pending.has(id)) this.followed.delete(id)
     for (const crossing of this.crossings) {
       if (!crossing.awaited.isDisjointFrom(pending)) continue
       this.crossings.delete(crossing)
@@ -172,6 +177,21 @@ export class CrossedTime {
     const lanes = splices.map(({ id }) => ({ id, points: wordsIn(confirmedDoc, id) }))
     this.clock.after(0, () => this.follow({ time, clips: [], lanes, awaited: new Set() }))
     return new Set(splices)
+  }
+
+  /** Others have changed these again and again since. Gives whether they follow later. */
+  noteRejected(ops: readonly DocOp[]): boolean {
+    const ids = new Set(ops.map(({ id }) => id))
+    const refused = new Set([...ids].flatMap((id) => this.followed.get(id) ?? []))
+    for (const { clips, lanes, ...crossing } of refused) {
+      const again: Crossing = {
+        ...crossing,
+        clips: clips.filter((id) => ids.has(id)),
+        lanes: lanes.filter(({ id }) => ids.has(id)),
+      }
+      this.clock.after(AGAIN_MS, () => this.follow(again))
+    }
+    return refused.size > 0
   }
 
   private noteFresh(changes: readonly DocChange[], author = ''): void {
@@ -226,7 +246,9 @@ export class CrossedTime {
     if (crossing.clips.length + crossing.lanes.length > 0) this.crossings.add(crossing)
   }
 
-  private follow({ time, clips, lanes }: Crossing): void {
+  private follow(crossing: Crossing): void {
+    const { time, clips, lanes } = crossing
+    for (const id of [...clips, ...lanes.map((lane) => lane.id)]) this.followed.set(id, crossing)
     const { client, submit } = this.ctx
     for (const id of clips) {
       const clip = client.doc.get(id)

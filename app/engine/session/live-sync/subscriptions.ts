@@ -42,7 +42,9 @@ export function subscribeWorkers(ctx: SyncContext, workers: Workers, run: Run): 
     client.on('dropped', ({ dropped, ops }) => reconciler.onDropped(dropped, ops)),
     client.on('batch', (_, own) => own && reconciler.noteAnswer()),
     client.on('idle', () => reconciler.noteAnswer()),
-    client.on('rejected', (rejected) => ctx.problem(problemOf(rejected))),
+    client.on('rejected', (rejected) => {
+      if (!reconciler.noteRejected(rejected.ops)) ctx.problem(problemOf(rejected))
+    }),
 
     bridge.on('changes', (changes) => capture.onLiveChanges(changes)),
     bridge.on('changes', ({ focus }) => focus && presence.onOwnFocus()),
