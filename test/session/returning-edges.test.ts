@@ -1,5 +1,6 @@
 // Returns that meet something unusual: a Set of unknown descent, an older point, a helper that reads late.
 import { deepEqual, equal, match, notDeepEqual, ok, rejects } from 'node:assert/strict'
+import { join } from 'node:path'
 import { test } from 'node:test'
 import type { Props } from '@vantoro/core'
 import type { ReplaceAsk } from '../../app/engine/session/index.ts'
@@ -706,25 +707,30 @@ test('a sound that is picked just before a save, and undone just after it, stays
 })
 
 test('what was done around a save is no new work of who reopens that and saves again without the app', async (t) => {
-  const { ann, ben, clock, settle } = await song(t)
-  const addScene = async (name: string): Promise<void> =>
-    ben.do.rename({ id: await ben.do.add({ type: 'scene' }), name })
-  await change(ben, 'Lead', { volume: 0.3 })
-  await clock.runAsync(500)
-  await ben.do.save({})
-  await addScene('Bridge')
-  await settle()
-  await clock.finish(ben.leave())
-  await clock.finish(ben.restartLive())
-  await change(ann, 'Lead', { volume: 0.5 })
-  await addScene('Coda')
-  await ben.do.save({})
-  await clock.finish(ben.restartLive())
-  await clock.finish(ben.join())
-  await settle()
-  deepEqual([statuses(ben), valueOf(ann, 'Lead', 'volume')], [[], 0.5])
-  ok(named(ann, 'Bridge') && named(ann, 'Coda'))
-  assertSameSets(ann, ben)
+  for (const name of ['Song', 'Song 2']) {
+    const { ann, ben, clock, settle, close } = await song(t)
+    const addScene = async (called: string): Promise<void> =>
+      ben.do.rename({ id: await ben.do.add({ type: 'scene' }), name: called })
+    await change(ben, 'Lead', { mute: true })
+    await settle()
+    await change(ben, 'Lead', { volume: 0.3 })
+    await clock.runAsync(500)
+    await ben.do.save({})
+    await addScene('Bridge')
+    await settle()
+    await clock.finish(ben.leave())
+    await clock.finish(ben.restartLive())
+    await change(ann, 'Lead', { volume: 0.5 })
+    await addScene('Coda')
+    await ben.do.save({ path: join(ben.computer.homeDir, `${name}.als`) })
+    await clock.finish(ben.restartLive())
+    await clock.finish(ben.join())
+    await settle()
+    deepEqual([name, statuses(ben), valueOf(ann, 'Lead', 'volume')], [name, [], 0.5])
+    ok(named(ann, 'Bridge') && named(ann, 'Coda'))
+    assertSameSets(ann, ben)
+    await close()
+  }
 })
 
 test('a plug-in that is deleted, and brought back just before the app closes, keeps its sound', async (t) => {

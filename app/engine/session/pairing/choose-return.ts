@@ -121,7 +121,7 @@ export async function chooseReturn(
   }
   if (!isMerged) {
     if (!kept) return { plan: null, ...looked }
-    const origin = (!kept.file && saveBehind(store, welcome, save)) || kept
+    const origin = (!kept.file && saveBehind(store, file, save, kept, named)) || kept
     if (!consumed) {
       const point = await nearest([async () => origin, ...former])
       return point ? planFor(point, 'set') : { plan: null, why: CONSUMED_WHY.earlier, ...looked }
@@ -154,14 +154,20 @@ async function isMergedFile(store: SessionStore, welcome: Welcome | null, { file
  */
 function saveBehind(
   { computer }: SessionStore,
-  welcome: Welcome | null,
+  open: SetFileStamp | null,
   save: ResumePoint | null,
+  kept: ResumePoint,
+  named: string,
 ): ResumePoint | null {
-  const path = welcome?.set.path
-  if (!path || !save?.file || save.prev !== namedPoint(welcome)) return null
+  // An earlier file, such as Live's backup, lacks what the save has.
+  if (!open || !save?.file || save.prev !== named || open.mtimeMs < save.file.mtimeMs) return null
   // Its app may have run on until the later save, so the file may hold more than the point.
   const { file, ...point } = save
-  return samePath(file.path, path, computer.platform) ? { ...point, savedAgain: true } : null
+  // At home it may have got another name. But if it had another one at the named point, that one's file is older too.
+  const isOfSet = [open.path, kept.set].some(
+    (path) => path && samePath(file.path, path, computer.platform),
+  )
+  return isOfSet ? { ...point, savedAgain: true } : null
 }
 
 async function savedPlan(
