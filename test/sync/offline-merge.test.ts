@@ -277,6 +277,31 @@ test('work that is brought in during a merge joins it', () => {
   close()
 })
 
+test('what others wrote since the welcome over own work from an earlier run is asked about', () => {
+  const { ann, ben, clock, relay, settle, close } = world({ seed: 2 })
+  const base = ann.confirmedDoc.clone()
+  const mine = base.clone()
+  mine.apply(set('t001', { name: 'From Live', volume: 0.1 }))
+  ann.submit([set('t001', { name: 'Earlier', volume: 0.2 })])
+  while (ben.doc.get('t001')!.props['name'] !== 'Earlier') clock.run(1)
+  ann.cut()
+  ann.join()
+  settle()
+  ben.submit([set('t001', { name: 'Lead', volume: 0.3 })])
+  settle()
+  ann.submit([set('t001', { volume: 0.4 })])
+  settle()
+  ann.mergeOffline(base, mine)
+  settle()
+  const { name, volume } = relay.doc.get('t001')!.props
+  deepEqual([name, volume], ['Lead', 0.1])
+  deepEqual(
+    openRecords(ann).map((id) => relay.doc.get(id)!.props['other']),
+    ['ben'],
+  )
+  close()
+})
+
 test('a merge that throws loses no offline work: the next connection merges it again', () => {
   const { ann, ben, relay, settle, close } = merging()
   const base = ann.confirmedDoc.clone()

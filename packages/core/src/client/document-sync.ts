@@ -19,6 +19,7 @@ import type { HeldPreview } from './held-previews.ts'
 import { IdleWaiters } from './idle-waiters.ts'
 import { keepWork } from './kept-work.ts'
 import { findDropped, shownOps } from './lost-acks.ts'
+import { MissedHistory } from './missed-history.ts'
 import { OfflineMerge, noteTaken, offlineWork } from './offline-merge.ts'
 import type { OfflineWorks, TakenWork } from './offline-merge.ts'
 import { Outbox } from './outbox.ts'
@@ -59,6 +60,7 @@ export class DocumentSync {
   unshared: (() => UnsharedWork | null) | null = null
   /** The batches missed before the last welcome; null when it brought a snapshot. */
   missed: BatchRecord[] | null = null
+  readonly history = new MissedHistory()
 
   private readonly options: DocumentSyncOptions
   private readonly scheduler: SendScheduler
@@ -186,14 +188,17 @@ export class DocumentSync {
     if (welcome.snapshot) {
       this.replica.load(welcome.snapshot, welcome.seq)
       this.missed = null
+      this.history.reset([], undefined)
       // The relay may have taken them, and only the answer was lost.
       for (const batch of this.outbox.pending)
         noteTaken(batch, shownOps(batch.ops, this.replica.confirmed), taken)
       return null
     }
     const reason = this.replica.catchUp(welcome, (batch) => this.takeMissed(batch, taken))
-    if (!reason) this.missed = welcome.catchup ?? []
-    return reason
+    if (reason) return reason
+    this.missed = welcome.catchup ?? []
+    this.history.reset(this.missed, this.options.author().peer)
+    return null
   }
 
   /** A batch committed while this client was offline; one of its own means that the ack was lost. */
@@ -261,7 +266,7 @@ export class DocumentSync {
 
   mergeOffline(base: Doc, mine: Doc, settings: MergeSettings): ReadonlySet<string> {
     const work = offlineWork(base.clone(), mine, settings)
-    this.merge.mergeIn(work, [...(this.missed ?? [])])
+    this.merge.mergeIn(work, this.history.batches)
     this.rebuild()
     return work.cutAway
   }
@@ -290,6 +295,7 @@ export class DocumentSync {
       resynchronise('document checksum mismatch', true)
       return
     }
+    this.history.note(message, own !== undefined)
     if (!own) this.takeForeign(message)
     else if (own === this.outbox.pending[0]) this.takeOwn(own, message, before)
     else resynchronise('batches acknowledged out of order', true)

@@ -5,7 +5,6 @@ import { Emitter, messageOf, newId, noopLogger, systemClock } from '../base/inde
 import type { Clock, Logger } from '../base/index.ts'
 import { CHECKSUM_VERSION } from '../document/index.ts'
 import type { ApplyResult, Doc, DocOp, DocSnapshot } from '../document/index.ts'
-import { provenanceOf } from '../merge/index.ts'
 import type { MergeSettings } from '../merge/index.ts'
 import {
   FATAL_ERRORS,
@@ -252,11 +251,9 @@ export class SyncClient extends Emitter<SyncEvents> {
     return this.documents.missed
   }
 
-  /** Whether the last write of the key that was missed is this person's own, from an earlier run. */
+  /** Whether this person wrote the key in an earlier run, and nobody else has since. */
   wroteBefore(id: string, key: string): boolean {
-    const { peer } = this.options
-    const isOwn = ({ actor }: BatchRecord): boolean => peer !== undefined && actor.peer === peer
-    return provenanceOf(this.lastCatchup ?? [], isOwn).writer(id, key)?.own === true
+    return this.documents.history.isOwn(id, key)
   }
 
   /** Shows the operations at once and sends what took effect. */

@@ -26,7 +26,7 @@ export type { LaneSides } from './followed-lanes.ts'
 export { arrangedClips, followedStarts, movedTime, stepsAt } from './followed-time.ts'
 export { keptOps, madeBy, needsOf, onlyRefers } from './kept-ops.ts'
 export { merge3 } from './merger.ts'
-export { provenanceOf } from './provenance.ts'
+export { provenanceOf, writtenKeys } from './provenance.ts'
 export { sameCuts } from './same-cuts.ts'
 export { splitRefs, targetRef } from './references.ts'
 export {

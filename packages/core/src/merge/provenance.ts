@@ -7,7 +7,7 @@ import type { Provenance, Writer } from './types.ts'
 /** Stands for a node's existence among its keys. */
 export const NODE_KEY = '@node'
 
-function writtenKeys(op: DocOp): string[] {
+export function writtenKeys(op: DocOp): string[] {
   if (op.op === 'create') return [NODE_KEY, MOVE_KEY, ...Object.keys(op.props)]
   return op.op === 'delete' ? [NODE_KEY] : claimedKeys(op)
 }
