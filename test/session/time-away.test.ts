@@ -332,24 +332,24 @@ for (const [when, first, second, ms, slowApplyTicks, latency, beats] of [
     )
   })
 
-test('automation follows the time that somebody inserts while another records in its lane', async (t) => {
+test('automation follows the time that somebody inserts while another goes on recording it', async (t) => {
   const { ann, ben, track, clock, settle } = await song(t)
   for (const start of [0, 8, 16, 24]) {
     const props = { view: 'arrangement', start, length: 8 }
     await ann.do.addClips({ track, props, notes: [{ pitch: 60 + start }] })
   }
-  await draw(ann, 'mixer:volume', [[26.1, 0.5]])
   await settle()
   for (const one of [ann, ben]) one.computer.network.latency = [300, 300]
-  for (let beat = 1; beat < 9; beat += 0.125) {
-    await draw(ben, 'mixer:volume', [[beat, beat / 10]])
+  for (let beat = 9; beat < 17; beat += 0.125) {
+    await draw(ben, 'mixer:volume', [[beat, beat / 100]])
     await clock.runAsync('125 ms')
-    if (beat === 2) void ann.do.insertTime({ at: 8, length: 4 })
+    if (beat === 12) void ann.do.insertTime({ at: 8, length: 4 })
   }
   await clock.runAsync('5 s')
   await settle()
   assertSameSets(ann, ben)
-  deepEqual(pointsOf(ann, 'mixer:volume').at(-1), [30.1, 0.5])
+  const first = pointsOf(ann, 'mixer:volume').find(([, value]) => value === 0.09)
+  equal(first?.[0], 13)
 })
 
 test('time that somebody inserts while their Live writes a new clip takes that and its new automation along', async (t) => {
