@@ -55,6 +55,7 @@ const DEFAULTS = {
   nativeFadesDelay: 0,
   nativeTextsPerStep: 1000,
   slowApplyTicks: 0,
+  lanesDelayMs: 0,
   maxLoadSeconds: 0,
   freezeMs: 500,
   songLengthLimit: BEATS_MAX,

@@ -77,6 +77,8 @@ export interface LiveOptions {
   nativeTextsPerStep?: number
   /** How many ticks a batch of commands takes. */
   slowApplyTicks?: number
+  /** So much later than clips, of which it tells after `tickMs`, it tells of automation. */
+  lanesDelayMs?: number
   /** How long freezing a track takes. */
   freezeMs?: number
   localView?: boolean

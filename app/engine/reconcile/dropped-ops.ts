@@ -164,8 +164,7 @@ export class DroppedOps {
 
   handle(dropped: readonly DroppedOp[], ops: readonly DocOp[]): void {
     const refused = dropped.flatMap(({ i, code }) => (code === 'busy' && ops[i]) || [])
-    const taken = ops.filter((_, i) => !dropped.some((drop) => drop.i === i))
-    const later = this.crossed.noteRefused(refused, taken)
+    const later = this.crossed.noteRefused(refused)
     for (const drop of dropped) {
       const op = ops[drop.i]
       if (op && later.has(op)) this.dirty.mark(op.id)

@@ -178,11 +178,14 @@ export class Automation {
 
   private push(items: Message[], ownersToo: boolean): void {
     const lists = ownersToo ? this.owners() : null
-    this.live.script.push({
+    const { clock, options, script } = this.live
+    const message = {
       t: 'lanes',
       ...(lists && { owners: lists.owners, ...(this.wants?.clips && { clips: lists.clips }) }),
       items,
-    })
+    }
+    if (options.lanesDelayMs === 0) script.push(message)
+    else clock.after(options.lanesDelayMs, () => script.push(message))
   }
 }
 

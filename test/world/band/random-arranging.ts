@@ -234,8 +234,10 @@ export async function runRandomArranging(seed: number, actions = 25): Promise<vo
   const names = ['ann', 'ben', 'cat'].slice(0, 2 + (seed % 2))
   /** Everyone runs all that the app runs. */
   const isWhole = seed % 5 === 0
+  /** Whether a real script tells of automation before the clips or after them isn't known. */
+  const lanesDelayMs = seed % 4 === 0 ? 80 : 0
   const people = names.map((name, place) => {
-    const live = place === 0 ? { tracks: 2 } : {}
+    const live = { lanesDelayMs, ...(place === 0 && { tracks: 2 }) }
     return [name, { live, ...(isWhole && EVERY_WORKER) }]
   })
   const group = await band(null, { seed, people: Object.fromEntries(people) })

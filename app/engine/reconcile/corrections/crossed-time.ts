@@ -1,12 +1,22 @@
 // Somebody inserts or deletes time while somebody else puts a clip or automation behind that beat, and neither has heard
 // of the other: that goes where it was meant. Whoever did the later of the two sees to it.
 import { arrangedClips, diffPointRanges, isArrangementClip, pointsOf } from '@vantoro/core'
-import type { Clock, Doc, DocChange, DocNode, DocOp, Point, SyncChange } from '@vantoro/core'
+import type {
+  Clock,
+  Doc,
+  DocChange,
+  DocNode,
+  DocOp,
+  Point,
+  SpliceOp,
+  SyncChange,
+} from '@vantoro/core'
 import {
   SAME_BEAT,
   asChangedTime,
   changedTime,
   movedPoint,
+  movedPoints,
   movedTime,
   sameValue,
   tracksIn,
@@ -44,6 +54,14 @@ const asWords = (points: readonly Point[]): Set<string> => new Set(points.map(St
 function wordsIn(doc: Doc, id: string): Set<string> {
   const lane = doc.get(id)
   return asWords(lane ? pointsOf(lane) : [])
+}
+
+/** Whether the operation only moved points with time. Others may have changed their values. */
+function onlyMoves({ id, points }: SpliceOp, time: ChangedTime, doc: Doc): boolean {
+  const lane = doc.get(id)
+  const wordOf = ([beat]: Point): string => beat!.toFixed(3)
+  const moved = new Set(lane && movedPoints(pointsOf(lane), time).map(wordOf))
+  return points.length > 0 && points.every((point) => moved.has(wordOf(point)))
 }
 
 /** What came into lanes. */
@@ -159,21 +177,23 @@ export class CrossedTime {
     }
   }
 
-  /** The session has refused these of the batch. Gives those that it will take a moment later. */
-  noteRefused(refused: readonly DocOp[], taken: readonly DocOp[]): ReadonlySet<DocOp> {
-    const movesClip = (op: DocOp): boolean => op.op === 'set' && 'start' in op.props
-    for (const crossing of this.crossings)
-      if (crossing.isOwn && refused.some((op) => movesClip(op) && crossing.awaited.has(op.id)))
-        this.crossings.delete(crossing)
-    const time = this.places.latest?.session
-    const placed = new Set(taken.flatMap((op) => (isArranging(op) ? op.id : [])))
-    if (!time || !new Set(time.ids).isSubsetOf(placed)) return new Set()
-    // Somebody has just drawn in lanes that moved with the clips: they follow as the session has them now.
-    const splices = refused.filter(({ op }) => op === 'splice')
-    const ids = new Set(splices.map(({ id }) => id))
-    for (const crossing of this.crossings)
-      if (crossing.isOwn) crossing.lanes = crossing.lanes.filter(({ id }) => !ids.has(id))
+  /** Gives those of the refused operations that the session will take a moment later. */
+  noteRefused(refused: readonly DocOp[]): ReadonlySet<DocOp> {
+    const { crossings, places } = this
     const { confirmedDoc } = this.ctx.client
+    const moved = new Set(
+      refused.flatMap((op) => (op.op === 'set' && 'start' in op.props ? op.id : [])),
+    )
+    for (const crossing of crossings)
+      if (crossing.isOwn && !crossing.awaited.isDisjointFrom(moved)) crossings.delete(crossing)
+    if (places.latest?.session.ids.some((id) => moved.has(id))) places.latest = null
+    const time = places.latest?.session
+    if (!time) return new Set()
+    // Somebody has just drawn in lanes that moved with the clips: they follow as the session has them now.
+    const splices = refused.filter((op) => op.op === 'splice' && onlyMoves(op, time, confirmedDoc))
+    const ids = new Set(splices.map(({ id }) => id))
+    for (const crossing of crossings)
+      if (crossing.isOwn) crossing.lanes = crossing.lanes.filter(({ id }) => !ids.has(id))
     const lanes = splices.map(({ id }) => ({ id, points: wordsIn(confirmedDoc, id) }))
     this.clock.after(0, () => this.follow({ time, clips: [], lanes, awaited: new Set() }))
     return new Set(splices)
