@@ -733,6 +733,27 @@ test('what was done around a save is no new work of who reopens that and saves a
   }
 })
 
+test('a copy that arrives just as the Set is saved comes once when that is saved again without the app', async (t) => {
+  const { ann, ben, clock, settle, track } = await song(t)
+  const props = { view: 'arrangement', start: 8, length: 4, name: 'Verse' }
+  await ann.do.addClips({ track, props, notes: [{ pitch: 60 }] })
+  await settle()
+  await ben.do.save({})
+  const id = await ann.do.duplicate({ id: named(ann, 'Verse') })
+  await ann.do.rename({ id, name: 'Chorus' })
+  await ann.do.set({ id, props: { start: 24 } })
+  await clock.runAsync(0)
+  await ben.do.save({})
+  await clock.runAsync(500)
+  await clock.finish(ben.leave())
+  await clock.finish(ben.restartLive())
+  await ben.do.save({})
+  await clock.finish(ben.join())
+  await settle()
+  equal(ann.session.client.doc.children(track, 'clip').length, 3)
+  assertSameSets(ann, ben)
+})
+
 test('a plug-in that is deleted, and brought back just before the app closes, keeps its sound', async (t) => {
   const { ann, ben, clock, settle } = await song(t)
   const id = await ben.do.load({ track: named(ben, 'Lead'), device: 'Glass', plugin: true })

@@ -70,6 +70,8 @@ export class Persistence {
   private isMoving = false
 
   private last: TakenPoint | undefined
+  /** The last id that Live has answered to: until then its Set names the one before. */
+  private noted: string | undefined
   private lastWritten = ''
   private happened = { what: '', at: -Infinity, lookedAt: -Infinity }
   private agreed = { seen: undefined as ResumePoint['agreed'], changes: 0 }
@@ -104,6 +106,7 @@ export class Persistence {
   /** After every pairing. Until a point of it is on disk, a crash leaves only a question to ask. */
   start(): void {
     this.inPieces = false
+    this.noted = undefined
     this.lastWritten = ''
     this.happened.what = ''
     this.saves.stop()
@@ -180,8 +183,15 @@ export class Persistence {
 
   /** The id that Live had been told last when it saved the file: a point may have been written since. */
   private notedIn(file: SetFileStamp): string | undefined {
-    const { keptApart, last } = this
-    return keptApart && sameFile(file, keptApart.file) ? keptApart.id : last?.id
+    const { keptApart, last, noted } = this
+    return keptApart && sameFile(file, keptApart.file) ? keptApart.id : (noted ?? last?.id)
+  }
+
+  private async tell(id: string): Promise<void> {
+    await this.sources.told?.(id)
+    // What was saved until now names the one before.
+    await this.saves.look().catch(() => {})
+    this.noted = id
   }
 
   private previews(): TakenPoint['previews'] {
@@ -252,7 +262,7 @@ export class Persistence {
     const point = { ...this.point(), ...(forced && { closing: true as const }) }
     await this.replaceLatest(point)
     this.lastWritten = stamp
-    const told = this.sources.told?.(point.id)
+    const told = this.tell(point.id)
     if (!forced) return
     const limit = new Pauses(this.ctx.clock)
     await Promise.race([told, limit.wait(TOLD_MS)]).finally(() => limit.end())
