@@ -754,6 +754,25 @@ test('a copy that arrives just as the Set is saved comes once when that is saved
   assertSameSets(ann, ben)
 })
 
+test('a clip that is dragged to another track at home, where Live is started again, takes what others do to it along', async (t) => {
+  const { ann, ben, clock, settle, away } = await song(t)
+  const track = await ann.do.addTracks({ name: 'Bass' })
+  await settle()
+  await away(async () => {
+    await ben.do.move({ id: named(ben, 'Riff'), track: named(ben, 'Bass') })
+    await ben.do.save({})
+    await clock.finish(ben.restartLive())
+    await ann.do.notes({ clip: named(ann, 'Riff'), add: [{ props: { pitch: 72 } }] })
+  })
+  const { tree } = ann.live.set
+  const riffs = [...tree.all()].filter(({ props }) => props.name === 'Riff')
+  deepEqual(
+    [riffs.map(({ id, parent }) => [parent, tree.children(id, 'note').length]), statuses(ben)],
+    [[[track, 2]], []],
+  )
+  assertSameSets(ann, ben)
+})
+
 test('a plug-in that is deleted, and brought back just before the app closes, keeps its sound', async (t) => {
   const { ann, ben, clock, settle } = await song(t)
   const id = await ben.do.load({ track: named(ben, 'Lead'), device: 'Glass', plugin: true })

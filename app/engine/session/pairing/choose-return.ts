@@ -163,7 +163,7 @@ function saveBehind(
   if (!open || !save?.file || save.prev !== named || open.mtimeMs < save.file.mtimeMs) return null
   // Its app may have run on until the later save, so the file may hold more than the point.
   const { file, ...point } = save
-  // At home it may have got another name. But if it had another one at the named point, that one's file is older too.
+  // The Set may have got another name at home. One that had another name before the save lacks what that has, too.
   const isOfSet = [open.path, kept.set].some(
     (path) => path && samePath(file.path, path, computer.platform),
   )

@@ -65,6 +65,7 @@ export function pairReopened(
     )
   if (soon)
     pairMore(shadow, ids, soon, (node, live) => isRest(node, live) && isTwin(ids, node, live))
+  if (!former) pairDragged(shadow, ids, { mirror, point, session })
   // No note moves to another clip: one that has its id there is another note.
   for (const { id, type, parent } of shadow.nodes.values()) {
     const known = type === 'note' && session.get(ids.toDoc(id))
@@ -141,6 +142,38 @@ function pairStanding(shadow: Shadow, ids: IdMap, mirror: Doc, docs: readonly Do
     }
     pairMore(shadow, ids, doc, ({ type, parent }) => type === 'note' && moved.has(parent!))
   }
+}
+
+/** A clip that is gone from its track, and stands in another one as it was, is still the one that others edit. */
+function pairDragged(
+  shadow: Shadow,
+  ids: IdMap,
+  { mirror, point, session }: Pick<KnownDocs, 'mirror' | 'point' | 'session'>,
+): void {
+  const isNew = ({ id, type }: LiveNode): boolean =>
+    type === 'clip' && ![mirror, point, session].some((doc) => doc.has(ids.toDoc(id)))
+  const added = [...shadow.exceptNotes()].filter(isNew)
+  if (added.length === 0) return
+  const gone = mirror
+    .children(SONG_ID, 'track')
+    .flatMap(({ id }) => mirror.children(id, 'clip'))
+    .filter(({ id }) => session.has(id) && !shadow.has(ids.toLive(id)))
+  const goneFrom = Map.groupBy(gone, ({ props }) => placeOf(null, props))
+  const dragged = new Set<string>()
+  for (const live of added) {
+    const notes = [...shadow.children(live.id, 'note')]
+    const isSame = (node: DocNode): boolean =>
+      !dragged.has(node.id) &&
+      isAlike(ids, node, live) &&
+      sameNotes(mirror.children(node.id, 'note'), notes)
+    const place = placeOf(null, ids.props('clip', live.props, 'toDoc'))
+    const [clip, another] = (goneFrom.get(place) ?? []).filter(isSame)
+    if (!clip || another) continue
+    ids.bind(live.id, clip.id)
+    dragged.add(clip.id)
+  }
+  if (dragged.size > 0)
+    pairMore(shadow, ids, mirror, ({ type, parent }) => type === 'note' && dragged.has(parent!))
 }
 
 const placeOf = (track: string | null, { view, scene, take, start }: Props): string =>
