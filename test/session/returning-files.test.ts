@@ -733,6 +733,24 @@ test('a rack that others put in the place of another comes with its own contents
   assertSameSets(ann, ben)
 })
 
+test("a rack that others have deleted is nobody's work, however often a Set that still has it is opened", async (t) => {
+  const { ann, ben, track, away, settle } = await song(t)
+  const chains = [{ name: 'A', devices: [{ className: 'Reverb', name: 'Reverb' }] }]
+  const rack = await ann.do.load({ track, device: 'Audio Effect Rack', chains })
+  await settle(40)
+  await away(async () => {
+    await ben.do.save({})
+    await ann.do.erase({ id: rack })
+    await ben.restartLive()
+  })
+  await away(async () => {
+    await ben.restartLive()
+    await ben.do.load({ track: named(ben, 'Lead'), device: 'Delay' })
+  })
+  deepEqual(statuses(ben), [])
+  assertSameSets(ann, ben)
+})
+
 test('a rack that is added while the return reads other files comes with its contents', async (t) => {
   const { ann, ben, clock, settle } = await withContents(t)
   await clock.finish(ben.leave())

@@ -290,6 +290,7 @@ export class AgreedLedger {
 
   /** With the files that were just merged, as though the session had confirmed them. */
   asRead(): StoredLedger {
+    const before = this.agreed
     const ledger = agreedOf(this.current())
     for (const [docId, file] of this.slots()) {
       if (file.word === undefined) continue
@@ -302,9 +303,12 @@ export class AgreedLedger {
         const waits =
           this.sources.kept.isKept(docId, file.slot) ||
           this.ctx.folder.isUnshared(docId, file.kind, file.inner?.path)
-        // The return found nothing of the person's there, or what the session has changed since.
-        if (!entry || !(isKnown || waits))
-          put(ledger, docId, file.slot, { ...entry, notMine: file.word })
+        // The return found nothing of the person's there, or what the session has changed or deleted since. A rack
+        // has another word once its Set is opened again: what was agreed before tells that it is the same.
+        if (!entry || !(isKnown || waits)) {
+          const agreed = entry ?? before.get(docId)?.get(file.slot)
+          put(ledger, docId, file.slot, { ...agreed, notMine: file.word })
+        }
         continue
       }
       // The content key was the earlier preset's.
