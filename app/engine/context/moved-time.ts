@@ -127,14 +127,15 @@ export function movedAsOne(changes: readonly DocChange[], doc: Song): MovedClips
   const [first, another] = moves
   if (!another || first!.by === 0 || !moves.some(({ id }) => doc.has(id))) return null
   if (moves.some(({ by }) => Math.abs(by - first!.by) > SAME_BEAT)) return null
-  const from = moves.reduce((least, move) => Math.min(least, move.from), Infinity)
+  // The least beats are also the most exact.
+  const { from, by } = moves.reduce((least, move) => (move.from < least.from ? move : least))
   const isEverywhere = changes.some(
     (change) =>
       change.kind === 'set' &&
       doc.get(change.id)?.type === 'locator' &&
-      Math.abs(Number(change.value) - Number(change.prev) - first!.by) < SAME_BEAT,
+      Math.abs(Number(change.value) - Number(change.prev) - by) < SAME_BEAT,
   )
-  return { from, by: first!.by, ids: moves.map(({ id }) => id), isEverywhere }
+  return { from, by, ids: moves.map(({ id }) => id), isEverywhere }
 }
 
 /** A take stands in one Live only until the session has its file. */

@@ -111,6 +111,8 @@ export class SongPlaces implements SongTimes {
     const node = this.ctx.client.doc.get(id)
     const there = node && Number(node.props[node.type === 'locator' ? 'time' : 'start'])
     if (beat === there && !moved) return beat
+    // Sums would leave slivers of clips.
+    if (reported.length === 0 && (there ?? before) === before) return beat
     const show = (at: number): number =>
       reported.reduce((to, one) => (one.track === track ? one.time.nearestTo(to) : to), at)
     if (!moved) return show(beat)
