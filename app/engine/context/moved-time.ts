@@ -70,6 +70,8 @@ export interface LivePlace {
   before?: number
 }
 
+const HOLDS_LANES: ReadonlySet<string> = new Set(['track', 'return', 'master'])
+
 /** Without locators somebody may have dragged the song's end instead, and that takes nothing along of other tracks. */
 export const tracksIn = (
   { ids, isEverywhere }: Pick<ChangedTime, 'ids' | 'isEverywhere'>,
@@ -77,7 +79,7 @@ export const tracksIn = (
 ): Set<string | null> =>
   new Set(
     isEverywhere
-      ? doc.children(SONG_ID, 'track').map(({ id }) => id)
+      ? doc.children(SONG_ID).flatMap(({ id, type }) => (HOLDS_LANES.has(type) ? id : []))
       : ids.map((id) => doc.get(id)?.parent ?? null),
   )
 

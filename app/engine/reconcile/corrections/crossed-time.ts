@@ -15,6 +15,7 @@ import {
   SAME_BEAT,
   asChangedTime,
   changedTime,
+  movedAsOne,
   movedPoint,
   movedPoints,
   movedTime,
@@ -26,7 +27,7 @@ import { liveOf } from '../lookups.ts'
 import type { SongPlaces } from './song-places.ts'
 
 /** While somebody else draws in a lane without a pause, the session refuses to move anything there. */
-const AGAIN_MS = 1000
+const AGAIN_MS = 50
 /** Until everybody's app has a new clip. */
 const ARRIVES_MS = 1000
 
@@ -228,9 +229,12 @@ export class CrossedTime {
     const { client } = this.ctx
     const edits = client.unconfirmedEdits()
     const arranged = new Set(edits.flatMap((op) => (isArranging(op) ? op.id : [])))
-    // A gesture that also concerns what has moved is refused whole, or taken as it is.
-    if (!arranged.isDisjointFrom(new Set(time.ids))) return
-    const clips = [...arranged].filter((id) => isArrangementClip(client.doc.get(id)))
+    const moved = new Set(time.ids)
+    // Of time that two people have moved, one is refused or both stand.
+    if (!arranged.isDisjointFrom(moved) && movedAsOne(unconfirmedClips(client), client.doc)) return
+    const clips = [...arranged].filter(
+      (id) => !moved.has(id) && isArrangementClip(client.doc.get(id)),
+    )
     const tracks = tracksIn(time, client.doc)
     const lanes = Array.from(new Set(edits.map(({ id }) => id)), (id) => ({
       id,

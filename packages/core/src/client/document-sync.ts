@@ -360,7 +360,9 @@ export class DocumentSync {
     if (!batch) return
     if (code === 'stale_base' && batch.kind === 'decision') {
       batch.attempts++
-      if (batch.attempts < MOST_DECISION_SENDS) {
+      // Sent again, automation would take away what others have drawn there since.
+      const isDrawn = batch.ops.every(({ op }) => op === 'splice')
+      if (!isDrawn && batch.attempts < MOST_DECISION_SENDS) {
         // A later batch in flight may be committed first: this one then waits for that result.
         if (this.outbox.pending.length === 1) this.scheduler.send(batch)
         else this.outbox.giveBack(batch)
