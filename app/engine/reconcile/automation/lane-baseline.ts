@@ -76,7 +76,7 @@ export class LaneBaseline {
   /** Lanes that the document can't take yet. They stay in Live, and each read tries again. */
   private readonly refused = new Set<string>()
   /** The person's latest time, with which other lanes have moved. */
-  private followed: OwnTime | null = null
+  private followed: { own: OwnTime; lanes: ReadonlySet<string> } | null = null
   /** Lanes that Live had when it joined, and that the session didn't take. */
   private readonly leftOver = new Set<string>()
 
@@ -146,7 +146,7 @@ export class LaneBaseline {
       if (!doc.has(lane.parent)) continue
       const [base, node] = [before.get(id), doc.get(id)]
       if (lane.api) ops.push(...(node ? this.apiLoopOps(node, lane, base, options) : []))
-      else if (!base || !sameCurve(base, lane)) {
+      else if (!base || (!sameCurve(base, lane) && !this.hasFollowed(base, id, lane, options))) {
         // Where Live had no lane just now, what the session has comes from others who drew at the same time.
         const isNew = !base && lastOwners.has(lane.parent)
         const former = base?.points ?? (isNew ? lane.points.filter(isDefaultPoint) : undefined)
@@ -178,11 +178,10 @@ export class LaneBaseline {
     told: readonly DocOp[],
   ): DocOp[] {
     const own = times?.own
-    if (!own || own === this.followed) return []
-    this.followed = own
+    if (!own || own === this.followed?.own) return []
     const ids = new Set(told.map(({ id }) => id))
     const lanes = [...own.tracks].flatMap((track) => (track ? doc.children(track, 'lane') : []))
-    return lanes.flatMap((lane): DocOp | [] => {
+    const ops = lanes.flatMap((lane): DocOp | [] => {
       const { id } = lane
       const points = without(now.get(id)?.points ?? [], late?.get(id))
       const isStill = samePoints(movedPoints(points, own.live), points)
@@ -190,6 +189,24 @@ export class LaneBaseline {
       const splice = diffPoints(pointsOf(lane), movedPoints(pointsOf(lane), own.session), samePoint)
       return splice ? { op: 'splice', id, ...splice } : []
     })
+    this.followed = { own, lanes: new Set(ops.map(({ id }) => id)) }
+    return ops
+  }
+
+  /** Live tells only now that it has moved the lane, which the session has already. */
+  private hasFollowed(
+    before: LaneRecord,
+    id: string,
+    { points }: LaneRecord,
+    { times }: CaptureOptions,
+  ): boolean {
+    const { followed } = this
+    return (
+      followed !== null &&
+      followed.own === times?.own &&
+      followed.lanes.has(id) &&
+      samePoints(movedPoints(before.points, followed.own.live), points)
+    )
   }
 
   noteResults(results: readonly ApplyResult[]): void {
