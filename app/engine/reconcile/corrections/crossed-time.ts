@@ -138,7 +138,7 @@ export class CrossedTime {
       // Also time that the person has moved and the session has refused: Live still shows that.
       const time = changedTime(event.changes, client.doc)
       if (time) this.places.noteUnseen(time)
-      if (time && !event.isMissed) this.crossOwn(time)
+      if (time && !event.isMissed && !client.isMerging) this.crossOwn(time)
       return
     }
     const { committed, batch } = event

@@ -76,6 +76,7 @@ export class SongPlaces implements SongTimes {
         if (this.isUnseen(one)) clock.after(LOOK_MS, look)
         else clock.after(TELLS_MS, () => changed.delete(one))
       }
+      if (!this.isUnseen(one)) continue
       changed.add(one)
       look()
     }
