@@ -417,6 +417,27 @@ test('what a collaborator does in a track while its delete is on its way comes b
   }
 })
 
+test("what the person deletes stays deleted when a collaborator's Undo of the same is on its way", async (t) => {
+  for (const isDecision of [false, true]) {
+    const { ann, ben, away, settle, clock, close } = await song(t)
+    const erase = (who: Musician) => who.do.erase({ id: named(who, 'Operator') })
+    if (isDecision)
+      await away(async () => {
+        await change(ann, 'Operator', { 'p:1': 3 })
+        await erase(ben)
+      })
+    for (const { computer } of [ann, ben]) computer.network.latency = [500, 500]
+    await erase(ann)
+    await clock.finish(ann.session.undo.undoStep())
+    await clock.runAsync('300 ms')
+    if (isDecision) conflictsOf(ben).keep('mine', 1)
+    else await erase(ben)
+    await settle(20)
+    deepEqual([has(ann, 'Operator'), has(ben, 'Operator')], [false, false])
+    await close()
+  }
+})
+
 test("a note that Live hadn't got yet when its clip was deleted comes back with the clip", async (t) => {
   const { ann, ben, clock, settle } = await song(t)
   const clip = named(ann, 'Riff')

@@ -344,9 +344,12 @@ export class UndoHistory extends Emitter<{ state: [state: UndoState] }> {
   private takeOthers(ops: readonly DocOp[]): void {
     const { client } = this
     const { doc, confirmedDoc } = client
+    const edits = client.unconfirmedEdits()
+    // What others have brought back meanwhile still goes with the person's delete.
+    const made = new Set(edits.flatMap(({ op, id }) => (op === 'create' ? id : [])))
     const emptied = new Set(
-      client.unconfirmedEdits().flatMap(({ op, id }) => {
-        const back = op === 'delete' && doc.get(id)
+      edits.flatMap(({ op, id }) => {
+        const back = op === 'delete' && made.has(id) && doc.get(id)
         // Automation that is drawn anew has its former id.
         return back && !hasPoints(back.type) ? [...confirmedDoc.deletionEffects(id).deleted] : []
       }),
