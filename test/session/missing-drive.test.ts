@@ -335,14 +335,15 @@ test("what new devices hold while their files wait for the drive is nobody's, al
   }
 })
 
-test("a sound picked over a conflict's version is no part of it when the app was killed before it could share it", async (t) => {
-  const { sound } = CONTENTS
-  const { ann, ben, clock, put, plug, wait } = await onDrive(t, [sound])
+test("what is put over a conflict's version is no part of it when the app was killed before it could share it", async (t) => {
+  const { sound, blob } = CONTENTS
+  const { ann, ben, clock, put, plug, wait } = await onDrive(t, [sound, blob])
   await clock.finish(ben.leave())
   await put(ann, 'anns')
   await put(ben, 'bens')
+  await ben.do.drawData({ id: named(ben, 'Steps'), data: '' })
   await clock.finish(ben.join()).then(wait)
-  deepEqual(statuses(ben), ['open'])
+  deepEqual(statuses(ben), ['open', 'open'])
   await plug(false)
   await put(ben, 'newer')
   await clock.finish(ben.kill())
@@ -351,7 +352,7 @@ test("a sound picked over a conflict's version is no part of it when the app was
   conflictsOf(ben).keep('mine', 'all')
   await wait()
   assertSameSets(ann, ben)
-  match(heard(ann, sound), /newer/)
+  for (const content of [sound, blob]) match(heard(ann, content), /newer/)
 })
 
 test("a conflict's version is sent once the drive is back, though a newer sound has decided for it", async (t) => {

@@ -403,6 +403,24 @@ test('what was decided against after a save stays so at each return from that sa
   }
 })
 
+test('a sound picked just before leaving, over a version that others then decide against, reaches them', async (t) => {
+  const { ann, ben, away, track, clock, settle } = await song(t)
+  await ann.do.load({ track, device: 'Glass', plugin: true })
+  // Ben has the plug-in, and its sound isn't shared yet.
+  await clock.runAsync(600)
+  await away(async () => {
+    await pick(ann, 'gongs')
+    await pick(ben, 'bells')
+    await clock.runAsync('10 s')
+  })
+  deepEqual(statuses(ben), ['open'])
+  await pick(ben, 'horns')
+  await clock.runAsync(100)
+  await away(async () => conflictsOf(ann).keep('theirs', 1))
+  await settle(30)
+  for (const one of [ann, ben]) match(soundOf(one), /horns/)
+})
+
 test("a Live that is started again with a Set from before a conflict's version decides nothing", async (t) => {
   const { ann, ben, clock, settle } = await withContents(t)
   const { network } = ben.computer

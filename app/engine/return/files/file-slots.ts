@@ -139,7 +139,10 @@ export const versionFor = (
   versions: ReadonlyMap<string, Json>,
   docId: string,
   { keys, inner }: FileSlot,
-  isInRack = inner !== undefined,
-): Json | undefined =>
-  versions.get(slotKey(docId, keys[0])) ??
-  (isInRack ? versions.get(slotKey(docId, 'preset')) : undefined)
+  isInRack = true,
+): Json | undefined => {
+  const own = versions.get(slotKey(docId, keys[0]))
+  // Null is a version, too: the contents emptied.
+  if (!inner) return own
+  return own ?? (isInRack ? versions.get(slotKey(docId, 'preset')) : undefined)
+}

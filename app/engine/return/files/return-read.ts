@@ -178,8 +178,7 @@ export class ReturnRead {
     const isUnconfirmed = point.isUnconfirmed(docId, file)
     if (!isUnconfirmed && this.isSkipped(docId, file)) return
     const seen: Seen = { ...point.slot(docId, live, file), gave: [] }
-    const isInRack = file.inner !== undefined && this.plays(docId, 'preset')
-    const version = versionFor(this.parts.previewed, docId, file, isInRack)
+    const version = versionFor(this.parts.previewed, docId, file, this.plays(docId, 'preset'))
     if (version !== undefined && (await this.playsVersion(seen, version, abort))) return
     const isAgreed = version === undefined && !isUnconfirmed
     if (isAgreed && (await this.isAsAtPoint(seen, abort))) return this.takeUnchanged(seen)

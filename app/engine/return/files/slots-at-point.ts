@@ -164,7 +164,8 @@ export class SlotsAtPoint {
     if (this.hasNoLoop(seen)) return true
     const isTheirs =
       word !== undefined && word === entry?.notMine && !(kind === 'loop' && this.isRestarted)
-    const isAsAgreed = kind !== 'loop' && word === (entry?.word ?? said)
+    // What the person put over a conflict's version before the point is their work still.
+    const isAsAgreed = kind !== 'loop' && word === (entry?.word ?? entry?.preview ?? said)
     const isTold = !this.sources.waits.isUnread(docId, file) && !this.isForced(docId, live, file)
     return (isTheirs || isAsAgreed) && isTold
   }
