@@ -315,7 +315,8 @@ test('hostile shares are refused with their reasons, and write nothing', async (
     ])
     await settle()
     const refusal = () => ben.session.sync.shares.libShare(id, 'Kit')?.why
-    await clock.until(() => refusal() !== undefined)
+    // What failed is looked at again after 10 min.
+    await clock.until(() => refusal() !== undefined, '15 min')
     match(refusal()!, why)
     deepEqual(storeOf(ben), {})
   }
