@@ -216,7 +216,7 @@ export class Intake {
   }
 
   /** Undo of a take has Live bring back what that covered. This Live is about to get it from the session. */
-  private isBackFromUnder({ parent, props }: LiveNode): boolean {
+  private isRestoredByUndo({ parent, props }: LiveNode): boolean {
     const { covered, scope } = this
     for (const docId of covered.keys())
       if (!scope.doc.has(docId) || scope.liveOf(docId)) covered.delete(docId)
@@ -394,7 +394,7 @@ export class Intake {
     const live = scope.ctx.shadow.get(upsert.up.id)
     if (!live) return
     if (upsert.recordedOver) return this.scope.giveBack(this.scope.docIdOf(live))
-    if (!upsert.before && this.isBackFromUnder(live)) {
+    if (!upsert.before && this.isRestoredByUndo(live)) {
       scope.reconcile.dirty(scope.docIdOf(live), live)
       return scope.reconcile.soon()
     }

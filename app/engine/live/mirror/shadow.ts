@@ -34,7 +34,7 @@ export class Shadow {
   /** Called while the mirror is still as it was before a batch of changes. */
   beforeChange: (() => void) | undefined
   /** Called as objects come or go; notes don't count. */
-  comeOrGo: (() => void) | undefined
+  objectsChanged: (() => void) | undefined
 
   static from({ nodes, orders }: LiveSnapshot): Shadow {
     const shadow = new Shadow()
@@ -134,7 +134,7 @@ export class Shadow {
     const touched = new Set<string>()
     if (upserts.length + deletes.length + Object.keys(orders).length > 0) this.beforeChange?.()
     const isNew = ({ id, type }: LiveNode): boolean => type !== 'note' && !this.nodes.has(id)
-    if (deletes.some((id) => this.notNotes.has(id)) || upserts.some(isNew)) this.comeOrGo?.()
+    if (deletes.some((id) => this.notNotes.has(id)) || upserts.some(isNew)) this.objectsChanged?.()
     // What left a track or a scene before that went keeps its contents: Live doesn't report them again.
     if (deletes.length > 0) for (const node of upserts) if (this.moves(node)) this.upsert(node)
     for (const id of deletes) this.remove(id, touched, seq)

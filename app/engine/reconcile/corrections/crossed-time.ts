@@ -50,19 +50,19 @@ interface Crossing {
   isOwn?: true
 }
 
-const asWords = (points: readonly Point[]): Set<string> => new Set(points.map(String))
+const asTexts = (points: readonly Point[]): Set<string> => new Set(points.map(String))
 
-function wordsIn(doc: Doc, id: string): Set<string> {
+function textsIn(doc: Doc, id: string): Set<string> {
   const lane = doc.get(id)
-  return asWords(lane ? pointsOf(lane) : [])
+  return asTexts(lane ? pointsOf(lane) : [])
 }
 
 /** Whether the operation only moved points with time. Others may have changed their values. */
 function onlyMoves({ id, points }: SpliceOp, time: ChangedTime, doc: Doc): boolean {
   const lane = doc.get(id)
-  const wordOf = ([beat]: Point): string => beat!.toFixed(3)
-  const moved = new Set(lane && movedPoints(pointsOf(lane), time).map(wordOf))
-  return points.length > 0 && points.every((point) => moved.has(wordOf(point)))
+  const beatOf = ([beat]: Point): string => beat!.toFixed(3)
+  const moved = new Set(lane && movedPoints(pointsOf(lane), time).map(beatOf))
+  return points.length > 0 && points.every((point) => moved.has(beatOf(point)))
 }
 
 /** What came into lanes. */
@@ -74,7 +74,7 @@ const drawnIn = (changes: readonly DocChange[]): Drawn[] =>
         : change.kind === 'splice'
           ? [change.points, change.removed]
           : []
-    const points = asWords(now ?? []).difference(asWords(before ?? []))
+    const points = asTexts(now ?? []).difference(asTexts(before ?? []))
     return points.size > 0 ? { id: 'node' in change ? change.node.id : change.id, points } : []
   })
 
@@ -195,7 +195,7 @@ export class CrossedTime {
     const ids = new Set(splices.map(({ id }) => id))
     for (const crossing of crossings)
       if (crossing.isOwn) crossing.lanes = crossing.lanes.filter(({ id }) => !ids.has(id))
-    const lanes = splices.map(({ id }) => ({ id, points: wordsIn(confirmedDoc, id) }))
+    const lanes = splices.map(({ id }) => ({ id, points: textsIn(confirmedDoc, id) }))
     this.clock.after(0, () => this.follow({ time, clips: [], lanes, awaited: new Set() }))
     return new Set(splices)
   }
@@ -238,7 +238,7 @@ export class CrossedTime {
     const tracks = tracksIn(time, client.doc)
     const lanes = Array.from(new Set(edits.map(({ id }) => id)), (id) => ({
       id,
-      points: wordsIn(client.doc, id).difference(wordsIn(client.confirmedDoc, id)),
+      points: textsIn(client.doc, id).difference(textsIn(client.confirmedDoc, id)),
     })).filter(
       ({ id, points }) => points.size > 0 && tracks.has(client.doc.get(id)?.parent ?? null),
     )
@@ -292,10 +292,10 @@ export class CrossedTime {
         submit({ op: 'splice', id, ...splice }, 'decision')
       for (const crossing of this.crossings)
         for (const other of crossing.lanes)
-          if (other.id === id) other.points = movedWords(other.points, time)
+          if (other.id === id) other.points = movedTexts(other.points, time)
     }
   }
 }
 
-const movedWords = (points: ReadonlySet<string>, time: ChangedTime): Set<string> =>
-  asWords([...points].flatMap((word) => movedPoint(word.split(',').map(Number), time)))
+const movedTexts = (points: ReadonlySet<string>, time: ChangedTime): Set<string> =>
+  asTexts([...points].flatMap((text) => movedPoint(text.split(',').map(Number), time)))

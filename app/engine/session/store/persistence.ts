@@ -111,14 +111,14 @@ export class Persistence {
     this.happened.what = ''
     this.saves.stop()
     this.scheduleCycle(0)
-    this.ctx.shadow.comeOrGo = () => {
+    this.ctx.shadow.objectsChanged = () => {
       this.isMoving = true
       this.scheduleCycle(Math.max(0, this.ranAt + OBJECTS_MS - this.ctx.clock.monotonic()))
     }
   }
 
   stop(): void {
-    this.ctx.shadow.comeOrGo = undefined
+    this.ctx.shadow.objectsChanged = undefined
     this.cycle?.()
     this.cycle = undefined
     this.saves.stop()
