@@ -874,6 +874,28 @@ test('both halves of a clip that somebody has just cut in two move with time tha
   assert.deepEqual(starts, [0, 12, 20, 22])
 })
 
+test("a clip that is cut while its Live carries out others' changes is refused in one with the rest of that gesture", async (t) => {
+  const { ann, ben, clock, settle } = await band(t, { people: { ann: ONE_TRACK, ben: {} } })
+  const track = firstTrack(ann)
+  for (const start of [0, 8, 16, 24]) {
+    const props = { view: 'arrangement', start, length: 8 }
+    await ann.do.addClips({ track, props, notes: [{ pitch: 60 }] })
+  }
+  await settle()
+  ben.live.options.slowApplyTicks = 10
+  await ann.do.set({ id: track, props: { volume: 0.5 } })
+  await clock.runAsync('300 ms')
+  await ann.do.set({ id: onFirstTrack(ann, 'clip').at(-1)!.id, props: { start: 40 } })
+  await ben.do.insertTime({ at: 4, length: 4 })
+  await settle()
+  assertSameSets(ann, ben)
+  const places = onFirstTrack(ben, 'clip').map(({ props }) => [props.start, props.take])
+  assert.deepEqual(
+    places,
+    [0, 8, 16, 40].map((start) => [start, undefined]),
+  )
+})
+
 test('notes that are edited where somebody cuts their clip in two, or consolidates its end, are heard in the new clip', async (t) => {
   const { ann, ben, clock, settle } = await band(t, { people: { ann: ONE_TRACK, ben: {} } })
   for (const [way, isSeen] of [

@@ -112,7 +112,8 @@ export class Capture {
       trackers.holds.askNotTakenAgain()
       trackers.holds.completeTracks()
     }
-    ctx.awaitsCreate = (live) => this.newObjects.awaitsCreate(live)
+    ctx.awaitsCreate = (live) =>
+      this.intake.early.has(live.id) || this.newObjects.awaitsCreate(live)
     ctx.contentsLoadedOver = (docId, liveId, sha256) =>
       shares.contents.loadedOver(docId, liveId, sha256)
     ctx.contentsNoted = (docId, liveId) => {
@@ -154,9 +155,14 @@ export class Capture {
     this.shares.racks.docChanged(changes)
   }
 
-  /** An object that appeared in Live during a batch of commands, and that no command made. */
+  /** An object that Live has already reported. */
   onLiveUpsert(live: LiveNode, up: LiveNode): void {
     this.intake.onLiveUpsert(live, up)
+  }
+
+  /** An object that appeared in Live during a batch of commands, and that no command made. */
+  onMadeMeanwhile(live: LiveNode, up: LiveNode): void {
+    if (!this.intake.early.hold(live)) this.intake.onLiveUpsert(live, up)
   }
 
   /** Whether a plug-in's present sound, by its manager's slot, may yet be shared as the person's pick. */

@@ -39,7 +39,6 @@ export interface SharedState {
   /**
    * By Live id, until Live's next report: what the person may have changed while Live carried out the session's
    * changes. Only if that report repeats it did they, and Live hasn't refused the session's value.
-   * Without keys: what they made.
    */
   readonly changedInMaking: Map<string, ReadonlySet<string>>
   /** The file path given to Live in the create of a clip. */

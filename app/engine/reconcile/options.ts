@@ -53,6 +53,8 @@ export interface ReconcilerEvents {
   activity(activity: Activity): void
   applied(stats: AppliedStats): void
   /** The person made this object while a batch ran, so only the batch's answer reported it. */
+  madeMeanwhile(live: LiveNode, upsert: LiveUpsert): void
+  /** The session lacks it, and may take it now. */
   shareNew(live: LiveNode, upsert: LiveUpsert): void
   /** A word of a Max device's data was the person's edit after all. */
   blobRecheck(docId: string): void

@@ -109,6 +109,7 @@ export async function rig(
   const events = {
     activity: t.mock.fn<ReconcilerEvents['activity']>(),
     applied: t.mock.fn<ReconcilerEvents['applied']>(),
+    madeMeanwhile: t.mock.fn<ReconcilerEvents['madeMeanwhile']>(),
     shareNew: t.mock.fn<ReconcilerEvents['shareNew']>(),
     blobRecheck: t.mock.fn<ReconcilerEvents['blobRecheck']>(),
     loopRecheck: t.mock.fn<ReconcilerEvents['loopRecheck']>(),

@@ -19,6 +19,7 @@ import { OUTSIDE_A_BATCH, firstSights } from '../judging/report.ts'
 import type { BatchFacts } from '../judging/report.ts'
 import type { Trackers } from '../judging/rules.ts'
 import type { CaptureScope } from '../scope.ts'
+import { EarlyClips } from './early-clips.ts'
 import type { LateEdits } from './late-edits.ts'
 import type { NewObjects } from './new-objects.ts'
 import type { NodeEdits } from './node-edits.ts'
@@ -88,10 +89,12 @@ export class Intake {
   private readonly covered = new Map<string, LiveNode>()
   /** By Live id of a track: the clips into which Live was recording before the last batch. */
   private readonly running = new Map<string, LiveNode[]>()
+  readonly early: EarlyClips
 
   constructor(scope: CaptureScope, deps: IntakeDeps) {
     this.scope = scope
     this.deps = deps
+    this.early = new EarlyClips(scope, (live) => this.onLiveUpsert(live, live))
   }
 
   onLiveChanges(changes: LiveChanges): void {
@@ -126,7 +129,8 @@ export class Intake {
     const waiting = new Set(deleted.filter(({ docId }) => survivorsOf(scope, docId).length > 0))
     for (const one of deleted) if (!waiting.has(one)) this.shareDelete(one)
     this.shareOvertaken(upserts)
-    for (const upsert of inJudgingOrder(scope, upserts)) this.shareUpsert(upsert)
+    const early = this.early.take().map((up): Upsert => ({ ...OUTSIDE_A_BATCH, up }))
+    for (const upsert of inJudgingOrder(scope, [...early, ...upserts])) this.shareUpsert(upsert)
     scope.ctx.changedInMaking.clear()
     for (const one of waiting) {
       for (const live of survivorsOf(scope, one.docId)) this.sharePlace(live)
@@ -279,12 +283,9 @@ export class Intake {
 
   private ownTime(upserts: readonly LiveUpsert[], deleted: readonly Deleted[]): MovedClips | null {
     const { scope } = this
-    const made = [...scope.ctx.changedInMaking].flatMap(([id, keys]) =>
-      keys.size === 0 ? (scope.ctx.shadow.get(id) ?? []) : [],
-    )
     return ownTime(
       upserts,
-      made,
+      this.early.all,
       deleted.flatMap(({ live, isLate }) => (live && !isLate ? live : [])),
       scope.ctx.shadow,
       (up) => scope.placeBefore(up, scope.ctx.shadow.get(up.id)?.props),

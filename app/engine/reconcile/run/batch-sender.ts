@@ -65,7 +65,7 @@ interface Parts {
   results: CommandResults
   orders: OrderChecks
   notes: NoteCorrections
-  events: Pick<ReconcilerEvents, 'shareNew'>
+  events: Pick<ReconcilerEvents, 'madeMeanwhile'>
 }
 
 export class BatchSender {
@@ -245,8 +245,7 @@ export class BatchSender {
         this.parts.dirty.mark(docId, removalOf(ctx, live))
       } else {
         log.debug('sharing an object made in Live during an update', fields)
-        ctx.changedInMaking.set(live.id, new Set())
-        this.parts.events.shareNew(live, upsert)
+        this.parts.events.madeMeanwhile(live, upsert)
       }
     }
   }

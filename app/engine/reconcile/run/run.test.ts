@@ -159,7 +159,7 @@ test('an object that is deleted while Live makes it is known as leaving, and goe
   await r.run()
   assert.equal(r.inLive('reverb'), undefined)
   assert.ok(!r.reconciler.deletedBySession('reverb'))
-  assert.equal(r.events.shareNew.mock.callCount(), 0)
+  assert.equal(r.events.madeMeanwhile.mock.callCount(), 0)
 })
 
 test('the device that Live puts on a new track by itself is removed', async (t) => {

@@ -138,7 +138,7 @@ test('a clip that is cut in two where it waits to leave comes whole, and its end
   r.set('long', { start: 18 })
   r.set('short', { start: 6 })
   await r.run()
-  assert.deepEqual(r.events.shareNew.mock.calls, [])
+  assert.deepEqual(r.events.madeMeanwhile.mock.calls, [])
   r.remove('first')
   await r.run()
   const places = r.live.set.tree.children(track, 'clip').map(({ id, props }) => [id, props.length])

@@ -532,6 +532,7 @@ export class Workers {
       plugins,
       blobs,
       {
+        madeMeanwhile: (live, upsert) => this.capture.onMadeMeanwhile(live, upsert),
         shareNew: (live, upsert) => this.capture.onLiveUpsert(live, upsert),
         blobRecheck: (docId) => this.capture.blobRecheck(docId),
         loopRecheck: (docId) => this.capture.loopRecheck(docId),
