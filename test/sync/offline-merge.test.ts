@@ -278,7 +278,7 @@ test('work that is brought in during a merge joins it', () => {
 })
 
 test('what others wrote since the welcome over own work from an earlier run is asked about', () => {
-  const { ann, ben, clock, relay, settle, close } = world({ seed: 2 })
+  const { ann, ben, clock, relay, settle, close } = world({ seed: 3 })
   const base = ann.confirmedDoc.clone()
   const mine = base.clone()
   mine.apply(set('t001', { name: 'From Live', volume: 0.1 }))
@@ -329,7 +329,7 @@ test('a merge that throws loses no offline work: the next connection merges it a
 
 // With this seed her own word of the track arrives after his.
 test('own work that others deleted stays deleted, even when its ack was lost', () => {
-  const { ann, ben, clock, relay, settle, close } = world({ seed: 2 })
+  const { ann, ben, clock, relay, settle, close } = world({ seed: 3 })
   const props = { kind: 'midi' }
   ann.submit([{ op: 'create', id: 't002', type: 'track', parent: 'song', order: 'a5', props }])
   while (!ben.doc.has('t002')) clock.run(1)
@@ -345,7 +345,7 @@ test('own work that others deleted stays deleted, even when its ack was lost', (
 })
 
 test('a new clip whose ack was lost stands where its maker has moved it since', () => {
-  const { ann, ben, clock, relay, settle, close } = world({ seed: 2 })
+  const { ann, ben, clock, relay, settle, close } = world({ seed: 3 })
   const props = { view: 'arrangement', kind: 'midi', start: 0, length: 0.25 }
   ann.submit([{ op: 'create', id: 'c002', type: 'clip', parent: 't001', props }])
   while (!ben.doc.has('c002')) clock.run(1)

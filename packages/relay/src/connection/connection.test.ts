@@ -238,6 +238,37 @@ test('a silent peer is disconnected at the second heartbeat, one that still read
   assert.equal(answering.socket.closed, null)
 })
 
+test('an edit on a connection that has just become slow is refused if it crossed another', () => {
+  for (const isSlow of [false, true]) {
+    const { clock, join } = start()
+    const [ann, ben] = [join(), join()]
+    const place = (b: string, start: number): object => ({
+      t: 'ops',
+      b,
+      ops: [{ op: 'set', id: 'c001', props: { start } }],
+    })
+    const clip = { view: 'arrangement', kind: 'midi', start: 0, length: 4 }
+    const ops = [
+      {
+        op: 'create',
+        id: 't001',
+        type: 'track',
+        parent: 'song',
+        order: 'a0',
+        props: { kind: 'midi' },
+      },
+      { op: 'create', id: 'c001', type: 'clip', parent: 't001', props: clip },
+    ]
+    ann.socket.say({ t: 'ops', b: 'b001', ops })
+    ben.socket.emit('pong')
+    clock.run(1000)
+    ann.socket.say(place('b002', 8))
+    if (!isSlow) ben.socket.emit('pong')
+    clock.run(500)
+    assert.equal(ben.socket.say(place('b003', 16))?.t, isSlow ? 'ack' : 'batch')
+  }
+})
+
 test('direct frames pass from peer to peer, and are dropped silently for a busy one', () => {
   const { join, metrics } = start({ maxDirectBufferedBytes: 500 })
   const [ann, ben] = [join(), join()]

@@ -48,7 +48,6 @@ export class Connection implements RoomPeer {
   peerId: string | null = null
   account: string | null = null
   role: Role = 'viewer'
-  roundTripMs = 0
   /** Made when the peer joins; no room sees the connection before. */
   info!: PeerInfo
   private room: Room | null = null
@@ -59,7 +58,6 @@ export class Connection implements RoomPeer {
   private readonly limits: ConnectionLimits
   private readonly link: PeerLink
   private readonly budgets: Budgets
-  private pingedAt: number
   private readonly stopHelloTimer: Cancel
 
   constructor(
@@ -76,22 +74,21 @@ export class Connection implements RoomPeer {
     this.remote = remote
     this.limits = limits
     const who = () => ({ client: this.clientId, remote })
-    this.link = new PeerLink(ws, log, metrics, limits, who)
+    this.link = new PeerLink(ws, log, metrics, limits, rooms.clock, who)
     this.budgets = new Budgets(limits, rooms.clock)
     this.stopHelloTimer = rooms.clock.after(limits.helloTimeoutMs, () => {
       this.fail('bad_request', 'expected hello', true)
     })
     ws.on('message', (data, isBinary) => this.receive(data, isBinary))
-    ws.on('pong', () => {
-      this.roundTripMs = rooms.clock.monotonic() - this.pingedAt
-    })
     ws.on('close', () => this.onClose())
     ws.on('error', (error) => log.debug('socket error', { error: errorText(error), remote }))
-    this.pingedAt = rooms.clock.monotonic()
-    ws.ping()
   }
 
   // ---- what a room does with a peer ----
+
+  get roundTripMs(): number {
+    return this.link.roundTripMs
+  }
 
   send(text: string): void {
     this.link.send(text)
@@ -112,7 +109,6 @@ export class Connection implements RoomPeer {
   }
 
   beat(): void {
-    this.pingedAt = this.rooms.clock.monotonic()
     this.link.beat()
   }
 

@@ -1,6 +1,6 @@
 // The sending side of a peer's socket: the queue is bounded for a peer that doesn't read, and a peer
 // that misses its heartbeat is disconnected.
-import type { LogFields, Logger } from '@vantoro/core'
+import type { Clock, LogFields, Logger } from '@vantoro/core'
 import type { Metrics } from '../metrics.ts'
 import type { ConnectionLimits } from '../rate-limits.ts'
 import { type PeerSocket, SOCKET_OPEN, closeReason } from './peer-socket.ts'
@@ -17,6 +17,9 @@ function utf8(text: string): Buffer {
   return lastBytes
 }
 
+/** How old a measured round trip may be when something is sent. */
+const MEASURED_MS = 100
+
 export class PeerLink {
   /** The relay has begun to close it: what still arrives is ignored. */
   closing = false
@@ -24,14 +27,19 @@ export class PeerLink {
   private readonly log: Logger
   private readonly metrics: Metrics
   private readonly limits: ConnectionLimits
+  private readonly clock: Clock
   /** Names the peer in the log. */
   private readonly who: () => LogFields
   private closed = false
   /** Bytes queued so far, and those queued after the welcome. */
   private queued = 0
   private queuedSinceWelcome = 0
-  /** Whether the last ping was answered. */
+  /** Whether a ping was answered since the last heartbeat. */
   private alive = true
+  private pingedAt = -Infinity
+  /** When those left that wait for their answer. */
+  private readonly pings: number[] = []
+  private answeredMs = 0
   private lastRound = { unsent: 0, written: 0, received: 0 }
 
   constructor(
@@ -39,19 +47,27 @@ export class PeerLink {
     log: Logger,
     metrics: Metrics,
     limits: ConnectionLimits,
+    clock: Clock,
     who: () => LogFields,
   ) {
     this.ws = ws
     this.log = log
     this.metrics = metrics
     this.limits = limits
+    this.clock = clock
     this.who = who
     ws.on('pong', () => {
       this.alive = true
+      this.answeredMs = this.unansweredMs
+      this.pings.shift()
     })
     ws.on('close', () => {
       this.closed = true
     })
+  }
+
+  get roundTripMs(): number {
+    return Math.max(this.answeredMs, this.unansweredMs)
   }
 
   send(text: string): void {
@@ -66,6 +82,8 @@ export class PeerLink {
       return
     }
     this.queue(utf8(text), false)
+    // The connection may have become slow since.
+    if (this.clock.monotonic() - this.pingedAt > MEASURED_MS) this.ping()
   }
 
   sendWelcome(text: string): void {
@@ -105,6 +123,17 @@ export class PeerLink {
     if (!this.alive && !reads && !writes) return this.ws.terminate()
     this.alive = false
     this.lastRound = { unsent, written, received }
+    this.ping()
+  }
+
+  private get unansweredMs(): number {
+    const now = this.clock.monotonic()
+    return now - (this.pings[0] ?? now)
+  }
+
+  private ping(): void {
+    this.pingedAt = this.clock.monotonic()
+    this.pings.push(this.pingedAt)
     this.ws.ping()
   }
 

@@ -11,7 +11,7 @@ export interface RoomPeer {
   readonly role: Role
   /** The room keeps `focus`, `name`, `color`, `live` and `picture` current. */
   readonly info: PeerInfo
-  /** How long its last ping took to be answered. */
+  /** How long it takes until the peer has what it is sent, and its answer is here. */
   readonly roundTripMs: number
   send(text: string): void
   /** False when the frame was not taken. */
