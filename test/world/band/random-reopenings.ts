@@ -27,6 +27,7 @@ interface Saved {
   bytes: Buffer
   time: number
   work: readonly Work[]
+  state: State
 }
 
 /** Every named thing, with what it holds. */
@@ -72,6 +73,10 @@ const thingsOf = (key: string, state: State): string[] => {
 const changedKeys = (a: State, b: State): string[] =>
   [...new Set([...a.keys(), ...b.keys()])].filter((key) => a.get(key) !== b.get(key))
 
+/** Going back to such a file can't be told from taking back what the person did last. */
+const isOneThingApart = (a: State, b: State): boolean =>
+  new Set(changedKeys(a, b).map((key) => key.split(' ', 1)[0])).size <= 1
+
 class Player {
   readonly musician: Musician
   readonly saves: Saved[] = []
@@ -95,18 +100,23 @@ class Player {
   async save(): Promise<void> {
     await this.musician.do.save({ path: this.path })
     const time = statSync(this.path).mtimeMs / 1000
-    this.saves.push({ bytes: readFileSync(this.path), time, work: this.work })
+    this.saves.push({
+      bytes: readFileSync(this.path),
+      time,
+      work: this.work,
+      state: stateOf(this.musician),
+    })
   }
 
   /** Live ends without a save, and opens one of the last saves. */
   async reopen(back = 0, keepsTime = true): Promise<void> {
     const { musician, saves, path } = this
     const place = Math.max(0, saves.length - 1 - back)
-    const { bytes, time, work } = saves[place]!
+    const { bytes, time, work, state } = saves[place]!
     if (place < saves.length - 1) {
       this.isOlder = true
       writeFileSync(path, bytes)
-      if (keepsTime) utimesSync(path, time, time)
+      if (keepsTime || isOneThingApart(state, saves.at(-1)!.state)) utimesSync(path, time, time)
       // What only those have would cross what is done from here on.
       saves.splice(place + 1, Infinity)
     }
