@@ -192,6 +192,7 @@ export class CrossedTime {
     if (!time) return new Set()
     // Somebody has just drawn in lanes that moved with the clips: they follow as the session has them now.
     const splices = refused.filter((op) => op.op === 'splice' && onlyMoves(op, time, confirmedDoc))
+    if (splices.length === 0) return new Set()
     const ids = new Set(splices.map(({ id }) => id))
     for (const crossing of crossings)
       if (crossing.isOwn) crossing.lanes = crossing.lanes.filter(({ id }) => !ids.has(id))

@@ -160,7 +160,7 @@ export class SongPlaces implements SongTimes {
 
   private isUnseen({ ids }: Unseen): boolean {
     const { doc } = this.ctx.client
-    const clips = ids.filter((id) => doc.has(id))
-    return clips.length > 0 && clips.every((id) => this.sight.isBehind(id))
+    const isThere = (id: string): boolean => doc.has(id)
+    return ids.some(isThere) && ids.every((id) => !isThere(id) || this.sight.isBehind(id))
   }
 }

@@ -450,10 +450,11 @@ export class UndoHistory extends Emitter<{ state: [state: UndoState] }> {
   /** So that a key which the document didn't hold before can be restored too. */
   private withPriorValue(change: DocChange): DocChange {
     if (change.kind !== 'set') return change
+    if (change.prev !== undefined && change.key !== 'length') return change
     const prev = this.options.priorValue?.(change.id, change.key)
     if (change.prev !== undefined) {
       const isBehind = prev !== undefined && !sameValue(prev, change.prev, change.key)
-      if (change.key === 'length' && isBehind) this.unshown.add(change)
+      if (isBehind) this.unshown.add(change)
       return change
     }
     return prev === undefined || valuesEqual(prev, change.value) ? change : { ...change, prev }
