@@ -362,11 +362,14 @@ class Actions {
     const { history } = live.set
     const { serial } = history
     await clock.finish(unlessRefused(action))
-    const last = history.top('undo')
     // An Undo of nothing new would take back what others did.
-    const isNew = last?.kind === 'person' && last.serial > serial
-    if (random.chance(0.9) || !isNew) return `${what} ${name}`
-    await hand.undo()
+    const isNew = (): boolean => {
+      const last = history.top('undo')
+      return last?.kind === 'person' && last.serial > serial
+    }
+    if (random.chance(0.9) || !isNew()) return `${what} ${name}`
+    // A copy also got its name.
+    while (isNew()) await hand.undo()
     return `${what} ${name}, and undoes it`
   }
 }
