@@ -236,6 +236,37 @@ test('automation stays with inserted time when another edit of a clip that moved
   assert.deepEqual(laneOf(ann, VOLUME)?.points, [[16, 0.5]])
 })
 
+test('automation follows time that somebody inserts as somebody else deletes a point there, and never again', async (t) => {
+  const { ann, ben, clock, settle } = await bandWithClips(t, [0, 8, 16, 24])
+  const points = (...beats: number[]): Point[] => beats.map((beat) => [beat, 0.5])
+  await draw(ann, VOLUME, points(9, 13, 17, 21))
+  await settle()
+  for (const { computer } of [ann, ben]) computer.network.latency = [100, 100]
+  await draw(ann, VOLUME, points(9, 17, 21))
+  await clock.runAsync(60)
+  await ben.do.insertTime({ at: 8, length: 4 })
+  await settle()
+  assertSameSets(ann, ben)
+  assert.deepEqual(laneOf(ann, VOLUME)?.points, points(13, 21, 25))
+
+  await clock.runAsync('5 s')
+  for (const who of [ann, ben]) {
+    await draw(who, VOLUME, [
+      [13, 0.5],
+      [21, 0.25],
+      [25, who === ann ? 0.75 : 1],
+    ])
+    await clock.runAsync(60)
+  }
+  await settle()
+  assertSameSets(ann, ben)
+  assert.deepEqual(laneOf(ann, VOLUME)?.points, [
+    [13, 0.5],
+    [21, 0.25],
+    [25, 0.75],
+  ])
+})
+
 test('automation that somebody draws in inserted time stays there while who inserted it edits a clip that moved', async (t) => {
   const { ann, ben, clock, settle } = await bandWithClips(t, [0, 8, 16])
   await settle()

@@ -17,7 +17,6 @@ import {
   changedTime,
   movedAsOne,
   movedPoint,
-  movedPoints,
   movedTime,
   sameValue,
   tracksIn,
@@ -57,12 +56,16 @@ function textsIn(doc: Doc, id: string): Set<string> {
   return asTexts(lane ? pointsOf(lane) : [])
 }
 
-/** Whether the operation only moved points with time. Others may have changed their values. */
-function onlyMoves({ id, points }: SpliceOp, time: ChangedTime, doc: Doc): boolean {
+/** Whether the operation moved points with time. Others may have changed or deleted some of them since. */
+function movesPoints({ id, points }: SpliceOp, { placeOf }: ChangedTime, doc: Doc): boolean {
   const lane = doc.get(id)
-  const beatOf = ([beat]: Point): string => beat!.toFixed(3)
-  const moved = new Set(lane && movedPoints(pointsOf(lane), time).map(beatOf))
-  return points.length > 0 && points.every((point) => moved.has(beatOf(point)))
+  const moved = new Set(
+    (lane ? pointsOf(lane) : []).flatMap(([beat]) => {
+      const place = placeOf(beat!)
+      return place === null || place === beat ? [] : place.toFixed(3)
+    }),
+  )
+  return points.some(([beat]) => moved.has(beat!.toFixed(3)))
 }
 
 /** What came into lanes. */
@@ -191,7 +194,9 @@ export class CrossedTime {
     const time = places.latest?.session
     if (!time) return new Set()
     // Somebody has just drawn in lanes that moved with the clips: they follow as the session has them now.
-    const splices = refused.filter((op) => op.op === 'splice' && onlyMoves(op, time, confirmedDoc))
+    const splices = refused.filter(
+      (op) => op.op === 'splice' && movesPoints(op, time, confirmedDoc),
+    )
     if (splices.length === 0) return new Set()
     const ids = new Set(splices.map(({ id }) => id))
     for (const crossing of crossings)

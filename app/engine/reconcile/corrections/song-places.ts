@@ -19,6 +19,8 @@ const LOOK_MS = 50
 const TELLS_MS = 200
 /** Until Live has told of the automation that moved with clips. */
 const LANES_TOLD_MS = 300
+/** Until that is on its way to the session, though the app may be busy. */
+const LANES_SHARED_MS = 2000
 
 interface Unseen {
   time: ChangedTime
@@ -45,7 +47,7 @@ export class SongPlaces implements SongTimes {
   /** What it has put into the song. */
   private readonly placed = new Set<string>()
   own: OwnTime | null = null
-  /** Also once Live has told of its automation. */
+  /** Also once Live has told of its automation, until the session has answered that. */
   latest: OwnTime | null = null
 
   constructor(
@@ -135,6 +137,7 @@ export class SongPlaces implements SongTimes {
     clock.after(LANES_TOLD_MS, () => {
       if (this.own === moved) this.own = null
     })
+    clock.after(LANES_SHARED_MS, () => this.forgetAnswered(moved))
     for (const node of [...arrangedClips(doc), ...doc.children(SONG_ID, 'locator')]) {
       const key = node.type === 'locator' ? 'time' : 'start'
       const beat = Number(node.props[key])
@@ -143,6 +146,14 @@ export class SongPlaces implements SongTimes {
       if (!isShown && !placed.has(node.id) && beat > moved.from.session - SAME_BEAT)
         ctx.submit({ op: 'set', id: node.id, props: { [key]: beat + moved.by } })
     }
+  }
+
+  /** What the person draws after that moves nothing, though others may keep them from it. */
+  private forgetAnswered(time: OwnTime): void {
+    if (this.latest !== time) return
+    if (this.ctx.client.unconfirmedEdits().some(({ op }) => op === 'splice'))
+      this.clock.after(LOOK_MS, () => this.forgetAnswered(time))
+    else this.latest = null
   }
 
   /** The session has the clips there already. That is the person's doing only if others have moved other time as far. */
