@@ -465,13 +465,15 @@ test('who returns and moves time before Live shows what was drawn meanwhile take
 })
 
 // Ben's Live has all that by then, and no resume point does.
-for (const [gesture, times, ms, end] of [
-  ['deleteTime', 1, 200, 'kill'],
-  ['duplicateTime', 1, 200, 'kill'],
-  ['deleteTime', 2, 75, 'kill'],
-  ['deleteTime', 2, 200, 'leave'],
+for (const [gesture, times, ms, end, lanesDelayMs] of [
+  ['deleteTime', 1, 200, 'kill', 0],
+  ['duplicateTime', 1, 200, 'kill', 0],
+  ['deleteTime', 2, 75, 'kill', 0],
+  ['deleteTime', 2, 200, 'leave', 0],
+  // The session has moved on before Live answers.
+  ['deleteTime', 2, 200, 'leave', 300],
 ] as const)
-  test(`what others rearranged just before the app's end is nobody's work: ${gesture} ${times}, ${end}`, async (t) => {
+  test(`what others rearranged just before the app's end is nobody's work: ${gesture} ${times}, ${end}, ${lanesDelayMs}`, async (t) => {
     const { ann, ben, track, clock, settle } = await song(t)
     for (const start of [0, 8, 16, 24, 32]) {
       const props = { view: 'arrangement', start, length: 8, name: `At ${start}` }
@@ -485,6 +487,7 @@ for (const [gesture, times, ms, end] of [
     await settle()
     await ben.do.save({})
     await settle()
+    ben.live.options.lanesDelayMs = lanesDelayMs
     for (let at = 12, left = times as number; left > 0; at -= 8, left--) {
       await ann.do[gesture]({ at, length: 8 })
       await clock.runAsync(`${left > 1 ? 100 : ms} ms`)

@@ -19,6 +19,7 @@ const isOverride = (line: string, changed: string[]): boolean =>
 export async function runRandomReturns(seed: number, returns = 12): Promise<void> {
   const group = await annAndBen(seed)
   const { ann, ben, clock, random, settle } = group
+  if (seed % 3 === 0) ann.live.options.lanesDelayMs = 300
   const done: string[] = []
   const act = async (musician: Musician): Promise<void> => {
     const [name, action] = random.pick(Object.entries(ACTIONS[random.pick(THEMES)]![1]))
@@ -80,6 +81,7 @@ export async function runRandomReturns(seed: number, returns = 12): Promise<void
       const musician = random.pick([ann, ben])
       done.push(`${musician.name}: save`)
       await assertIdleAfterSave(group, musician, async () => {
+        if (random.chance(0.3)) return act(musician === ann ? ben : ann)
         if (random.chance(0.7)) return act(musician)
         if (random.chance(0.5)) return undo(musician)
         done.push('undo')

@@ -1,7 +1,7 @@
 // The lanes on which Live and the session last agreed. Resume points keep them, and when the person
 // returns they are the base against which their own work on automation is merged.
 import { pointsOf } from '@vantoro/core'
-import type { Doc, SyncClient } from '@vantoro/core'
+import type { Doc, DocNode, SyncClient } from '@vantoro/core'
 import { samePoints } from '../../context/index.ts'
 import { isDefaultPoint, ownPoints } from '../../sets/index.ts'
 import type { LaneRecord } from '../../sets/index.ts'
@@ -15,6 +15,9 @@ import { hasTwin } from './lane-twins.ts'
 export const withoutMirrored = (lane: LaneRecord): LaneRecord =>
   lane.api ? { ...lane, points: [] } : lane
 
+const hasPointsOf = (lane: LaneRecord, node: DocNode): boolean =>
+  samePoints(ownPoints(pointsOf(node)), ownPoints(lane.points))
+
 export class AgreedLanes {
   private readonly client: Pick<SyncClient, 'confirmedDoc' | 'seq'>
   private agreed: LanesById = new Map()
@@ -23,6 +26,9 @@ export class AgreedLanes {
   private cached: { baseline: LanesById; seq: number; list: LaneRecord[] } | null = null
   /** Live's lane and the checksum of the session's, as they were last compared. */
   private compared = new Map<string, { lane: LaneRecord; sum: string }>()
+
+  /** What was sent to Live, which hasn't answered yet. */
+  onTheWay: ReadonlyMap<string, DocNode> = new Map()
 
   constructor(client: Pick<SyncClient, 'confirmedDoc' | 'seq'>) {
     this.client = client
@@ -60,6 +66,27 @@ export class AgreedLanes {
     this.agreed = agreed
     this.cached = { baseline, seq, list: [...agreed.values()] }
     return this.cached.list
+  }
+
+  /** By the time that Live has these lanes, the session may have gone on. */
+  sending(ids: Iterable<string>): void {
+    const nodes = Array.from(ids, (id) => this.client.confirmedDoc.get(id) ?? []).flat()
+    // The document changes points in place.
+    const copyOf = (node: DocNode): DocNode => ({
+      ...node,
+      props: { ...node.props, points: [...pointsOf(node)] },
+    })
+    this.onTheWay = new Map(nodes.map((node) => [node.id, copyOf(node)]))
+  }
+
+  sent(lanes: LanesById): void {
+    const taken = [...lanes].filter(([id, lane]) => {
+      const node = this.onTheWay.get(id)
+      return node && !lane.api && sameLoop(lane.loop, loopOf(node)) && hasPointsOf(lane, node)
+    })
+    this.onTheWay = new Map()
+    this.agreed = new Map([...this.agreed, ...taken])
+    this.cached = null
   }
 
   /** The read's lanes, and the agreed ones in place of those that couldn't be read. */
@@ -116,6 +143,6 @@ export class AgreedLanes {
 
   private hasSessionsPoints(id: string, lane: LaneRecord): boolean {
     const node = this.client.confirmedDoc.get(id)
-    return node !== undefined && samePoints(ownPoints(pointsOf(node)), ownPoints(lane.points))
+    return node !== undefined && hasPointsOf(lane, node)
   }
 }

@@ -9,6 +9,7 @@ import type {
   DocChange,
   DocOp,
   Logger,
+  Props,
   SyncChange,
   SyncClient,
 } from '@vantoro/core'
@@ -50,6 +51,7 @@ export interface AutomationEvents {
   /** What Live had before the session's lanes were written into it. */
   found: [lanes: LaneRecord[]]
   pending: []
+  /** Comes before `agreedLanes` has them. */
   merged: [{ lanes: number; reloading: boolean }]
   problem: [text: string]
   unplaced: [text: string]
@@ -195,6 +197,11 @@ export class ArrangementAutomation extends Emitter<AutomationEvents> {
     const reloaded = new Set(this.options.reloadedDevices?.())
     const isAgreed = (lane: LaneRecord): boolean => !isSwapped(lane, { reloaded })
     return lanes.every(isAgreed) ? lanes : lanes.filter(isAgreed)
+  }
+
+  /** By id, as the session had them when they were sent: Live may have them already. */
+  lanesOnTheWay(): Record<string, Props> {
+    return Object.fromEntries(Array.from(this.agreed.onTheWay, ([id, { props }]) => [id, props]))
   }
 
   get returnRead(): boolean {
@@ -369,6 +376,7 @@ export class ArrangementAutomation extends Emitter<AutomationEvents> {
       this.announcePending()
       return
     }
+    this.agreed.sending(changed)
     let outcome: AutomationOutcome
     try {
       outcome = await run.io.write(this.desired(read, wanted), changed)
@@ -377,8 +385,8 @@ export class ArrangementAutomation extends Emitter<AutomationEvents> {
     }
     if (this.run !== run) return
     if (outcome.ok) {
-      this.takeOutcome(run, read, outcome)
       this.emit('merged', { lanes: changed.size, reloading: outcome.reloading })
+      this.takeOutcome(run, read, outcome)
     } else if (outcome.retryOnSave) {
       this.log.info('arrangement automation merge postponed', { reason: outcome.reason })
       this.announcePending()
@@ -405,8 +413,11 @@ export class ArrangementAutomation extends Emitter<AutomationEvents> {
       )
     }
     this.noteWritten(read, outcome.lanes)
-    const agree = (): void =>
-      this.baseline.agree(this.client.doc, read, this.ids.byId(outcome.lanes))
+    const agree = (): void => {
+      const lanes = this.ids.byId(outcome.lanes)
+      this.agreed.sent(lanes)
+      this.baseline.agree(this.client.doc, read, lanes)
+    }
     if (outcome.reloading && outcome.confirmed) {
       run.reloading = true
       const reloaded = (loaded: boolean): void => {

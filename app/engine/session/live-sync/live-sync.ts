@@ -8,6 +8,7 @@ import type { LiveBridge, Shadow, UndoneStep } from '../../live/index.ts'
 import type { SetResync } from '../../sets/index.ts'
 import { FolderLedger, withFiles, wordsIn } from '../../return/index.ts'
 import type { Conflicts, FolderPassCounts, KeptView } from '../../return/index.ts'
+import type { ArrangementAutomation } from '../../reconcile/index.ts'
 import { FolderRuntime } from '../folder/index.ts'
 import { PairedSet, Pairing, Questions } from '../pairing/index.ts'
 import { compareSetApart, setFileWorker } from '../set-thread/index.ts'
@@ -29,9 +30,11 @@ const RESYNC_SETTLE_MS = 30_000
 /** Not every script reports Live's undo history after each step. */
 const UNDO_TOLD_MS = 500
 
+type LanesSource = Pick<ArrangementAutomation, 'agreedLanes' | 'lanesOnTheWay'>
+
 export class LiveSync extends Emitter<LiveSyncEvents> {
-  /** Gives the automation lanes agreed with the session, for resume points. */
-  lanesSource: (() => ResumePoint['lanes']) | undefined
+  /** Knows the automation lanes, of which resume points tell. */
+  lanesSource: (() => LanesSource | undefined) | undefined
 
   readonly resumer: Resumer
 
@@ -107,7 +110,10 @@ export class LiveSync extends Emitter<LiveSyncEvents> {
         agreed: () => workers.returning.ledger(),
         unshared: () => unsharedObjects(ctx),
         heldEdits: () => workers.capture.heldEdits(),
-        outdated: () => workers.reconciler.outdated(),
+        outdated: () => ({
+          ...workers.reconciler.outdated(),
+          ...this.lanesSource?.()?.lanesOnTheWay(),
+        }),
         lanes: () => this.agreedLanes(),
         watch: () => workers.watchdog?.baselines(),
         told: (id) => bridge.notePoint(id),
@@ -427,7 +433,7 @@ export class LiveSync extends Emitter<LiveSyncEvents> {
   }
 
   private agreedLanes(): ResumePoint['lanes'] {
-    const lanes = this.lanesSource?.() ?? this.resumer.resumedLanes
+    const lanes = this.lanesSource?.()?.agreedLanes() ?? this.resumer.resumedLanes
     return lanes === 'unknown' ? undefined : lanes
   }
 

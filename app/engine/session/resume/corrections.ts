@@ -19,7 +19,7 @@ import {
   specFor,
   stepsAt,
 } from '@vantoro/core'
-import type { Doc, DocNode, DocOp, Json, Logger, NodeType, Props } from '@vantoro/core'
+import type { Doc, DocNode, DocOp, Json, Logger, NodeType, Point, Props } from '@vantoro/core'
 import { innerPlugins, lanedKeys, samePoints, sameValue, textProp } from '../../context/index.ts'
 import { IdMap, PARAM_KEY, liveOwnDevice } from '../../live/index.ts'
 import { innerPowerKey } from '../../render/index.ts'
@@ -257,19 +257,25 @@ export function lastSent(
 }
 
 /** The same for lanes, which come into the documents after everything else. */
-export function lastLanes({ base, mine, point }: MergeDocs, ops: readonly DocOp[]): void {
-  const take = (lane: DocNode | undefined): void => {
-    const now = lane?.type === 'lane' ? mine.get(lane.id) : undefined
-    if (!now || !samePoints(pointsOf(now), pointsOf(lane!))) return
-    base.apply({ op: 'delete', id: now.id })
+export function lastLanes(
+  { base, mine, point }: MergeDocs,
+  ops: readonly DocOp[],
+  outdated: ResumePoint['outdated'] = {},
+): void {
+  const take = (id: string, points: Point[]): void => {
+    const now = mine.get(id)
+    if (now?.type !== 'lane' || !samePoints(pointsOf(now), points)) return
+    base.apply({ op: 'delete', id })
     base.apply(createOpOf(now))
   }
-  for (const lane of point.all()) take(lane)
+  for (const node of point.all()) if (node.type === 'lane') take(node.id, pointsOf(node))
+  for (const [id, { points }] of Object.entries(outdated)) if (points) take(id, points as Point[])
   if (ops.length === 0) return
   const sent = point.clone()
   for (const op of ops) {
     sent.apply(op)
-    take(sent.get(op.id))
+    const node = sent.get(op.id)
+    if (node) take(node.id, pointsOf(node))
   }
 }
 

@@ -99,7 +99,7 @@ export function prepareMerge(
     point,
   )
   const withLanes = sources.putLanes(base, mine, docs.point)
-  lastLanes(docs, sources.lastOps)
+  lastLanes(docs, sources.lastOps, point.outdated)
   if (sources.untouched) lanesAsSaved(docs)
   if (sources.former) savedBetween(docs, sources.former, log)
   deletedAsConfirmed({ ...docs, point: sources.shared })

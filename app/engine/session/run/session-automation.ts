@@ -254,6 +254,8 @@ export class SessionAutomation {
       })
     })
     lanes.on('merged', ({ reloading }) => {
+      // A save until now may lack them.
+      deps.sync.lookForSave()
       const detail = reloading
         ? "collaborators' automation merged, reloading the Set"
         : "collaborators' automation written into Live"

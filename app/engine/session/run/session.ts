@@ -159,7 +159,7 @@ export class Session extends Emitter<SessionEvents> {
     this.checkMayGoOn()
 
     await sync.start({ workedIn })
-    sync.lanesSource = () => this.automation?.lanes.agreedLanes()
+    sync.lanesSource = () => this.automation?.lanes
     await this.startLanes()
     bridge.on('disconnected', (reason) => this.liveWent(reason))
     if (!bridge.connected) this.liveWent('Live went while the session started')

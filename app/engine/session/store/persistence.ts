@@ -99,6 +99,7 @@ export class Persistence {
       agreed: () => sources.agreed(),
       formerAgreed: () => this.agreed.seen,
       previews: () => this.previews(),
+      outdated: () => sources.outdated?.(),
       lanes: () => sources.lanes?.(),
     })
   }

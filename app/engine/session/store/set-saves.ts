@@ -38,6 +38,7 @@ interface Sources {
   /** As it was up to two seconds ago. */
   formerAgreed(): TakenPoint['agreed']
   previews(): TakenPoint['previews']
+  outdated?(): TakenPoint['outdated']
   lanes(): TakenPoint['lanes']
 }
 
@@ -241,6 +242,7 @@ export class SetSaves {
     const atSave = {
       live: shadow.snapshot(),
       ids: ids.pairsInPieces(),
+      outdated: { ...this.sources.outdated?.() },
       ...(lanes && { lanes }),
     }
     const pending = this.sources.pending()
