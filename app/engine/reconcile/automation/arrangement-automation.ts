@@ -484,7 +484,8 @@ export class ArrangementAutomation extends Emitter<AutomationEvents> {
   private tooEarlyBy(): number {
     const { told, options } = this
     const times = options.times?.()
-    if (!told || times?.own) return 0
+    if (times?.own) return 0
+    if (!told) return this.current?.hasNews ? READ_DELAY_MS : 0
     const now = options.computer.clock.monotonic()
     if (times && told.during !== null) {
       const isStill = times.isWriting && times.answeredAt === told.during

@@ -121,6 +121,10 @@ export class HelperSession {
     if (tellHelper) this.request('stop').catch(() => {})
   }
 
+  get hasNews(): boolean {
+    return this.timers.has('notice')
+  }
+
   /** Tells the listener soon that there is something to read; a burst gives one call. */
   notice(): void {
     if (this.phase !== 'on' || !this.mirror.synced || this.timers.has('notice')) return

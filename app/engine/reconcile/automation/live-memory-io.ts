@@ -25,6 +25,10 @@ export class LiveMemoryIO implements AutomationIo {
     return this.session?.grants.clipsOn ?? false
   }
 
+  get hasNews(): boolean {
+    return this.session?.hasNews ?? false
+  }
+
   async start(changed: () => void): Promise<void> {
     this.session?.stop({ tellHelper: false })
     const session = (this.session = new HelperSession(this.bridge, this.options, changed))

@@ -44,7 +44,7 @@ export interface ResumePoint {
   ids: [liveId: string, docId: string][]
   /** Document ids of the person's objects in `live` that were not in the session, nor on their way. */
   unshared?: string[]
-  /** By document id: values on their way into Live that the session had replaced since. */
+  /** By document id: values on their way into Live that the session had replaced since, and all such lanes. */
   outdated?: Record<string, Props>
   /** Taken without a connection to the relay. */
   offline?: true

@@ -52,6 +52,8 @@ export interface AutomationIo {
   readonly label: string
   /** In save mode, how many of the person's saves were seen. */
   readonly savesSeen?: number
+  /** There is something new to read, and `changed` is about to be called. */
+  readonly hasNews?: boolean
   /** `changed` is called whenever there is something new to read. */
   start(changed: () => void): Promise<void>
   stop(): void
