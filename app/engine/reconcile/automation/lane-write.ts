@@ -4,6 +4,7 @@
 import { errorCode, messageOf } from '@vantoro/core'
 import type { Logger } from '@vantoro/core'
 import { isUnmappedTarget } from '../../live/index.ts'
+import { isTrivial } from '../../sets/index.ts'
 import type { AutomationOutcome, DesiredLanes } from '../../sets/index.ts'
 import { keyOf, readResult } from './helper-protocol.ts'
 import type { Grants, LiveLane, WriteOp, WriteResult } from './helper-protocol.ts'
@@ -190,8 +191,12 @@ export class LaneWrite {
       : this.catchUp(job, result))
     if (!followed) return false
     this.context.retries.succeeded(job.id)
-    job.created ||= op.o === 'create'
-    return more
+    if (op.o !== 'create') return more
+    job.created = true
+    if (isTrivial(job.final!.points)) return more
+    // The person drew its first points meanwhile: the next cycle shares them.
+    job.final = job.expect = null
+    return false
   }
 
   private async awaitRemoval(job: Job, { ver }: Success): Promise<boolean> {

@@ -170,6 +170,16 @@ test('what the person draws during a write stays out of its outcome, and is noti
   assert.equal(notices.length, 1)
 })
 
+test('what the person draws in a lane as the app makes it is left for the next cycle', async () => {
+  const { helper, clock, notices, write } = await begin()
+  helper.intercept = ({ o }) =>
+    o === 'create' ? { ok: true, ver: helper.draw(VOLUME, ramp(2)).ver } : undefined
+  const outcome = await write({ [VOLUME]: ramp(3) })
+  assert.deepEqual([outcome.ok && outcome.lanes, helper.pointsOf(VOLUME)], [[], ramp(2)])
+  clock.run('1 s')
+  assert.equal(notices.length, 1)
+})
+
 test('a write whose change never arrives loses track; a stop ends the wait', async () => {
   const { helper, io, clock, write } = await begin({ [VOLUME]: ramp(1) })
   helper.intercept = () => ({ ok: true, ver: 7 })
