@@ -188,8 +188,13 @@ export class CrossedTime {
     const moved = new Set(
       refused.flatMap((op) => (op.op === 'set' && 'start' in op.props ? op.id : [])),
     )
+    const gone = new Set(refused.flatMap((op) => (isArranging(op) ? op.id : [])))
     for (const crossing of crossings)
-      if (crossing.isOwn && !crossing.awaited.isDisjointFrom(moved)) crossings.delete(crossing)
+      if (!crossing.isOwn) {
+        // What is there now is where the session has it.
+        crossing.clips = crossing.clips.filter((id) => !gone.has(id))
+        crossing.lanes = crossing.lanes.filter(({ id }) => !gone.has(id))
+      } else if (!crossing.awaited.isDisjointFrom(moved)) crossings.delete(crossing)
     if (places.latest?.session.ids.some((id) => moved.has(id))) places.latest = null
     const time = places.latest?.session
     if (!time) return new Set()
