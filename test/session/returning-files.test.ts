@@ -421,6 +421,30 @@ test('a sound picked just before leaving, over a version that others then decide
   for (const one of [ann, ben]) match(soundOf(one), /horns/)
 })
 
+test('what is too big to be shared stays in its Live, and decides no conflict that it was drawn over', async (t) => {
+  const { ann, ben, away, track, clock, settle } = await song(t)
+  const draw = async (who: Musician, data: string) =>
+    who.do.drawData({ id: named(who, 'Steps'), data })
+  await ann.do.loadMax({ track, name: 'Steps' })
+  await draw(ann, 'steps')
+  await settle()
+  for (const isDisputed of [false, true]) {
+    if (isDisputed) await draw(ben, 'few steps')
+    await clock.runAsync('10 s')
+    await away(async () => {
+      await draw(ann, `steps of ann, ${isDisputed}`)
+      if (isDisputed) await draw(ben, 'steps of ben')
+      await clock.runAsync('10 s')
+    })
+    const large = 'many steps'.repeat(30_000)
+    await draw(ben, large)
+    await clock.runAsync('3 s')
+    await away()
+    equal(Buffer.from(ben.live.set.get(named(ben, 'Steps')).inside!.blob!).toString(), large)
+    deepEqual(statuses(ben), isDisputed ? ['open'] : [])
+  }
+})
+
 test("a Live that is started again with a Set from before a conflict's version decides nothing", async (t) => {
   const { ann, ben, clock, settle } = await withContents(t)
   const { network } = ben.computer

@@ -165,9 +165,9 @@ export class Capture {
     if (!this.intake.early.hold(live)) this.intake.onLiveUpsert(live, up)
   }
 
-  /** Whether a plug-in's present sound, by its manager's slot, may yet be shared as the person's pick. */
-  soundInDoubt(slot: string): boolean {
-    return this.shares.verdicts.inDoubt(slot)
+  /** Whether Live's word, though known, stands for the person's work or may turn out to. */
+  inDoubt(slot: SharedSlot, word: string): boolean {
+    return this.shares.inDoubt(slot, word)
   }
 
   /** Where the session has the sound of a plug-in inside a rack that was rearranged. */

@@ -80,6 +80,8 @@ export class ShareFlow<Start, Prepared> {
   private readonly uploadFailures = new Map<string, number>()
   /** Since when a share that is made again has failed, and whether the person was told. */
   private readonly failing = new Map<string, { since: number; told: boolean }>()
+  /** Live's word for what the person was told that nobody else gets. */
+  private readonly refused = new Map<string, string | undefined>()
   /** Slots that are shared again although their word is known, as after a failed upload. */
   private readonly retries = new Set<string>()
   /** Live ids whose share fell due while Live wasn't paired. */
@@ -106,6 +108,11 @@ export class ShareFlow<Start, Prepared> {
 
   retryDue(slot: Slot): boolean {
     return this.retries.has(keyOf(slot))
+  }
+
+  /** Whether Live says this word of a change of the person's that can't be shared. */
+  isRefused(slot: Slot, word: string): boolean {
+    return this.refused.get(keyOf(slot)) === word
   }
 
   /** Whether the slot's file may yet reach the relay without anybody's help. */
@@ -197,13 +204,16 @@ export class ShareFlow<Start, Prepared> {
   }
 
   forget(liveId: string): void {
-    const keys = [...this.timers.keys(), ...this.attempts.keys(), ...this.uploadFailures.keys()]
+    const keys = [this.timers, this.attempts, this.uploadFailures, this.refused].flatMap((by) => [
+      ...by.keys(),
+    ])
     for (const key of keys) {
       if (key !== liveId && !key.startsWith(`${liveId}#`)) continue
       this.timers.cancel(key)
       this.attempts.delete(key)
       this.uploadFailures.delete(key)
       this.failing.delete(key)
+      this.refused.delete(key)
       this.retries.delete(key)
     }
   }
@@ -317,6 +327,10 @@ export class ShareFlow<Start, Prepared> {
     const { problem = null, moved } =
       description.describeFailure?.(target, plainReason(error), start) ?? {}
     const share = { ...this.failedShare(target), ...(moved && { moved }) }
+    const { file } = shareKeys(description.kind, target.path, target.live)
+    // Where the session has nothing, nothing will ever be put over it.
+    const isAtRisk = problem !== null && target.node.props[file] !== undefined
+    if (isAtRisk && !again) this.refused.set(keyOf(target), share.sig)
     ctx.folder.shareFailed(share, error, again === 'quietly' ? null : problem)
   }
 

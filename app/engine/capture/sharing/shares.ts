@@ -1,8 +1,8 @@
 // All share flows of one run, and which of them each of Live's words starts.
 import { followChain, valuesEqual } from '@vantoro/core'
 import type { DocNode, Json, Props } from '@vantoro/core'
-import { CONTENTS, fileHash } from '../../context/index.ts'
-import type { FailedShare } from '../../context/index.ts'
+import { CONTENTS, fileHash, innerSlot } from '../../context/index.ts'
+import type { FailedShare, ShareKind } from '../../context/index.ts'
 import type { LiveNode } from '../../live/index.ts'
 import type { Creates } from '../intake/creates.ts'
 import type { Trackers } from '../judging/rules.ts'
@@ -12,6 +12,7 @@ import { ContentsSettling } from './contents-settling.ts'
 import type { SettlingOptions } from './contents-settling.ts'
 import { ContentsShares } from './contents-shares.ts'
 import { healReturnNames, noteUnshared } from './device-notices.ts'
+import type { SharedSlot } from './folder-hooks.ts'
 import { GrooveShares } from './groove-shares.ts'
 import { InnerSoundShares } from './inner-sound-shares.ts'
 import { LoopShares } from './loop-shares.ts'
@@ -30,7 +31,7 @@ export class Shares {
   readonly loops: LoopShares | undefined
   readonly grooves: GrooveShares | undefined
   private readonly scope: CaptureScope
-  readonly verdicts: SoundVerdicts
+  private readonly verdicts: SoundVerdicts
   private readonly sounds: SoundShares
   private readonly innerSounds: InnerSoundShares
 
@@ -155,15 +156,15 @@ export class Shares {
     const { kind, docId, slot: path } = entry
     const [live, node] = [scope.liveOf(docId), scope.doc.get(docId)]
     if (!live || !node || !scope.mayShare) return false
-    const flows = {
-      sound: this.soundFlow(path),
-      blob: this.blobs.flow,
-      loop: this.loops?.flow,
-      preset: this.contents.flow,
-      groove: this.grooves?.flow,
-      sample: undefined,
-    }
-    return flows[kind]?.reshare({ live, node, path }, entry) ?? false
+    return this.flowOf(kind, path)?.reshare({ live, node, path }, entry) ?? false
+  }
+
+  /** Whether Live's word, though known, stands for the person's work or may turn out to. */
+  inDoubt({ kind, docId, slot: path }: SharedSlot, word: string): boolean {
+    const live = this.scope.liveOf(docId)
+    const slot = path === undefined ? docId : innerSlot(docId, path)
+    if (kind === 'sound' && this.verdicts.inDoubt(slot)) return true
+    return live !== undefined && this.flowOf(kind, path)?.isRefused({ live, path }, word) === true
   }
 
   forget(liveId: string, docId: string): void {
@@ -177,6 +178,18 @@ export class Shares {
   stop(): void {
     for (const part of [...this.flows(), this.verdicts, this.racks, this.contents, this.blobs])
       part.stop()
+  }
+
+  private flowOf(kind: ShareKind, path: string | undefined) {
+    const flows = {
+      sound: this.soundFlow(path),
+      blob: this.blobs.flow,
+      loop: this.loops?.flow,
+      preset: this.contents.flow,
+      groove: this.grooves?.flow,
+      sample: undefined,
+    }
+    return flows[kind]
   }
 
   private soundFlow(path: string | undefined) {

@@ -77,7 +77,7 @@ test('a sound picked a moment ago is a change to the one that the session has, h
   }
   const session = { pluginState: soundOf('b') }
   const presets = { records: { loadedOf: () => undefined } }
-  const modules = { plugins, presets, soundInDoubt: () => false } as unknown as ReturnModules
+  const modules = { plugins, presets, inDoubt: () => false } as unknown as ReturnModules
   const ledger = ledgerWhere(glass, session, session, new SlotRecords(modules))
   const atLastPoint = { props: { pluginState: soundOf('a') }, word: 'glass:harps:14' }
   ledger.reset(new Map([['device', new Map([['sound', atLastPoint]])]]))
@@ -91,7 +91,7 @@ test("a sound that was picked right after Live got a conflict's version is an ed
     knownOf: () => 'glass:gongs:14',
   }
   const presets = { records: { loadedOf: () => undefined } }
-  const modules = { plugins, presets, soundInDoubt: () => true } as unknown as ReturnModules
+  const modules = { plugins, presets, inDoubt: () => true } as unknown as ReturnModules
   const [session, version] = [{ pluginState: soundOf('a') }, { pluginState: soundOf('c') }]
   const ledger = ledgerWhere(glass, session, session, new SlotRecords(modules), version)
   deepEqual(ledger.current().device?.sound, { preview: 'glass:bells:14' })

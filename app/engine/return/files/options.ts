@@ -3,6 +3,7 @@ import type { DocOp } from '@vantoro/core'
 import type { Samples } from '../../capture/index.ts'
 import type {
   BlobManager,
+  FailedShare,
   LoopManager,
   PluginStateManager,
   PresetManager,
@@ -25,8 +26,11 @@ export interface ReturnModules {
   presetOnly(xml: string): Promise<string | null>
   /** By record id: the person's versions of open conflicts that Live plays. */
   previews(): ReadonlyMap<string, DocOp[]>
-  /** By the manager's slot: the plug-in's sound may be its answer to a load, or the person's pick. */
-  soundInDoubt(slot: string): boolean
+  /**
+   * Whether Live's word, though known, stands for the person's work: they have changed what can't be shared, or may
+   * have picked the sound with which a plug-in seems to answer a load.
+   */
+  inDoubt(slot: Pick<FailedShare, 'kind' | 'docId' | 'slot'>, word: string): boolean
   /** Where the session has the sound of a plug-in inside a rack that was rearranged. */
   placeInSession(docId: string, path: string): SoundPlace | undefined
 }

@@ -67,9 +67,12 @@ export class ReturnRead {
     this.racks = new RackVersions(this, parts.ctx.client)
   }
 
-  /** Whether Live still plays the person's version of an open conflict for this key. */
+  /**
+   * Whether the person's version of an open conflict still stands for this key. What was put over it and can't be
+   * shared decides nothing.
+   */
   readonly plays = (docId: string, key: string): boolean =>
-    !this.editedOver.has(slotKey(docId, key))
+    !this.editedOver.has(slotKey(docId, key)) || this.parts.kept.isKept(docId, key)
 
   /** Tells the managers what Live holds. A return that is given up before leaves them untouched. */
   settle(): void {

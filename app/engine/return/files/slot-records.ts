@@ -142,14 +142,14 @@ export class SlotRecords {
   holds(file: FileSlot, docId: string, value: Json, word: string): boolean {
     if (file.kind === 'sample') return this.isSample(docId, word, value)
     const { sha, known } = this.applied(file, docId)
-    if (known !== word || sha !== fileHash(value)) return false
-    return file.kind !== 'sound' || (sha !== null && !this.inDoubt(file, docId))
+    if (known !== word || sha !== fileHash(value) || this.inDoubt(file, docId, word)) return false
+    return file.kind !== 'sound' || sha !== null
   }
 
   /** The word stands for a file that came from the session, not for the person's work. */
   notMine(file: FileSlot, docId: string, word: string, props: Props, was?: AgreedEntry): boolean {
     const { sha, known } = this.applied(file, docId)
-    if (this.inDoubt(file, docId)) return false
+    if (this.inDoubt(file, docId, word)) return false
     if (this.isMoved(file, docId)) return false
     // What the person changes in contents that only a newer Live can load is known, and stays on this computer.
     const staysHere = file.kind === 'preset' && this.modules.presets.records.newerOf(docId)
@@ -161,9 +161,8 @@ export class SlotRecords {
     return isOnItsWay && loopEdits(word) === loopEdits(was?.word ?? '0')
   }
 
-  /** The plug-in's answer to its sound may yet turn out to be another that the person picked. */
-  private inDoubt(file: FileSlot, docId: string): boolean {
-    return file.kind === 'sound' && this.modules.soundInDoubt(managerSlot(docId, file))
+  private inDoubt({ kind, inner }: FileSlot, docId: string, word: string): boolean {
+    return this.modules.inDoubt({ kind, docId, ...(inner && { slot: inner.path }) }, word)
   }
 
   /** The session still has the rack as it was before its plug-ins moved: what it has there is another's. */

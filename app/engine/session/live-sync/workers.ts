@@ -485,7 +485,7 @@ export class Workers {
         plugins,
         presetOnly,
         previews: () => this.conflicts.previews(),
-        soundInDoubt: (slot) => this.capture.soundInDoubt(slot),
+        inDoubt: (slot, word) => this.capture.inDoubt(slot, word),
         placeInSession: (docId, path) => this.capture.placeInSession(docId, path),
       },
       {
