@@ -754,23 +754,50 @@ test('a copy that arrives just as the Set is saved comes once when that is saved
   assertSameSets(ann, ben)
 })
 
-test('a clip that is dragged to another track at home, where Live is started again, takes what others do to it along', async (t) => {
-  const { ann, ben, clock, settle, away } = await song(t)
-  const track = await ann.do.addTracks({ name: 'Bass' })
+test('a clip that is moved at home, and changed as well, takes what others do to it along, also when Live is started again', async (t) => {
+  const { ann, ben, clock, settle, away, track } = await song(t)
+  const bass = await ann.do.addTracks({ name: 'Bass' })
+  const place = { view: 'arrangement', length: 4 }
+  const notes = [{ pitch: 60 }, { pitch: 62 }, { pitch: 64 }]
+  for (const [i, name] of ['Verse', 'Chorus', 'Solo'].entries())
+    await ann.do.addClips({ track, props: { ...place, start: 8 * i, name }, notes: notes.slice(i) })
   await settle()
   await away(async () => {
+    const [verse, chorus, solo] = ['Verse', 'Chorus', 'Solo'].map((name) => named(ben, name))
     await ben.do.move({ id: named(ben, 'Riff'), track: named(ben, 'Bass') })
+    await ben.do.move({ id: verse!, start: 40 })
+    await change(ben, 'Verse', { name: 'Intro' })
+    await ben.do.move({ id: chorus!, start: 48 })
+    await ben.do.notes({ clip: chorus!, add: [{ props: { pitch: 65 } }] })
+    // Nothing but its name is left of the former one.
+    await ben.do.erase({ id: solo! })
+    const other = { ...place, start: 56, name: 'Solo' }
+    await ben.do.addClips({ track: named(ben, 'Lead'), props: other, notes: [{ pitch: 70 }] })
     await ben.do.save({})
     await clock.finish(ben.restartLive())
-    await ann.do.notes({ clip: named(ann, 'Riff'), add: [{ props: { pitch: 72 } }] })
+    for (const name of ['Riff', 'Verse', 'Chorus', 'Solo'])
+      await ann.do.notes({ clip: named(ann, name), add: [{ props: { pitch: 72 } }] })
   })
   const { tree } = ann.live.set
-  const riffs = [...tree.all()].filter(({ props }) => props.name === 'Riff')
+  const clips = [...tree.all()].filter(({ type }) => type === 'clip')
   deepEqual(
-    [riffs.map(({ id, parent }) => [parent, tree.children(id, 'note').length]), statuses(ben)],
-    [[[track, 2]], []],
+    clips
+      .map(({ id, parent, props }) => [
+        props.name,
+        parent,
+        props.start,
+        tree.children(id, 'note').length,
+      ])
+      .sort(),
+    [
+      ['Chorus', track, 48, 4],
+      ['Intro', track, 40, 4],
+      ['Riff', bass, undefined, 2],
+      ['Solo', track, 16, 2],
+      ['Solo', track, 56, 1],
+    ],
   )
-  assertSameSets(ann, ben)
+  deepEqual(statuses(ben), ['open'])
 })
 
 test('a plug-in that is deleted, and brought back just before the app closes, keeps its sound', async (t) => {

@@ -12,9 +12,12 @@ import type { Musician } from './musician.ts'
 /** The signature of a Max device without data. */
 const NO_DATA = '00000000:0'
 
-/** The session has it inside the rack's contents at first, and by itself some seconds later. */
-const isFirstSound = (key: string, was: Map<string, unknown>): boolean =>
-  parseNestedSoundKey(key) !== null && !was.has(key)
+/**
+ * Some seconds later the session also has by itself a sound that came inside a rack's contents, and the level of a send
+ * that came without one, as a new return's to itself does.
+ */
+const isToldLate = (key: string, was: Map<string, unknown>): boolean =>
+  (parseNestedSoundKey(key) !== null || key.startsWith('send:')) && !was.has(key)
 
 /** What a computer that has the plug-in says of its contents, also inside a rack. */
 const isAboutContent = (key: string): boolean =>
@@ -77,7 +80,7 @@ function changesBetween(before: Map<string, Shared>, after: Map<string, Shared>)
     const [a, b] = [workIn(was), workIn(is)]
     if (isOtherPreset(was, is)) b.set('preset', is.props.preset)
     return [...new Set([...a.keys(), ...b.keys()])]
-      .filter((key) => !isFirstSound(key, a))
+      .filter((key) => !isToldLate(key, a))
       .filter((key) => JSON.stringify(a.get(key)) !== JSON.stringify(b.get(key)))
       .map((key) => `${name} ${key}: ${short(a.get(key))} became ${short(b.get(key))}`)
   })

@@ -285,14 +285,10 @@ function placed<Clip extends { props: Props }>(
   scene: number | undefined,
   notes: readonly { props: Props }[],
 ): PlacedClip<Clip> {
-  const { view, kind, name, length, startMarker, warps } = clip.props
+  const { view, kind, name, length } = clip.props
   const inArrangement = view !== 'session'
   const start = inArrangement ? Number(clip.props.start) : (scene ?? Infinity)
-  const noteKeys = notes.map(({ props }) => noteKey(props)).sort()
-  // Two samples are seldom warped alike, and may have one name and length.
-  const times = [length, startMarker, ...listOf(warps).flat()].map((value) =>
-    Math.round(Number(value ?? 0) / PRECISION),
-  )
+  const held = heldIn(clip, notes)
   return {
     clip,
     track,
@@ -301,9 +297,22 @@ function placed<Clip extends { props: Props }>(
     start,
     end: inArrangement ? start + Number(length) : start,
     name,
-    notes: noteKeys,
-    content: JSON.stringify([name, times, noteKeys]),
+    notes: held.notes,
+    content: JSON.stringify([name, held.content]),
   }
+}
+
+/** What tells a clip from others whatever its name, and wherever it stands. */
+export function heldIn(
+  { props: { length, startMarker, warps } }: { props: Props },
+  notes: readonly { props: Props }[],
+): { notes: string[]; content: string } {
+  const noteKeys = notes.map(({ props }) => noteKey(props)).sort()
+  // Two samples are seldom warped alike, and may have one name and length.
+  const times = [length, startMarker, ...listOf(warps).flat()].map((value) =>
+    Math.round(Number(value ?? 0) / PRECISION),
+  )
+  return { notes: noteKeys, content: JSON.stringify([times, noteKeys]) }
 }
 
 /** Finds the pairs. Neither the document nor the mirror may change between the steps. */

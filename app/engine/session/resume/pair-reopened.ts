@@ -5,7 +5,7 @@ import type { Doc, DocNode, Props } from '@vantoro/core'
 import { IdMap } from '../../live/index.ts'
 import type { LiveNode, Shadow } from '../../live/index.ts'
 import { resumeKeyOf } from '../../return/index.ts'
-import { adopt, sameNotes } from '../pairing/index.ts'
+import { adopt, heldIn, sameNotes } from '../pairing/index.ts'
 import { same } from './corrections.ts'
 
 export interface KnownDocs {
@@ -144,7 +144,7 @@ function pairStanding(shadow: Shadow, ids: IdMap, mirror: Doc, docs: readonly Do
   }
 }
 
-/** A clip that is gone from its track, and stands in another one as it was, is still the one that others edit. */
+/** A clip that is gone from where it was, and stands elsewhere, is still the one that others edit. */
 function pairDragged(
   shadow: Shadow,
   ids: IdMap,
@@ -152,28 +152,63 @@ function pairDragged(
 ): void {
   const isNew = ({ id, type }: LiveNode): boolean =>
     type === 'clip' && ![mirror, point, session].some((doc) => doc.has(ids.toDoc(id)))
-  const added = [...shadow.exceptNotes()].filter(isNew)
+  const added = [...shadow.exceptNotes()].filter(isNew).map((live) => {
+    const props = ids.props('clip', live.props, 'toDoc')
+    return draggable(live, ids.toDoc(live.parent), props, shadow.children(live.id, 'note'))
+  })
   if (added.length === 0) return
   const gone = mirror
     .children(SONG_ID, 'track')
     .flatMap(({ id }) => mirror.children(id, 'clip'))
     .filter(({ id }) => session.has(id) && !shadow.has(ids.toLive(id)))
-  const goneFrom = Map.groupBy(gone, ({ props }) => placeOf(null, props))
+    .map((node) => draggable(node, node.parent, node.props, mirror.children(node.id, 'note')))
   const dragged = new Set<string>()
-  for (const live of added) {
-    const notes = [...shadow.children(live.id, 'note')]
-    const isSame = (node: DocNode): boolean =>
-      !dragged.has(node.id) &&
-      isAlike(ids, node, live) &&
-      sameNotes(mirror.children(node.id, 'note'), notes)
-    const place = placeOf(null, ids.props('clip', live.props, 'toDoc'))
-    const [clip, another] = (goneFrom.get(place) ?? []).filter(isSame)
-    if (!clip || another) continue
-    ids.bind(live.id, clip.id)
-    dragged.add(clip.id)
+  for (const likeness of ['moved', 'renamed', 'edited'] as const) {
+    const keyOf = (one: Draggable): string => (dragged.has(one.clip.id) ? '' : one[likeness])
+    const addedAs = Map.groupBy(added, keyOf)
+    for (const [key, [former, another]] of Map.groupBy(gone, keyOf)) {
+      if (key === '' || !former || another) continue
+      const isSame = ({ notes }: Draggable): boolean =>
+        likeness === 'moved' || hasMost(notes, former.notes)
+      const [live, twin] = (addedAs.get(key) ?? []).filter(isSame)
+      if (!live || twin) continue
+      ids.bind(live.clip.id, former.clip.id)
+      dragged.add(live.clip.id).add(former.clip.id)
+    }
   }
   if (dragged.size > 0)
     pairMore(shadow, ids, mirror, ({ type, parent }) => type === 'note' && dragged.has(parent!))
+}
+
+interface Draggable {
+  clip: { id: string }
+  notes: string[]
+  /** By what it is known in another track, under another name, and with other notes. */
+  moved: string
+  renamed: string
+  edited: string
+}
+
+function draggable(
+  clip: { id: string },
+  track: string | null,
+  props: Props,
+  held: { props: Props }[],
+): Draggable {
+  const { name, view } = props
+  const { notes, content } = heldIn({ props }, held)
+  return {
+    clip,
+    notes,
+    moved: JSON.stringify([placeOf(null, props), name, content]),
+    renamed: JSON.stringify([track, view, content]),
+    edited: JSON.stringify([track, view, name]),
+  }
+}
+
+function hasMost(notes: readonly string[], former: readonly string[]): boolean {
+  const has = new Set(notes)
+  return 2 * former.filter((note) => has.has(note)).length > former.length
 }
 
 const placeOf = (track: string | null, { view, scene, take, start }: Props): string =>
