@@ -788,7 +788,7 @@ test('a clip that is moved at home, and changed as well, takes what others do to
         props.start,
         tree.children(id, 'note').length,
       ])
-      .sort(),
+      .toSorted(),
     [
       ['Chorus', track, 48, 4],
       ['Intro', track, 40, 4],
@@ -798,6 +798,24 @@ test('a clip that is moved at home, and changed as well, takes what others do to
     ],
   )
   deepEqual(statuses(ben), ['open'])
+})
+
+test("a clip that comes into Live just as the Set is saved, and is renamed and moved by others then, doesn't come twice", async (t) => {
+  const { ann, ben, clock, settle, track } = await song(t)
+  const props = { view: 'arrangement', start: 8, length: 4, name: 'Verse' }
+  await ann.do.addClips({ track, props, notes: [{ pitch: 60 }] })
+  // Live has it, and is yet to tell the app.
+  while (!has(ben, 'Verse')) await clock.runAsync(1)
+  await ben.do.save({})
+  await ann.do.move({ id: named(ann, 'Verse'), start: 32 })
+  await change(ann, 'Verse', { name: 'Intro' })
+  await settle(10)
+  await clock.finish(ben.leave())
+  await clock.finish(ben.restartLive())
+  await clock.finish(ben.join())
+  await settle()
+  deepEqual([has(ann, 'Verse'), valueOf(ann, 'Intro', 'start'), statuses(ben)], [false, 32, []])
+  assertSameSets(ann, ben)
 })
 
 test('a plug-in that is deleted, and brought back just before the app closes, keeps its sound', async (t) => {

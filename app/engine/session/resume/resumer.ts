@@ -36,7 +36,7 @@ import {
 import type { PairedSet, Questions, ResumePlan } from '../pairing/index.ts'
 import { pointAgreesNothing, pointLanes, watchOf } from '../store/index.ts'
 import type { Persistence, ResumePoint, SetFileStamp, WatchBaseline } from '../store/index.ts'
-import { hasArrived, hasFormerClips, ownLast, same } from './corrections.ts'
+import { hasArrived, hasFormerClips, ownLast, putValue, same } from './corrections.ts'
 import type { MergeDocs } from './corrections.ts'
 import { noteMerged, untilMerged } from './merged-point.ts'
 import { MirrorDocs, agreedBase, stillPending } from './mirror-docs.ts'
@@ -239,8 +239,12 @@ export class Resumer {
 
   private soonAfter(point: ResumePoint, confirmed: Doc): Doc | undefined {
     const ops = this.lastBatches(point).flatMap((batch) => batch.ops)
-    if (!ops.some(({ op }) => op === 'create')) return undefined
+    const { outdated = {} } = point
+    const hasMore = ops.some(({ op }) => op === 'create') || Object.keys(outdated).length > 0
+    if (!hasMore) return undefined
     const doc = confirmed.clone()
+    for (const [id, props] of Object.entries(outdated))
+      for (const [key, value] of Object.entries(props)) putValue(doc, id, key, value)
     for (const op of ops) if (op.op !== 'delete') doc.apply(op)
     return doc
   }

@@ -95,6 +95,7 @@ export class Persistence {
       point: () => this.point(),
       noted: (file) => this.notedIn(file),
       session: () => this.session(),
+      doc: () => ctx.client.confirmedDoc,
       pending: () => this.pending(),
       agreed: () => sources.agreed(),
       formerAgreed: () => this.agreed.seen,

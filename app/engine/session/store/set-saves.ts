@@ -3,8 +3,8 @@
 // after the save, and that difference would be merged as new work. As Live may change again at once, the
 // file is looked at before every change of Live's mirror.
 import { stat } from 'node:fs/promises'
-import { valuesEqual } from '@vantoro/core'
-import type { Cancel, DocOp, Props } from '@vantoro/core'
+import { SONG_ID, valuesEqual } from '@vantoro/core'
+import type { Cancel, Doc, DocNode, DocOp, Props } from '@vantoro/core'
 import type { SyncContext } from '../../context/index.ts'
 import { docIdOfLive, sameStamp } from '../../live/index.ts'
 import type { LiveNode } from '../../live/index.ts'
@@ -33,6 +33,7 @@ interface Sources {
   /** The id of the point that the file names. */
   noted(file: SetFileStamp): string | undefined
   session(): SessionNow
+  doc(): Doc
   pending(): DocOp[]
   agreed(): TakenPoint['agreed']
   /** As it was up to two seconds ago. */
@@ -64,6 +65,8 @@ interface Saved {
   /** What Live had then that may have files, by document id. */
   objects: ReadonlyMap<string, LiveNode>
   at: number
+  /** What the session had then, and Live was yet to tell of: the file may have it, as it was. */
+  late: readonly DocNode[]
   /** 0, `WRITTEN` or `SHARED`. */
   known: number
   /** What was replaced since, by slot key, and what of its point's `unshared` is left; while Live tells. */
@@ -127,7 +130,10 @@ export class SetSaves {
       if (!isShared && saved.known === WRITTEN && !closing) return
       // The file plays the versions that were open at the save, also of what is decided by now.
       const previews = { ...saved.point.previews, ...versionsOf(saved.pending, session.previews) }
+      const changed = saved.late.filter((node) => sources.doc().get(node.id) !== node)
+      const outdated = Object.fromEntries(changed.map(({ id, props }) => [id, props]))
       Object.assign(saved.point, session, { previews })
+      if (changed.length > 0) saved.point.outdated = { ...saved.point.outdated, ...outdated }
       saved.known = isShared ? SHARED : WRITTEN
     } else if (age < SOUNDS_MS && !closing) return
     else this.saved = undefined
@@ -228,11 +234,15 @@ export class SetSaves {
   }
 
   private hold(point: TakenPoint, pending = point.pending): void {
-    const objects = withFiles(
-      point.live.nodes.values().flatMap((piece) => piece),
-      this.ctx.ids,
-    )
-    this.saved = { point, pending, objects, at: this.ctx.clock.monotonic(), known: 0 }
+    const { ids, clock } = this.ctx
+    const live = point.live.nodes
+      .values()
+      .flatMap((piece) => piece.filter(({ type }) => type !== 'note'))
+      .toArray()
+    const told = new Set(live.map(({ id }) => ids.toDoc(id)))
+    const late = partsOf(this.sources.doc()).filter(({ id }) => !told.has(id))
+    const objects = withFiles(live, ids)
+    this.saved = { point, pending, objects, late, at: clock.monotonic(), known: 0 }
   }
 
   private async lookOnce(): Promise<void> {
@@ -287,6 +297,14 @@ export class SetSaves {
     this.lostWatch?.()
     this.lostWatch = undefined
   }
+}
+
+/** Its tracks, scenes, clips, devices and the like. */
+function partsOf(doc: Doc): DocNode[] {
+  const parts = doc.children(SONG_ID)
+  return [...parts, ...parts.flatMap(({ id }) => doc.children(id))].filter(
+    ({ type }) => type !== 'lane' && type !== 'envelope',
+  )
 }
 
 /** Those of the versions that have become of this work. */
