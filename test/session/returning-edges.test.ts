@@ -756,7 +756,7 @@ test('a copy that arrives just as the Set is saved comes once when that is saved
 
 test('a clip that is moved at home, and changed as well, takes what others do to it along, also when Live is started again', async (t) => {
   const { ann, ben, clock, settle, away, track } = await song(t)
-  const bass = await ann.do.addTracks({ name: 'Bass' })
+  await ann.do.addTracks({ name: 'Bass' })
   const place = { view: 'arrangement', length: 4 }
   const notes = [{ pitch: 60 }, { pitch: 62 }, { pitch: 64 }]
   for (const [i, name] of ['Verse', 'Chorus', 'Solo'].entries())
@@ -781,20 +781,17 @@ test('a clip that is moved at home, and changed as well, takes what others do to
   const { tree } = ann.live.set
   const clips = [...tree.all()].filter(({ type }) => type === 'clip')
   deepEqual(
-    clips
-      .map(({ id, parent, props }) => [
-        props.name,
-        parent,
-        props.start,
-        tree.children(id, 'note').length,
-      ])
-      .toSorted(),
+    clips.map(({ id, parent, props: { name, start } }) => [
+      name,
+      parent === track ? start : 'on Bass',
+      tree.children(id, 'note').length,
+    ]),
     [
-      ['Chorus', track, 48, 4],
-      ['Intro', track, 40, 4],
-      ['Riff', bass, undefined, 2],
-      ['Solo', track, 16, 2],
-      ['Solo', track, 56, 1],
+      ['Riff', 'on Bass', 2],
+      ['Intro', 40, 4],
+      ['Chorus', 48, 4],
+      ['Solo', 16, 2],
+      ['Solo', 56, 1],
     ],
   )
   deepEqual(statuses(ben), ['open'])
