@@ -41,6 +41,7 @@ function refusedForGood(kind: FileKind, error: unknown): string | undefined {
     case 'refused':
     case 'rejected':
     case 'disabled':
+    case 'unwritable':
       return message
     case 'faulted':
       return "Live can't save what is inside it"
