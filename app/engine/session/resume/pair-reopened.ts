@@ -162,9 +162,10 @@ function pairDragged(
     .flatMap(({ id }) => mirror.children(id, 'clip'))
     .filter(({ id }) => session.has(id) && !shadow.has(ids.toLive(id)))
     .map((node) => draggable(node, node.parent, node.props, mirror.children(node.id, 'note')))
+  const paired = new Set<Draggable>()
   const dragged = new Set<string>()
   for (const likeness of ['moved', 'renamed', 'edited'] as const) {
-    const keyOf = (one: Draggable): string => (dragged.has(one.clip.id) ? '' : one[likeness])
+    const keyOf = (one: Draggable): string => (paired.has(one) ? '' : one[likeness])
     const addedAs = Map.groupBy(added, keyOf)
     for (const [key, [former, another]] of Map.groupBy(gone, keyOf)) {
       if (key === '' || !former || another) continue
@@ -173,7 +174,8 @@ function pairDragged(
       const [live, twin] = (addedAs.get(key) ?? []).filter(isSame)
       if (!live || twin) continue
       ids.bind(live.clip.id, former.clip.id)
-      dragged.add(live.clip.id).add(former.clip.id)
+      paired.add(live).add(former)
+      dragged.add(former.clip.id)
     }
   }
   if (dragged.size > 0)
