@@ -236,6 +236,18 @@ test("Max data that is drawn while Live is busy taking the session's is shared",
   equal(Buffer.from(ann.live.set.get(id).inside!.blob!).toString(), '{"curve":[2]}')
 })
 
+test("Max data that is drawn over the session's before Live has first read its device is shared", async (t) => {
+  const { ann, ben, settle, clock, track } = await duo(t, { ben: { habits: { firstRead: 2000 } } })
+  void ben.do.hang({ ms: 3000 })
+  const id = await ann.do.loadMax({ track, name: 'Shaper' })
+  await ann.do.drawData({ id, data: '{"curve":[1]}' })
+  await clock.until(() => ben.live.set.tree.get(id)?.inside?.blob?.length)
+  await ben.do.drawData({ id, data: '{"curve":[2]}' })
+  await settle(70)
+  assertSameSets(ann, ben)
+  equal(Buffer.from(ann.live.set.get(id).inside!.blob!).toString(), '{"curve":[2]}')
+})
+
 test('Max data that is drawn or cleared right after its device arrived is shared', async (t) => {
   for (const [data, hangs] of [
     ['{"curve":[1,3]}', true],

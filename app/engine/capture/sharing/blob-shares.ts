@@ -67,6 +67,9 @@ export class BlobShares implements FlowDescription<string, PreparedBlob> {
     const { scope, blobs } = this
     const [word, node] = [wordOf(live), scope.nodeOf(live)]
     if (node && word !== EMPTY_BLOB_SIG) this.cleared.delete(node.id)
+    // Live's answer to a command had this word already, but doesn't say whose it is: its first read does.
+    if (node && this.isDrawn(node.id) && word !== node.props.blobSig)
+      blobs.noteKnown(node.id, UNSURE)
     if (!node || word !== blobs.knownOf(node.id)) return this.changed(live)
     if (blobStanding(blobs, node, live).behind) scope.giveBack(node.id)
   }
@@ -76,13 +79,19 @@ export class BlobShares implements FlowDescription<string, PreparedBlob> {
     const [word, node] = [wordOf(live), scope.nodeOf(live)]
     if (word === undefined || !node || scope.viewer || !blobs.wants(live)) return
     if (word === blobs.knownOf(node.id)) return
-    if (this.deps.person.mayChangeInBuild(node.id)) this.attended.set(node.id, word)
+    if (this.isDrawn(node.id) || this.deps.person.mayChangeInBuild(node.id))
+      this.attended.set(node.id, word)
     if (this.isNobodysEdit(node, word)) return
     // A change during an export is picked up at its end.
     const target = this.flow.inFlight({ live }) ? undefined : this.flow.due({ live })
     if (!target) return
     if (word === EMPTY_BLOB_SIG) this.settleEmptied(target)
     else if (!this.flow.mergedInstead(target)) this.flow.start(target, word)
+  }
+
+  /** As Live says in its first read of the device. */
+  private isDrawn(docId: string): boolean {
+    return this.deps.person.hasTouched(docId, (key) => key === '_blobsig')
   }
 
   /** Whether the data is the session's, or its patch wrote it by itself. The word is then known. */
@@ -98,7 +107,7 @@ export class BlobShares implements FlowDescription<string, PreparedBlob> {
     const isSessions = sessionHasBlob(props)
     if (blobs.knownOf(id) === undefined && (isSessions || scope.fromSession(id))) {
       if (isSessions) this.firstSeenAt.set(id, scope.now())
-      const isDrawn = deps.person.hasTouched(id, (key) => key === '_blobsig')
+      const isDrawn = this.isDrawn(id)
       blobs.noteKnown(id, isDrawn ? UNSURE : word)
       if (!isDrawn && isSessions) scope.giveBack(id)
       if (!isDrawn) return true
