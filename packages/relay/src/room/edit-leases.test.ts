@@ -69,12 +69,12 @@ test('leases hold off edits of Live itself, but not merges and deletes', () => {
 })
 
 const place = { view: 'arrangement', kind: 'midi', length: 4, loopStart: 0, loopEnd: 4 }
-const addClip = (id: string, start: number, parent = 't001'): DocOp => ({
+const addClip = (id: string, start: number, parent = 't001', name = ''): DocOp => ({
   op: 'create',
   id,
   type: 'clip',
   parent,
-  props: { ...place, start },
+  props: { ...place, start, name },
 })
 const note = (parent: string, pitch: number): DocOp => {
   const props = { pitch, start: 1, duration: 1, velocity: 100 }
@@ -278,6 +278,15 @@ test('a clip that is drawn in the same instant as a refused edit on another trac
       refused,
     )
   }
+  session.clock.run(400)
+  dropped(ann, [addClip('c002', 40), set('c001', { start: 10 })])
+  assert.equal(dropped(ben, [set('c001', { start: 4 }), set('c002', { start: 44 })])?.length, 2)
+  const dragged = [{ op: 'delete', id: 'c001' }, addClip('c010', 4), note('c010', 72)] as DocOp[]
+  const follows = [...dragged, addClip('b020', 24, 't002', 'Verse'), note('b020', 72)]
+  assert.deepEqual(
+    dropped(ben, follows)?.map(({ i }) => i),
+    [0, 1, 2],
+  )
 })
 
 test('automation is drawn in different beats of one lane at once', () => {

@@ -55,21 +55,39 @@ export function newSounds(gesture: Gesture): Set<string> {
 }
 
 /**
- * The clip, with its notes, that somebody draws on another track while Live still reports an edit. A take that is
- * dragged is also made anew on its track, but that is one gesture.
+ * The clips, with their notes, that somebody draws on other tracks while Live still reports an edit: alone there, and
+ * neither a piece nor a copy of another clip. A take that is dragged is also made anew on its track, but that is one
+ * gesture, to which `tracks` belong too.
  */
-export function clipDrawnApart({ ops, doc }: Gesture): ReadonlySet<DocOp> {
-  const clip = ops.find(isNewClip)
-  if (clip?.props.kind !== 'midi') return new Set()
-  const inside = ops.filter((op) => op.op === 'create' && op.parent === clip.id) as CreateOp[]
-  const notes = contentsOf(clip.props, inside)
-  const drawn = new Set<DocOp>([clip, ...inside])
-  const others = ops.filter((op) => !drawn.has(op))
-  const isPiece = others.some(({ id }) => {
-    const node = doc.get(id)
-    const there = node && contentsIn(doc, node)
-    // Several new clips are one gesture too.
-    return !there || notes.every((one) => there.includes(one))
-  })
-  return isPiece || tracksOf(others, doc).has(clip.parent) ? new Set() : drawn
+export function clipsDrawnApart(
+  { ops, doc }: Gesture,
+  tracks: ReadonlySet<string>,
+): ReadonlySet<DocOp> {
+  // What is gone may play on in a new clip.
+  if (ops.some(({ op, id }) => op !== 'create' && !doc.has(id))) return new Set()
+  const created = ops.filter((op) => op.op === 'create')
+  const made = Map.groupBy(created, ({ parent }) => parent)
+  const clips = created.filter(isNewClip)
+  const edited = [...tracks, ...ops.flatMap((op) => [...tracksOf([op], doc)])]
+  const alone = clips.filter(
+    ({ parent, props }) =>
+      props.kind === 'midi' && edited.indexOf(parent) === edited.lastIndexOf(parent),
+  )
+  const copied = ops.flatMap(({ id }) => doc.get(id) ?? [])
+  // Several new clips may be copies of what lies beside them.
+  if (clips.length > 1) copied.push(...alone.flatMap(({ parent }) => doc.children(parent, 'clip')))
+  const contents = [
+    ...copied.map((node) => ({ node, plays: contentsIn(doc, node) })),
+    ...clips.map((node) => ({ node, plays: contentsOf(node.props, made.get(node.id) ?? []) })),
+  ]
+  const isDrawn = (clip: CreateOp): boolean => {
+    const notes = contentsOf(clip.props, made.get(clip.id) ?? [])
+    return !contents.some(
+      ({ node, plays }) =>
+        node.id !== clip.id &&
+        node.props.name === clip.props.name &&
+        notes.every((note) => plays.includes(note)),
+    )
+  }
+  return new Set(alone.filter(isDrawn).flatMap((clip) => [clip, ...(made.get(clip.id) ?? [])]))
 }

@@ -6,7 +6,7 @@ import { CONTENTS, IN_LIVE_MS, PLACE, POINTS } from './edit-leases.ts'
 import type { EditLeases, Editor, GestureHolder } from './edit-leases.ts'
 import { isNewClip, sets, tracksOf } from './gesture.ts'
 import type { Gesture } from './gesture.ts'
-import { bringsNewNotes, clipDrawnApart, newSounds } from './new-music.ts'
+import { bringsNewNotes, clipsDrawnApart, newSounds } from './new-music.ts'
 
 /** Automation that moves with clips is sent a moment after them, and so is the rest of what is too much for one batch. */
 const FOLLOWS_MS = 250
@@ -55,10 +55,11 @@ export class RefusedGestures {
       return (op) =>
         movesTime && op.op === 'splice' ? leases.holderOf(peer, op, POINTS, now) : null
     const sounds = newSounds(gesture)
-    const isNew = (op: DocOp): boolean => sounds.has(op.id) || isNewLane(op)
-    if (earlier !== null) return (op) => (isNew(op) ? null : holder)
+    const drawn = clipsDrawnApart(gesture, last?.tracks ?? new Set())
+    const isTaken = (op: DocOp): boolean => sounds.has(op.id) || isNewLane(op) || drawn.has(op)
+    const holderOf: GestureHolder = (op) => (isTaken(op) ? null : holder)
+    if (earlier !== null) return holderOf
 
-    const drawn = clipDrawnApart(gesture)
     const refused = ops.filter((op) => !drawn.has(op))
     for (const [id, { until }] of refusals) if (until <= now) refusals.delete(id)
     refusals.set(peer.clientId, {
@@ -68,7 +69,7 @@ export class RefusedGestures {
       uncut: new Set(refused.filter((op) => sets(op, 'length')).map(({ id }) => id)),
       movesTime,
     })
-    return (op) => (isNew(op) || drawn.has(op) ? null : holder)
+    return holderOf
   }
 
   private lastOf({ clientId }: Editor, now: number): Refusal | null {
