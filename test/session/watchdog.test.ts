@@ -1,7 +1,7 @@
 // The settings watchdog in whole sessions: whose copy counts, and what a heal must leave alone.
 import assert from 'node:assert/strict'
 import { readFileSync } from 'node:fs'
-import { basename } from 'node:path'
+import { basename, join } from 'node:path'
 import { test } from 'node:test'
 import { WATCH_STUCK, pause } from '@vantoro/core'
 import { presetXml } from '../../app/engine/sets/index.ts'
@@ -389,6 +389,22 @@ test('a copy that lacks a sample which this Live plays is refused, and the sende
   assert.deepEqual(hidden('Drum Rack', ben), [undefined])
   const { focus } = ann.session.client.peers.find(({ name }) => name === 'ben')!
   assert.equal(focus!.watch!.d.find(([id]) => id === docId(ann, 'Drum Rack'))![5], WATCH_STUCK)
+})
+
+test('a rack of which nobody has one sample is sent all the same', async (t) => {
+  const { ann, ben, track, pass, told } = await watched(t)
+  const kick = ann.computer.writeFile('Samples/Kick.wav', 'kick')
+  const simpler = { className: 'OriginalSimpler', name: 'Simpler' }
+  const devices = [kick, join(ann.computer.homeDir, 'Gone.wav')].map((path) => ({
+    ...simpler,
+    path,
+  }))
+  await ann.do.load({ track, device: 'Drum Rack', chains: [{ name: 'Kick', devices }] })
+  await pass()
+  await drift(ann, 'Drum Rack', 1)
+  await pass()
+  assert.deepEqual(told(), ['ann sent', 'ben healed'])
+  assert.deepEqual(hidden('Drum Rack', ben), [1])
 })
 
 test('a rack that was loaded without its Max device is never sent over the whole one', async (t) => {

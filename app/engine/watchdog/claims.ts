@@ -107,7 +107,7 @@ export class Claims {
       const { agreed } = scope.of(id)
       return agreed && scope.agree(id, agreed, true)
     }
-    if (!this.isConfirmed(id, look, fromPeer)) return
+    if (!this.isConfirmed(node, look, fromPeer)) return
     const untracked = healable.some((peer) => peer.untracked !== look.untracked)
     void this.claim(node, healable, untracked)
   }
@@ -139,11 +139,12 @@ export class Claims {
   }
 
   /** A difference counts once a later look of this Live's shows it too. */
-  private isConfirmed(id: string, { live, missing }: WatchLook, fromPeer: boolean): boolean {
+  private isConfirmed(node: DocNode, { live, missing }: WatchLook, fromPeer: boolean): boolean {
     const { scope } = this
+    const { id } = node
     const watched = scope.of(id)
     if (watched.claimed === live) return false
-    if (missing?.size) {
+    if (missing?.size && scope.presets.hasFiles(node, missing)) {
       if (watched.missingSaid !== live) {
         scope.ctx.log.info(
           "watchdog: this Live's copy of a device is missing samples (Live doesn't find them here): it isn't sent",

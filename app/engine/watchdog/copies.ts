@@ -1,7 +1,7 @@
 // Copies of devices and clips: reading Live's and the peers', and sharing this Live's.
 import { mkdir, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import { isFileRef } from '@vantoro/core'
+import { isFileRef, listOf } from '@vantoro/core'
 import type { Clock, DocNode, FileRef, Props } from '@vantoro/core'
 import { takeFile } from '../capture/index.ts'
 import { deviceName } from '../context/index.ts'
@@ -85,7 +85,9 @@ async function deviceClaim(
   const norm = await normalize(scope, 'device', template)
   const node = scope.node(id)
   if (!norm || !node) return undefined
-  if (presets.contentHere(template).missing.size > 0) {
+  // The others lack a sample that the session never got. One that it has must not go with the copy.
+  const { missing } = presets.contentHere(template)
+  if (missing.size > 0 && files.length < listOf(node.props.presetFiles).length) {
     ctx.log.info(
       "watchdog: this Live's copy of a device names samples nobody can find from it: it isn't sent",
       { node: id },

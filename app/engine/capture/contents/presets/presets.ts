@@ -212,7 +212,9 @@ export class Presets implements PresetManager {
 
   hasFiles(node: DocNode, missing: ReadonlySet<string>): boolean {
     const sizes = new Set([...missing].map(sizeInKey))
-    return presetFilesOf(node).some(({ size }) => sizes.has(size))
+    return [node.props.file, ...presetFilesOf(node)].some(
+      (ref) => isFileRef(ref) && sizes.has(ref.size),
+    )
   }
 
   shareablePackFile(block: FileRefBlock): string | null {
