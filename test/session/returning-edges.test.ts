@@ -193,7 +193,7 @@ test("a new return's send switches reach the session although the other return's
   await clock.runAsync('2 s')
   await clock.finish(ben.kill())
   await settle()
-  equal(ann.session.client.doc.get(second)!.props[`sendOn:${first}`], true)
+  equal(ann.session.client.doc.get(second)!.props[`sendOn:${first}`], false)
 })
 
 test('a clip that was refused for want of its track is shared when a restore brings that back', async (t) => {

@@ -20,7 +20,12 @@ export function addReturn(
     id,
     type: 'return',
     parent: 'song',
-    props: { ...startProps('return'), ...sendsOf(set), [`send:${id}`]: 0, [`sendOn:${id}`]: false },
+    props: {
+      ...startProps('return'),
+      ...sendsOf(set, false),
+      [`send:${id}`]: 0,
+      [`sendOn:${id}`]: false,
+    },
   })
   set.tree.arrange('returns', [...set.tree.order('returns'), id])
   addSendsTo(set, id)

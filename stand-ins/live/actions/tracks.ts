@@ -15,11 +15,12 @@ export const trackState = ({ monitor }: Props): Props => ({
   _arrOff: false,
 })
 
-export function sendsOf(set: OpenSet): Props {
+/** `on`: those of a return are off until somebody switches them on. */
+export function sendsOf(set: OpenSet, on = true): Props {
   const sends: Props = {}
   for (const id of set.tree.order('returns')) {
     sends[`send:${id}`] = 0
-    sends[`sendOn:${id}`] = true
+    sends[`sendOn:${id}`] = on
   }
   return sends
 }
