@@ -264,7 +264,7 @@ test('a clip that is drawn in the same instant as a refused edit on another trac
   const { session, ann, ben } = start()
   dropped(ann, [addTrack('t002'), addClip('b001', 0, 't002'), note('b001', 60)])
   dropped(ann, [addClip('c001', 0), note('c001', 72)])
-  const draw = (id: string): DocOp[] => [addClip(id, 16, 't002'), note(id, 60)]
+  const draw = (id: string): DocOp[] => [addClip(id, 16, 't002'), note(id, 61)]
   const cases: [other: DocOp, refused: number[]][] = [
     [set('c001', { start: 4 }), [0]],
     [set('b001', { start: 4 }), [0, 1, 2]],

@@ -73,21 +73,19 @@ export function clipsDrawnApart(
     ({ parent, props }) =>
       props.kind === 'midi' && edited.indexOf(parent) === edited.lastIndexOf(parent),
   )
-  const copied = ops.flatMap(({ id }) => doc.get(id) ?? [])
-  // Several new clips may be copies of what lies beside them.
-  if (clips.length > 1) copied.push(...alone.flatMap(({ parent }) => doc.children(parent, 'clip')))
-  const contents = [
-    ...copied.map((node) => ({ node, plays: contentsIn(doc, node) })),
-    ...clips.map((node) => ({ node, plays: contentsOf(node.props, made.get(node.id) ?? []) })),
-  ]
   const isDrawn = (clip: CreateOp): boolean => {
+    const isNamesake = ({ id, props }: Pick<CreateOp, 'id' | 'props'>): boolean =>
+      id !== clip.id && props.name === clip.props.name
+    const there = [
+      ...ops.flatMap(({ id }) => doc.get(id) ?? []),
+      ...doc.children(clip.parent, 'clip'),
+    ]
+    const others = [
+      ...there.filter(isNamesake).map((node) => contentsIn(doc, node)),
+      ...clips.filter(isNamesake).map(({ id, props }) => contentsOf(props, made.get(id) ?? [])),
+    ]
     const notes = contentsOf(clip.props, made.get(clip.id) ?? [])
-    return !contents.some(
-      ({ node, plays }) =>
-        node.id !== clip.id &&
-        node.props.name === clip.props.name &&
-        notes.every((note) => plays.includes(note)),
-    )
+    return !others.some((contents) => notes.every((note) => contents.includes(note)))
   }
   return new Set(alone.filter(isDrawn).flatMap((clip) => [clip, ...(made.get(clip.id) ?? [])]))
 }
