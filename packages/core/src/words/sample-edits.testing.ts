@@ -24,8 +24,8 @@ export const SAMPLE_EDITS: [lines: string[], ...ops: DocOp[]][] = [
     set('t002', { inType: 't:t001', monitor: 1 }),
   ],
   [['added return track “A-Reverb”'], create('return', 'r001', { name: 'A-Reverb' })],
-  // Live's own first value of a send.
-  [[], set('t001', { 'send:r001': 0 })],
+  // Live's own first values.
+  [[], set('t001', { 'send:r001': 0, 'sendOn:r001': true, frozen: false, delay: 0, info: null })],
   [['changed the send to “A-Reverb” on track “Bass”'], set('t001', { 'send:r001': 0.5 })],
   [
     ['switched off the send from track “Bass” to “A-Reverb”'],
@@ -84,6 +84,7 @@ export const SAMPLE_EDITS: [lines: string[], ...ops: DocOp[]][] = [
     set('t001', { mute: false, volume: 0.5 }),
   ],
   [['created clip “Loop” on track “Sub”'], create('clip', 'c002', { ...SLOT, name: 'Loop' })],
+  [[], set('c002', { 'fa.on': false, 'fa.a': 1, 'scale.root': 0, 'scale.name': 0 })],
   [['changed the follow action of clip “Loop”'], set('c002', { 'fa.on': true, 'fa.a': 4 })],
   [['set the scale of clip “Loop” to D Dorian'], set('c002', { 'scale.root': 2, 'scale.name': 2 })],
   [

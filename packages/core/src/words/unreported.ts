@@ -6,6 +6,7 @@ import {
   isClipCopyKey,
   isNestedSoundKey,
   isNoteToolKey,
+  isObjectSettingKey,
   isRenderKey,
   isStacksChordsKey,
   parseNestedSoundKey,
@@ -33,16 +34,17 @@ const FOLLOWING_KEYS: ReadonlySet<string> = new Set(
 /** Of a plug-in inside a rack: its kind, its name and what it needs. Its sound is reported. */
 const NESTED_SOUND_NOTES = 'knc'
 
-/** A new return gives every track and return a send to it: nobody turned those. */
-const isFirstSend = ({ key, value }: PropertyChange): boolean =>
-  key.startsWith('send:') || (key.startsWith('sendOn:') && value === true)
+/** A new return gives every track and return a send to it, and no new track is frozen: nobody did that. */
+const isGiven = ({ key, value }: PropertyChange): boolean =>
+  key.startsWith('send:') || (key === 'frozen' && value === false)
 
-/** Keys whose first value Live reports by itself, some time after the Set was opened. */
+/** Keys whose first value Live reports by itself, some time after the object came or the Set was opened. */
 function isReportedLate(type: NodeType, key: string): boolean {
   if (type === 'song') {
     return isNoteToolKey(key) || isStacksChordsKey(key) || SONG_DOC_KEYS.has(key)
   }
-  return type === 'clip' && (key === 'fades' || key === 'onsets' || key.startsWith('ws:'))
+  if (type === 'clip' && (key === 'fades' || key.startsWith('ws:'))) return true
+  return type !== 'note' && key !== 'link' && isObjectSettingKey(type, key)
 }
 
 /** The changes that somebody made; `doc` is the document after them. */
@@ -64,7 +66,7 @@ function isUnreported(node: DocNode, change: PropertyChange): boolean {
   const { key, prev } = change
   if (key.startsWith(PASSAGE_PREFIX)) return true
   if (prev === undefined && (FOLLOWING_KEYS.has(key) || isNestedSoundKey(key))) return true
-  if (prev === undefined && (isFirstSend(change) || isReportedLate(node.type, key))) return true
+  if (prev === undefined && (isGiven(change) || isReportedLate(node.type, key))) return true
   if (node.type === 'clip') return isRenderKey(key) || isClipCopyKey(key)
   if (node.type !== 'device') return false
   const nested = parseNestedSoundKey(key)
