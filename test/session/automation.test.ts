@@ -208,6 +208,22 @@ test('automation moves once where two people insert as much time at once', async
   assert.deepEqual(laneOf(ann, VOLUME)?.points, beats(1, 26, 29, 38))
 })
 
+test('automation moves once where two people delete as much time at once, and Live tells of it after the clips', async (t) => {
+  const { ann, ben, clock, settle } = await bandWithClips(t, [0, 8, 16, 24])
+  await draw(ann, VOLUME, [[27, 0.5]])
+  await settle()
+  for (const { computer, live } of [ann, ben]) {
+    computer.network.latency = [200, 200]
+    live.options.lanesDelayMs = 80
+  }
+  void ann.do.deleteTime({ at: 0, length: 4 })
+  await clock.runAsync(100)
+  await ben.do.deleteTime({ at: 16, length: 4 })
+  await settle()
+  assertSameSets(ann, ben)
+  assert.deepEqual(laneOf(ann, VOLUME)?.points, [[23, 0.5]])
+})
+
 test('automation stays where somebody draws it as others drag clips in front of a new one', async (t) => {
   const { ann, ben, clock, settle } = await bandWithClips(t, [0, 8, 16, 40])
   await clock.runAsync('2 s')
