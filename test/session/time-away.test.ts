@@ -97,6 +97,7 @@ type Moves = readonly [gesture: Gesture, at: number]
 for (const [how, first, second, beats] of [
   // The second is refused, and its person told.
   ['at once', ['insertTime', 8], ['insertTime', 24], [0, 12, 20, 28, 36]],
+  ['at once, with late lanes', ['deleteTime', 16], ['deleteTime', 8], [0, 8, 16, 20, 28]],
   ['a broken line', ['insertTime', 8], ['insertTime', 24], [0, 12, 20, 32, 40]],
   ['a broken line', ['insertTime', 28], ['insertTime', 12], [0, 8, 16, 20, 28, 36, 40]],
   ['a broken line', ['insertTime', 24], ['insertTime', 24], [0, 8, 16, 28, 36]],
@@ -123,6 +124,10 @@ for (const [how, first, second, beats] of [
     if (isAway) await clock.finish(ben.leave())
     if (how === 'a broken line') ben.computer.network.cut()
     if (how === 'at once') ben.computer.network.latency = [150, 150]
+    if (how.endsWith('late lanes')) {
+      ben.computer.network.latency = [250, 250]
+      for (const { live } of [ann, ben]) live.options.lanesDelayMs = 80
+    }
     await clock.runAsync('8 s')
     void ann.do[first[0]]({ at: first[1], length: 4 })
     await clock.runAsync('100 ms')
