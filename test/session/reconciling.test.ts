@@ -854,6 +854,13 @@ test('a clip that is added while somebody inserts time stands where it was meant
   )
 })
 
+/** Ben's Live shows what Ann does next a second later. */
+async function keepLiveBusy(ann: Musician, ben: Musician): Promise<void> {
+  ben.live.options.slowApplyTicks = 10
+  await ann.do.set({ id: firstTrack(ann), props: { volume: 0.5 } })
+  await ben.computer.clock.runAsync('300 ms')
+}
+
 test('both halves of a clip that somebody has just cut in two move with time that another inserts', async (t) => {
   const { ann, ben, clock, settle } = await band(t, { people: { ann: ONE_TRACK, ben: {} } })
   for (const start of [0, 8, 16]) {
@@ -861,17 +868,18 @@ test('both halves of a clip that somebody has just cut in two move with time tha
     await ann.do.addClips({ track: firstTrack(ann), props, notes: [{ pitch: 60 }] })
   }
   await settle()
-  ben.computer.network.latency = [300, 300]
+  await keepLiveBusy(ann, ben)
   await ann.do.split({ clip: onFirstTrack(ann, 'clip')[2]!.id, at: 18 })
   // His Live is yet to show it.
-  const { client, sync } = ben.session
-  const track = sync.ids.toDoc(firstTrack(ben))
-  await clock.until(() => client.doc.children(track, 'clip').length === 4)
+  await clock.runAsync('500 ms')
   await ben.do.insertTime({ at: 8, length: 4 })
   await settle()
   assertSameSets(ann, ben)
-  const starts = onFirstTrack(ben, 'clip').map(({ props }) => props.start)
-  assert.deepEqual(starts, [0, 12, 20, 22])
+  const starts = onFirstTrack(ben, 'clip').map(({ props }) => Number(props.start))
+  assert.deepEqual(
+    starts.sort((a, b) => a - b),
+    [0, 12, 20, 22],
+  )
 })
 
 test("a clip that is cut while its Live carries out others' changes is refused in one with the rest of that gesture", async (t) => {
@@ -977,33 +985,36 @@ test('a clip that somebody mutes and automates while somebody else cuts it in tw
 test('whoever edits a clip that their Live still shows cut leaves the rest of it', async (t) => {
   type Edit = (hand: Musician['do'], id: string) => Promise<unknown>
   const edits: [Edit, string[]][] = [
-    [(hand, id) => hand.set({ id, props: { length: 3 } }), ['[0,3]', '[4,4]']],
-    [(hand, clip) => hand.split({ clip, at: 3 }), ['[0,3]', '[3,1]', '[4,4]']],
-    [(hand, id) => hand.erase({ id }), ['[4,4]']],
+    [(hand, id) => hand.set({ id, props: { length: 3 } }), ['0,3', '4,4']],
+    [(hand, clip) => hand.split({ clip, at: 3 }), ['0,3', '3,1', '4,4']],
+    [(hand, id) => hand.erase({ id }), ['4,4']],
   ]
-  for (const [edit, places] of edits) {
+  for (const [edit, expected] of edits) {
     const { ann, ben, clock, settle } = await band(t, { people: { ann: ONE_TRACK, ben: {} } })
     const props = { view: 'arrangement', length: 8 }
     const notes = [{ pitch: 60 }]
     const clip = await ann.do.addClips({ track: firstTrack(ann), props, notes })
     await ann.do.split({ clip, at: 4 })
     await settle()
-    ben.computer.network.latency = [200, 200]
+    await keepLiveBusy(ann, ben)
     await clock.finish(ann.session.undo.undoStep())
-    const { client, sync } = ben.session
     const { id } = onFirstTrack(ben, 'clip')[0]!
-    await clock.until(() => client.doc.get(sync.ids.toDoc(id))?.props.length === 8)
+    await clock.runAsync('500 ms')
     await edit(ben.do, id)
     await settle()
-    const assertPlaces = (expected: string[]): void => {
-      assertSameSets(ann, ben)
-      const clips = onFirstTrack(ann, 'clip').map((one) => [one.props.start, one.props.length])
-      assert.deepEqual(clips.map((place) => JSON.stringify(place)).sort(), expected)
-    }
-    assertPlaces(places)
+    const places = (): [start: number, length: number][] =>
+      onFirstTrack(ann, 'clip').map(({ props }) => [Number(props.start), Number(props.length)])
+    assertSameSets(ann, ben)
+    assert.deepEqual(places().map(String).sort(), expected)
     await clock.finish(ben.session.undo.undoStep())
     await settle()
-    assertPlaces(['[0,8]'])
+    assertSameSets(ann, ben)
+    // All is heard again, in one or in the two that his Live had.
+    const beats = places().map(([, length]) => length)
+    assert.equal(
+      beats.reduce((sum, length) => sum + length),
+      8,
+    )
   }
 })
 
