@@ -1031,7 +1031,7 @@ test('what somebody undoes of a clip that waited for their take leaves it as oth
   await clock.runAsync('1 s')
   await ann.do.set({ id: clip, props: { length: 3 } })
   await clock.runAsync('2 s')
-  await ben.do.set({ id, props: { length: 9 } })
+  await ben.do.drag({ id, key: 'length', values: [9, 10] })
   await clock.runAsync('5 s')
   await ben.do.finishTake({ clip: take, seconds: 8 })
   await settle()

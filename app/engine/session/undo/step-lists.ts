@@ -6,8 +6,11 @@ const LABEL_CHANGES = 300
 
 export type Which = 'undo' | 'redo'
 
+/** `isUnshown`: Live had another value than the session before, and its own Undo would put that back. */
+export type StepChange = DocChange & { isUnshown?: true }
+
 export interface HistoryStep {
-  changes: DocChange[]
+  changes: StepChange[]
   /** By object and key: the place of its change, since an object was last made, moved or deleted. */
   turned?: Map<string, number> | undefined
   /** Of a step that moved clips as one: those that others have put into the song since. */
@@ -40,7 +43,11 @@ export function append(step: HistoryStep, changes: readonly DocChange[], now: nu
       const first = turned === undefined ? undefined : step.changes[turned]
       if (turned !== undefined && first?.kind === 'set') {
         const { prev: _, ...folded } = change
-        step.changes[turned] = { ...folded, ...('prev' in first && { prev: first.prev }) }
+        step.changes[turned] = {
+          ...folded,
+          ...('prev' in first && { prev: first.prev }),
+          ...(first.isUnshown && { isUnshown: true }),
+        }
         continue
       }
       step.turned.set(control, step.changes.length)

@@ -34,7 +34,7 @@ import { followKeys, movedKeys } from './moved-keys.ts'
 import { followPlaced, followTime } from './moved-time.ts'
 import { idOfChange, isFirstFile, isReading, planInverse } from './plan-inverse.ts'
 import { StepLists, append, describe, freshLabel } from './step-lists.ts'
-import type { HistoryStep, Which } from './step-lists.ts'
+import type { HistoryStep, StepChange, Which } from './step-lists.ts'
 
 const DEFAULT_QUIET_MS = 700
 const DEFAULT_MAX_STEPS = 200
@@ -160,8 +160,6 @@ export class UndoHistory extends Emitter<{ state: [state: UndoState] }> {
   private gathering: HistoryStep | null = null
   /** The end of the last Undo or Redo: the next one is planned against what that has changed. */
   private turn: Promise<unknown> = Promise.resolve()
-  /** What the person did to a clip that was longer or shorter in Live than in the session: Live would put that back. */
-  private readonly unshown = new WeakSet<DocChange>()
   /** What Live's own Undo or Redo brings back, until the person does something else. */
   private broughtBack: readonly CreateOp[] = []
 
@@ -447,17 +445,15 @@ export class UndoHistory extends Emitter<{ state: [state: UndoState] }> {
     if (moves.length > 0) queueMicrotask(() => this.options.share?.(moves))
   }
 
-  /** So that a key which the document didn't hold before can be restored too. */
-  private withPriorValue(change: DocChange): DocChange {
-    if (change.kind !== 'set') return change
-    if (change.prev !== undefined && change.key !== 'length') return change
-    const prev = this.options.priorValue?.(change.id, change.key)
-    if (change.prev !== undefined) {
-      const isBehind = prev !== undefined && !sameValue(prev, change.prev, change.key)
-      if (isBehind) this.unshown.add(change)
+  /** The document may lack the key's former value, or have another length of the clip than Live had. */
+  private withPriorValue(change: DocChange): StepChange {
+    if (change.kind !== 'set' || (change.prev !== undefined && change.key !== 'length'))
       return change
-    }
-    return prev === undefined || valuesEqual(prev, change.value) ? change : { ...change, prev }
+    const prev = this.options.priorValue?.(change.id, change.key)
+    if (prev === undefined) return change
+    if (change.prev === undefined)
+      return valuesEqual(prev, change.value) ? change : { ...change, prev }
+    return sameValue(prev, change.prev, change.key) ? change : { ...change, isUnshown: true }
   }
 
   /** What a take has grown to goes with the take, whatever else the person has done since it began. */
@@ -508,7 +504,7 @@ export class UndoHistory extends Emitter<{ state: [state: UndoState] }> {
       kept === 0 &&
       !ops.some(({ id }) => this.lacked.has(id)) &&
       this.late.inside(ops).length === 0 &&
-      !step.changes.some((change) => this.unshown.has(change)) &&
+      !step.changes.some(({ isUnshown }) => isUnshown) &&
       !this.options.awaitsLive?.([...new Set(step.changes.map(idOfChange))])
     )
   }
