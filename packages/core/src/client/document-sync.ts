@@ -58,8 +58,6 @@ export class DocumentSync {
   readonly writes = new PendingWrites()
   /** Asks what this computer has that the session lacks. */
   unshared: (() => UnsharedWork | null) | null = null
-  /** The batches missed before the last welcome; null when it brought a snapshot. */
-  missed: BatchRecord[] | null = null
   readonly history = new MissedHistory()
 
   private readonly options: DocumentSyncOptions
@@ -187,18 +185,15 @@ export class DocumentSync {
     this.missedForeign = []
     if (welcome.snapshot) {
       this.replica.load(welcome.snapshot, welcome.seq)
-      this.missed = null
-      this.history.reset([], undefined)
+      this.history.reset(null)
       // The relay may have taken them, and only the answer was lost.
       for (const batch of this.outbox.pending)
         noteTaken(batch, shownOps(batch.ops, this.replica.confirmed), taken)
       return null
     }
     const reason = this.replica.catchUp(welcome, (batch) => this.takeMissed(batch, taken))
-    if (reason) return reason
-    this.missed = welcome.catchup ?? []
-    this.history.reset(this.missed, this.options.author().peer)
-    return null
+    if (!reason) this.history.reset(welcome.catchup ?? [], this.options.author().peer)
+    return reason
   }
 
   /** A batch committed while this client was offline; one of its own means that the ack was lost. */
@@ -244,7 +239,7 @@ export class DocumentSync {
     // What the relay dropped meanwhile, the merge finds by itself.
     this.unreported = [{ b: this.options.newId(), dropped, ops: lost }]
     this.outbox.clear()
-    this.merge.start({ works, history: [...history, ...(this.missed ?? [])], own })
+    this.merge.start({ works, history: [...history, ...this.history.batches], own })
   }
 
   /** Shows what was missed, except for deletes of what this person has unshared work in. */

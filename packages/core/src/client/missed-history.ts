@@ -3,47 +3,53 @@ import { provenanceOf, writtenKeys } from '../merge/index.ts'
 import type { Provenance } from '../merge/index.ts'
 import type { BatchRecord } from '../protocol/index.ts'
 
-const wordFor = (id: string, key: string): string => `${id} ${key}`
+const valueId = (id: string, key: string): string => `${id} ${key}`
 
 export class MissedHistory {
-  private missed: Provenance = provenanceOf([], () => false)
-  /** This person's values in it that are others' now. */
+  /** The batches missed before the last welcome; null when it brought a snapshot. */
+  missed: BatchRecord[] | null = null
+  /** Those since in which others replaced something that this person had written in the missed ones, or got it back. */
+  private later: BatchRecord[] = []
+  private writers: Provenance = provenanceOf([], () => false)
+  /** This person's values in the missed batches that are others' now. */
   private readonly replaced = new Set<string>()
-  /** What was missed, and the later batches that changed whose something of this person's in it is. */
-  private known: BatchRecord[] = []
 
   get batches(): BatchRecord[] {
-    return [...this.known]
+    return [...(this.missed ?? []), ...this.later]
   }
 
-  /** With what was missed before a welcome. */
-  reset(missed: readonly BatchRecord[], peer: string | undefined): void {
-    this.missed = provenanceOf(missed, ({ actor }) => peer !== undefined && actor.peer === peer)
-    this.known = [...missed]
+  /** At a welcome. */
+  reset(missed: BatchRecord[] | null, peer?: string): void {
+    this.missed = missed
+    this.later = []
+    this.writers = provenanceOf(
+      missed ?? [],
+      ({ actor }) => peer !== undefined && actor.peer === peer,
+    )
     this.replaced.clear()
   }
 
   /** A batch that came since. */
   note(batch: BatchRecord, own: boolean): void {
-    const words = batch.ops.flatMap((op) =>
+    const values = batch.ops.flatMap((op) =>
       writtenKeys(op).flatMap((key) => {
         const isNews = this.wroteMissed(op.id, key) && this.isOwn(op.id, key) !== own
-        return isNews ? wordFor(op.id, key) : []
+        return isNews ? valueId(op.id, key) : []
       }),
     )
-    if (words.length === 0) return
-    this.known.push(batch)
-    for (const word of words) {
-      if (own) this.replaced.delete(word)
-      else this.replaced.add(word)
+    if (values.length === 0) return
+    this.later.push(batch)
+    for (const value of values) {
+      if (own) this.replaced.delete(value)
+      else this.replaced.add(value)
     }
   }
 
   isOwn(id: string, key: string): boolean {
-    return this.wroteMissed(id, key) && !this.replaced.has(wordFor(id, key))
+    return this.wroteMissed(id, key) && !this.replaced.has(valueId(id, key))
   }
 
   private wroteMissed(id: string, key: string): boolean {
-    return this.missed.writer(id, key)?.own === true
+    return this.writers.writer(id, key)?.own === true
   }
 }

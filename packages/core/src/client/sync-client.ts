@@ -248,7 +248,7 @@ export class SyncClient extends Emitter<SyncEvents> {
   }
 
   get lastCatchup(): BatchRecord[] | null {
-    return this.documents.missed
+    return this.documents.history.missed
   }
 
   /** Whether this person wrote the key in an earlier run, and nobody else has since. */
