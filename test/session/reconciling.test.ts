@@ -2,6 +2,8 @@
 import assert from 'node:assert/strict'
 import { join } from 'node:path'
 import { test } from 'node:test'
+import type { TestContext } from 'node:test'
+import type { Props } from '@vantoro/core'
 import { seededRandom } from '@vantoro/core/testing'
 import { assertSameSets, band } from '../world/index.ts'
 import type { Musician } from '../world/index.ts'
@@ -220,22 +222,29 @@ for (const [mover, makerLeaves] of [
   })
 }
 
+/** Ben's take is on its way into a take lane. `isFirst`: what Ann does now reaches the session before that. */
+async function movingTake(t: TestContext, isFirst: boolean) {
+  const group = await band(t, { people: THREE })
+  const { ann, ben, cat, clock } = group
+  const take = (musician: Musician, start: number): Promise<string> => {
+    const props = { view: 'arrangement', start, length: 8, name: musician.name }
+    return musician.do.addClips({ track: firstTrack(musician), props, notes: [{}] })
+  }
+  await take(ben, 0)
+  await take(cat, 4)
+  await clock.runAsync('1 s')
+  const slow = isFirst ? ben : ann
+  slow.computer.network.latency = [300, 300]
+  const { client, sync } = ben.session
+  const track = sync.ids.toDoc(firstTrack(ben))
+  await clock.until(() => client.doc.children(track, 'take').length > 0)
+  await clock.runAsync('50 ms')
+  return group
+}
+
 test('time that is inserted as a take moves into its lane doubles nothing of it', async (t) => {
   for (const isFirst of [true, false]) {
-    const { ann, ben, cat, clock, settle } = await band(t, { people: THREE })
-    const take = (musician: Musician, start: number): Promise<string> => {
-      const props = { view: 'arrangement', start, length: 8, name: musician.name }
-      return musician.do.addClips({ track: firstTrack(musician), props, notes: [{}] })
-    }
-    await take(ben, 0)
-    await take(cat, 4)
-    await clock.runAsync('1 s')
-    const slow = isFirst ? ben : ann
-    slow.computer.network.latency = [300, 300]
-    const { client, sync } = ben.session
-    const track = sync.ids.toDoc(firstTrack(ben))
-    await clock.until(() => client.doc.children(track, 'take').length > 0)
-    await clock.runAsync('50 ms')
+    const { ann, ben, cat, settle } = await movingTake(t, isFirst)
     await ann.do.insertTime({ at: 6, length: 4 })
     await settle(30)
     assertSameSets(ann, ben, cat)
@@ -243,6 +252,21 @@ test('time that is inserted as a take moves into its lane doubles nothing of it'
       props.name === 'ben' ? Number(props.length) : [],
     )
     assert.deepEqual(new Set(lengths), new Set([2, 6]))
+  }
+})
+
+test('notes that are drawn in a take as it moves into its lane are there', async (t) => {
+  for (const isFirst of [true, false]) {
+    const { ann, ben, cat, settle } = await movingTake(t, isFirst)
+    const isBens = ({ props }: { props: Props }): boolean => props.name === 'ben'
+    const clip = onFirstTrack(ann, 'clip').find(isBens)!.id
+    await ann.do.notes({ clip, add: [{ props: { pitch: 99, start: 1, duration: 1 } }] })
+    await settle(30)
+    assertSameSets(ann, ben, cat)
+    const take = onFirstTrack(ann, 'clip').find(isBens)!.id
+    const pitches = ann.live.set.tree.children(take, 'note').map(({ props }) => props.pitch)
+    assert.deepEqual(pitches, [60, 99])
+    assert.deepEqual(codes(ann), [])
   }
 })
 

@@ -175,7 +175,8 @@ export class DroppedOps {
 
   private handleOne({ code, reason, keys, holder }: DroppedOp, op: DocOp): void {
     const { ctx } = this
-    const moved = code === 'missing' && op.op === 'set' && inTakeLane(ctx.client.doc, op)
+    const isGone = code === 'missing' || code === 'parent_missing'
+    const moved = isGone && inTakeLane(ctx.client.doc, op)
     if (moved) return this.changes.submitOwn([moved])
     if (code === 'busy') {
       const refused = keys?.length ? keys : Object.keys('props' in op ? op.props : {})

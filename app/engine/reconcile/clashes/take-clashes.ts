@@ -2,6 +2,7 @@
 // earlier one moves into a take lane of its own, so that no recording is lost.
 import {
   SONG_ID,
+  createOpOf,
   inTakeLane,
   isArrangementClip,
   isFileRef,
@@ -79,6 +80,8 @@ export class TakeClashes {
   private followEdits(committed: readonly DocChange[]): void {
     const { client, clock } = this.ctx
     const edits = committed.flatMap((change) => {
+      if (change.kind === 'create' && change.node.parent !== null)
+        return inTakeLane(client.doc, createOpOf(change.node)) ?? []
       if (change.kind !== 'set' || change.value === undefined) return []
       const { id, key, value } = change
       return inTakeLane(client.doc, { op: 'set', id, props: { [key]: value } }) ?? []

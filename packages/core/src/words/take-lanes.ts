@@ -1,7 +1,7 @@
 // Arrangement clips of one track may lie over each other: in each lane the later one wins. These
 // rules say which clips lose, and move a clip into a take lane of its own so that it is kept.
 import { SONG_ID, cloneValue, deriveId, envelopeId, keyBetween } from '../base/index.ts'
-import type { Doc, DocNode, DocOp, SetOp } from '../document/index.ts'
+import type { Doc, DocNode, DocOp } from '../document/index.ts'
 
 /** In beats: clips that only touch don't overlap. */
 const EPSILON = 1e-6
@@ -97,11 +97,24 @@ export const takeLaneIds = (clipId: string): { take: string; clip: string } => (
   clip: deriveId(clipId, 'in-take-lane'),
 })
 
-/** What somebody has changed in a clip or its notes, which are in a take lane by now; null when they aren't. */
-export function inTakeLane(doc: Doc, { op, id, props }: SetOp): SetOp | null {
-  if (doc.has(id)) return null
-  const { clip } = takeLaneIds(id)
-  return doc.has(clip) ? { op, id: clip, props } : null
+/** Of what is in a clip: its id once the clip is in a take lane, as `clip`. */
+function childId(
+  { id, type, props }: Pick<DocNode, 'id' | 'type' | 'props'>,
+  clip: string,
+): string {
+  const { target } = props
+  return type === 'envelope' && typeof target === 'string'
+    ? envelopeId(clip, target)
+    : deriveId(id, 'in-take-lane')
+}
+
+/** What somebody has done to a clip or its notes, which are in a take lane by now; null when they aren't. */
+export function inTakeLane(doc: Doc, op: DocOp): DocOp | null {
+  const outer = op.op === 'create' ? op.parent : op.id
+  if ((op.op !== 'create' && op.op !== 'set') || doc.has(outer)) return null
+  const { clip } = takeLaneIds(outer)
+  if (!doc.has(clip)) return null
+  return op.op === 'set' ? { ...op, id: clip } : { ...op, id: childId(op, clip), parent: clip }
 }
 
 /** Moves an arrangement clip into a new take lane below the track's others. */
@@ -111,18 +124,14 @@ export function takeLaneMove(doc: Doc, clipId: string, name: string): DocOp[] | 
   const track = clip.parent
   const ids = takeLaneIds(clipId)
   const order = keyBetween(doc.children(track, 'take').at(-1)?.order ?? null, null)
-  const contents = doc.children(clipId).map((child): DocOp => {
-    const { target } = child.props
-    const isEnvelope = child.type === 'envelope' && typeof target === 'string'
-    return {
-      op: 'create',
-      id: isEnvelope ? envelopeId(ids.clip, target) : deriveId(child.id, 'in-take-lane'),
-      type: child.type,
-      parent: ids.clip,
-      ...(child.order === null ? {} : { order: child.order }),
-      props: cloneValue(child.props),
-    }
-  })
+  const contents = doc.children(clipId).map((child): DocOp => ({
+    op: 'create',
+    id: childId(child, ids.clip),
+    type: child.type,
+    parent: ids.clip,
+    ...(child.order === null ? {} : { order: child.order }),
+    props: cloneValue(child.props),
+  }))
   return [
     { op: 'create', id: ids.take, type: 'take', parent: track, order, props: { name } },
     {
