@@ -9,7 +9,9 @@ import {
   movedTime as movedSince,
   zeroOf,
 } from '@vantoro/core'
-import type { Doc, DocChange, DocNode, DocOp, Point } from '@vantoro/core'
+import type { Doc, DocChange, DocNode, DocOp } from '@vantoro/core'
+
+export { movedPoint, movedPoints } from '@vantoro/core'
 
 /** The session's document, or Live's objects. */
 export type Song = Pick<Doc, 'get' | 'has' | 'children'>
@@ -82,15 +84,6 @@ export const tracksIn = (
       ? doc.children(SONG_ID).flatMap(({ id, type }) => (HOLDS_LANES.has(type) ? id : []))
       : ids.map((id) => doc.get(id)?.parent ?? null),
   )
-
-/** Nothing of what lay in deleted time. */
-export function movedPoint([beat, ...values]: Point, { placeOf }: ChangedTime): Point[] {
-  const place = placeOf(beat!)
-  return place === null ? [] : [[place, ...values]]
-}
-
-export const movedPoints = (points: readonly Point[], time: ChangedTime): Point[] =>
-  points.flatMap((point) => movedPoint(point, time))
 
 function movesIn(changes: readonly DocChange[], doc: Song): (MovedTime & { id: string })[] {
   const longer = new Map(

@@ -330,6 +330,8 @@ export {
   madeBy,
   merge3,
   moveOpOf,
+  movedPoint,
+  movedPoints,
   movedTime,
   needsOf,
   onlyRefers,

@@ -26,14 +26,17 @@ export const pointsIn = (doc: Doc, id: string): Point[] => {
   return lane ? pointsOf(lane) : []
 }
 
-export const movedPoints = (
-  points: readonly Point[],
+/** Nothing of what lay in deleted time. */
+export function movedPoint(
+  [beat, ...values]: Point,
   { placeOf }: Pick<MovedTime, 'placeOf'>,
-): Point[] =>
-  points.flatMap(([beat, ...values]) => {
-    const to = placeOf(beat!)
-    return to === null ? [] : [[to, ...values]]
-  })
+): Point[] {
+  const place = placeOf(beat!)
+  return place === null ? [] : [[place, ...values]]
+}
+
+export const movedPoints = (points: readonly Point[], time: Pick<MovedTime, 'placeOf'>): Point[] =>
+  points.flatMap((point) => movedPoint(point, time))
 
 /** Whether automation moved with the clips, which may have been dragged. Of a lane without any there, its track's tell. */
 export function wentAlong(

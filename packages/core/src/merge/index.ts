@@ -21,7 +21,7 @@ export {
 export type { CopiedClip } from './copied-clips.ts'
 export { cutClips, zeroOf } from './cut-clips.ts'
 export type { Cut } from './cut-clips.ts'
-export { lanesFollowed } from './followed-lanes.ts'
+export { lanesFollowed, movedPoint, movedPoints } from './followed-lanes.ts'
 export type { LaneSides } from './followed-lanes.ts'
 export { arrangedClips, followedStarts, movedTime, stepsAt } from './followed-time.ts'
 export { keptOps, madeBy, needsOf, onlyRefers } from './kept-ops.ts'
