@@ -228,7 +228,7 @@ async function movingTake(t: TestContext, isFirst: boolean) {
   const { ann, ben, cat, clock } = group
   const take = (musician: Musician, start: number): Promise<string> => {
     const props = { view: 'arrangement', start, length: 8, name: musician.name }
-    return musician.do.addClips({ track: firstTrack(musician), props, notes: [{}] })
+    return musician.do.addClips({ track: firstTrack(musician), props, notes: [{}, { pitch: 70 }] })
   }
   await take(ben, 0)
   await take(cat, 4)
@@ -255,17 +255,25 @@ test('time that is inserted as a take moves into its lane doubles nothing of it'
   }
 })
 
-test('notes that are drawn in a take as it moves into its lane are there', async (t) => {
+test('what somebody does to the notes of a take as it moves into its lane is done there', async (t) => {
   for (const isFirst of [true, false]) {
     const { ann, ben, cat, settle } = await movingTake(t, isFirst)
-    const isBens = ({ props }: { props: Props }): boolean => props.name === 'ben'
-    const clip = onFirstTrack(ann, 'clip').find(isBens)!.id
-    await ann.do.notes({ clip, add: [{ props: { pitch: 99, start: 1, duration: 1 } }] })
+    const bens = () => onFirstTrack(ann, 'clip').find(({ props }) => props.name === 'ben')!.id
+    const notesIn = (clip: string) => ann.live.set.tree.children(clip, 'note')
+    const [first, second] = notesIn(bens())
+    await ann.do.notes({
+      clip: bens(),
+      add: [{ props: { pitch: 99, start: 1, duration: 1 } }],
+      modify: [{ id: first!.id, props: { velocity: 5 } }],
+      remove: [second!.id],
+    })
     await settle(30)
     assertSameSets(ann, ben, cat)
-    const take = onFirstTrack(ann, 'clip').find(isBens)!.id
-    const pitches = ann.live.set.tree.children(take, 'note').map(({ props }) => props.pitch)
-    assert.deepEqual(pitches, [60, 99])
+    const notes = notesIn(bens()).map(({ props }) => [props.pitch, props.velocity])
+    assert.deepEqual(notes, [
+      [60, 5],
+      [99, 100],
+    ])
     assert.deepEqual(codes(ann), [])
   }
 })

@@ -121,9 +121,14 @@ export class DroppedOps {
       ),
     )
     if (gone.size === 0) return
-    for (const { id } of this.ctx.client.unconfirmedEdits()) {
-      const { type, parent } = gone.get(id) ?? {}
-      if (type === 'note' && gone.has(parent!)) this.ctx.problem(notesLost(parent!))
+    const { client } = this.ctx
+    for (const op of client.unconfirmedEdits()) {
+      const { type, parent } = gone.get(op.id) ?? {}
+      if (type !== 'note' || !gone.has(parent!)) continue
+      const moved = inTakeLane(client.doc, op)
+      if (!moved) this.ctx.problem(notesLost(parent!))
+      // The session doesn't say that it lacks what is deleted.
+      else if (op.op === 'delete') this.clock.after(0, () => this.changes.submitOwn([moved]))
     }
   }
 

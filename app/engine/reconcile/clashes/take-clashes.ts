@@ -38,6 +38,13 @@ interface Options extends ClashTiming {
   moved(move: TakeMove): void
 }
 
+function opOf(change: DocChange): DocOp | null {
+  if (change.kind === 'create') return change.node.parent === null ? null : createOpOf(change.node)
+  if (change.kind === 'delete') return { op: 'delete', id: change.node.id }
+  if (change.kind !== 'set' || change.value === undefined) return null
+  return { op: 'set', id: change.id, props: { [change.key]: change.value } }
+}
+
 const isPlaceKey = (key: string): boolean => key === 'start' || key === 'length'
 
 export class TakeClashes {
@@ -79,12 +86,15 @@ export class TakeClashes {
   /** What others did to a take before they heard that it is in a lane. */
   private followEdits(committed: readonly DocChange[]): void {
     const { client, clock } = this.ctx
+    if (client.pendingOps === 0) return
+    const gone = new Set(
+      committed.flatMap((change) => (change.kind === 'delete' ? change.node.id : [])),
+    )
     const edits = committed.flatMap((change) => {
-      if (change.kind === 'create' && change.node.parent !== null)
-        return inTakeLane(client.doc, createOpOf(change.node)) ?? []
-      if (change.kind !== 'set' || change.value === undefined) return []
-      const { id, key, value } = change
-      return inTakeLane(client.doc, { op: 'set', id, props: { [key]: value } }) ?? []
+      const op = opOf(change)
+      // What went with its clip is in the lane with it.
+      const isInGone = change.kind === 'delete' && gone.has(change.node.parent ?? '')
+      return (op && !isInGone && inTakeLane(client.doc, op)) || []
     })
     if (edits.length > 0) clock.after(0, () => this.options.submit(edits))
   }

@@ -108,13 +108,17 @@ function childId(
     : deriveId(id, 'in-take-lane')
 }
 
-/** What somebody has done to a clip or its notes, which are in a take lane by now; null when they aren't. */
+/**
+ * What somebody has done to a clip or its notes, which are in a take lane by now; null when they aren't. The clip itself
+ * stays there, as it may be deleted only because another one was put over it.
+ */
 export function inTakeLane(doc: Doc, op: DocOp): DocOp | null {
   const outer = op.op === 'create' ? op.parent : op.id
-  if ((op.op !== 'create' && op.op !== 'set') || doc.has(outer)) return null
-  const { clip } = takeLaneIds(outer)
-  if (!doc.has(clip)) return null
-  return op.op === 'set' ? { ...op, id: clip } : { ...op, id: childId(op, clip), parent: clip }
+  if (op.op === 'move' || op.op === 'splice' || doc.has(outer)) return null
+  const there = doc.get(takeLaneIds(outer).clip)
+  if (!there || (op.op === 'delete' && there.type !== 'note')) return null
+  if (op.op !== 'create') return { ...op, id: there.id }
+  return { ...op, id: childId(op, there.id), parent: there.id }
 }
 
 /** Moves an arrangement clip into a new take lane below the track's others. */
