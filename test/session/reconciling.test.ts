@@ -3,9 +3,8 @@ import assert from 'node:assert/strict'
 import { join } from 'node:path'
 import { test } from 'node:test'
 import type { TestContext } from 'node:test'
-import type { Props } from '@vantoro/core'
 import { seededRandom } from '@vantoro/core/testing'
-import { assertSameSets, band } from '../world/index.ts'
+import { assertSameSets, automationOf, band } from '../world/index.ts'
 import type { Musician } from '../world/index.ts'
 
 const ONE_TRACK = { live: { tracks: 1 } }
@@ -230,7 +229,8 @@ async function movingTake(t: TestContext, isFirst: boolean) {
     const props = { view: 'arrangement', start, length: 8, name: musician.name }
     return musician.do.addClips({ track: firstTrack(musician), props, notes: [{}, { pitch: 70 }] })
   }
-  await take(ben, 0)
+  const target = 'mixer:volume'
+  await ben.do.draw({ id: await take(ben, 0), target, points: [[0, 0.5]] })
   await take(cat, 4)
   await clock.runAsync('1 s')
   const slow = isFirst ? ben : ann
@@ -255,7 +255,7 @@ test('time that is inserted as a take moves into its lane doubles nothing of it'
   }
 })
 
-test('what somebody does to the notes of a take as it moves into its lane is done there', async (t) => {
+test('what somebody does in a take as it moves into its lane is done there', async (t) => {
   for (const isFirst of [true, false]) {
     const { ann, ben, cat, settle } = await movingTake(t, isFirst)
     const bens = () => onFirstTrack(ann, 'clip').find(({ props }) => props.name === 'ben')!.id
@@ -267,6 +267,7 @@ test('what somebody does to the notes of a take as it moves into its lane is don
       modify: [{ id: first!.id, props: { velocity: 5 } }],
       remove: [second!.id],
     })
+    await ann.do.draw({ id: bens(), target: 'mixer:volume', points: [[3, 0.9]] })
     await settle(30)
     assertSameSets(ann, ben, cat)
     const notes = notesIn(bens()).map(({ props }) => [props.pitch, props.velocity])
@@ -274,6 +275,8 @@ test('what somebody does to the notes of a take as it moves into its lane is don
       [60, 5],
       [99, 100],
     ])
+    const envelopes = Array.from(automationOf(ann.live).values(), ({ points }) => points)
+    assert.deepEqual(envelopes, [[[3, 0.9]]])
     assert.deepEqual(codes(ann), [])
   }
 })

@@ -123,12 +123,13 @@ export class DroppedOps {
     if (gone.size === 0) return
     const { client } = this.ctx
     for (const op of client.unconfirmedEdits()) {
-      const { type, parent } = gone.get(op.id) ?? {}
-      if (type !== 'note' || !gone.has(parent!)) continue
-      const moved = inTakeLane(client.doc, op)
-      if (!moved) this.ctx.problem(notesLost(parent!))
-      // The session doesn't say that it lacks what is deleted.
-      else if (op.op === 'delete') this.clock.after(0, () => this.changes.submitOwn([moved]))
+      const node = gone.get(op.id)
+      if (!node || !gone.has(node.parent!)) continue
+      const moved = inTakeLane(client.doc, op, node)
+      // Of other operations the session says that it lacks what they are on.
+      const isSilent = op.op === 'delete' || node.type === 'envelope'
+      if (moved && isSilent) this.clock.after(0, () => this.changes.submitOwn([moved]))
+      else if (!moved && node.type === 'note') this.ctx.problem(notesLost(node.parent!))
     }
   }
 

@@ -41,6 +41,10 @@ interface Options extends ClashTiming {
 function opOf(change: DocChange): DocOp | null {
   if (change.kind === 'create') return change.node.parent === null ? null : createOpOf(change.node)
   if (change.kind === 'delete') return { op: 'delete', id: change.node.id }
+  if (change.kind === 'splice') {
+    const { id, from, to, points } = change
+    return { op: 'splice', id, from, to, points }
+  }
   if (change.kind !== 'set' || change.value === undefined) return null
   return { op: 'set', id: change.id, props: { [change.key]: change.value } }
 }
@@ -94,7 +98,7 @@ export class TakeClashes {
       const op = opOf(change)
       // What went with its clip is in the lane with it.
       const isInGone = change.kind === 'delete' && gone.has(change.node.parent ?? '')
-      return (op && !isInGone && inTakeLane(client.doc, op)) || []
+      return (op && !isInGone && inTakeLane(client.doc, op, client.confirmedDoc.get(op.id))) || []
     })
     if (edits.length > 0) clock.after(0, () => this.options.submit(edits))
   }

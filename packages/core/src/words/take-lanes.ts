@@ -109,16 +109,18 @@ function childId(
 }
 
 /**
- * What somebody has done to a clip or its notes, which are in a take lane by now; null when they aren't. The clip itself
- * stays there, as it may be deleted only because another one was put over it.
+ * What somebody has done to a clip or in it, where that is in a take lane by now; null when it isn't. `node` is what the
+ * operation is on, as it was. The clip itself stays, as it may be deleted only because another one was put over it.
  */
-export function inTakeLane(doc: Doc, op: DocOp): DocOp | null {
-  const outer = op.op === 'create' ? op.parent : op.id
-  if (op.op === 'move' || op.op === 'splice' || doc.has(outer)) return null
-  const there = doc.get(takeLaneIds(outer).clip)
-  if (!there || (op.op === 'delete' && there.type !== 'note')) return null
-  if (op.op !== 'create') return { ...op, id: there.id }
-  return { ...op, id: childId(op, there.id), parent: there.id }
+export function inTakeLane(doc: Doc, op: DocOp, node?: DocNode): DocOp | null {
+  if (op.op === 'move' || doc.has(op.op === 'create' ? op.parent : op.id)) return null
+  if (op.op === 'create') {
+    const { clip } = takeLaneIds(op.parent)
+    return doc.has(clip) ? { ...op, id: childId(op, clip), parent: clip } : null
+  }
+  const clip = takeLaneIds(node?.parent ?? '').clip
+  const there = doc.get(node?.type === 'envelope' ? childId(node, clip) : takeLaneIds(op.id).clip)
+  return !there || (op.op === 'delete' && there.type === 'clip') ? null : { ...op, id: there.id }
 }
 
 /** Moves an arrangement clip into a new take lane below the track's others. */
