@@ -249,6 +249,23 @@ test('what follows a refused gesture on its tracks is refused with it', () => {
   assert.equal(dropped(ben, [splice(1)]), undefined)
 })
 
+test('a take that goes on while others move time keeps no later gesture from being refused whole', () => {
+  const { session, ann, ben } = start()
+  const take = { ...place, kind: 'audio', start: 5 }
+  dropped(ben, [addTrack('t002'), set('t002', { kind: 'audio' }), addClip('c001', 0)])
+  dropped(ben, [{ op: 'create', id: 'take', type: 'clip', parent: 't002', props: take }])
+  session.clock.run(2000)
+  const moveTime = (by: number): DocOp[] => [
+    set('take', { start: 5 + by }),
+    set('c001', { start: by }),
+  ]
+  dropped(ann, moveTime(4))
+  assert.equal(dropped(ben, [set('take', { length: 9 })]), undefined)
+  assert.equal(dropped(ben, moveTime(8))?.length, 1)
+  session.clock.run(100)
+  assert.equal(dropped(ben, [splice(1)])?.length, 1)
+})
+
 test('whoever deletes a piece of a clip whose cut was refused deletes nothing of it', () => {
   const { session, ann, ben } = start()
   dropped(ann, [addClip('c001', 0), addClip('c002', 16), set('c001', { start: 8 })])
