@@ -111,12 +111,13 @@ class Player {
   /** Live ends without a save, and opens one of the last saves. */
   async reopen(back = 0, keepsTime = true): Promise<void> {
     const { musician, saves, path } = this
-    const place = Math.max(0, saves.length - 1 - back)
-    const { bytes, time, work, state } = saves[place]!
+    const [older, last] = [saves.at(-1 - back) ?? saves[0]!, saves.at(-1)!]
+    const place = saves.indexOf(isOneThingApart(older.state, last.state) ? last : older)
+    const { bytes, time, work } = saves[place]!
     if (place < saves.length - 1) {
       this.isOlder = true
       writeFileSync(path, bytes)
-      if (keepsTime || isOneThingApart(state, saves.at(-1)!.state)) utimesSync(path, time, time)
+      if (keepsTime) utimesSync(path, time, time)
       // What only those have would cross what is done from here on.
       saves.splice(place + 1, Infinity)
     }
