@@ -221,8 +221,11 @@ for (const [mover, makerLeaves] of [
   })
 }
 
-/** Ben's take is on its way into a take lane. `isFirst`: what Ann does now reaches the session before that. */
-async function movingTake(t: TestContext, isFirst: boolean) {
+/**
+ * Ben's take is on its way into a take lane. What Ann does now reaches the session before that or after it, or she has
+ * the lane already and her Live is yet to show it.
+ */
+async function movingTake(t: TestContext, when: 'before' | 'after' | 'unshown') {
   const group = await band(t, { people: THREE })
   const { ann, ben, cat, clock } = group
   const take = (musician: Musician, start: number): Promise<string> => {
@@ -233,18 +236,19 @@ async function movingTake(t: TestContext, isFirst: boolean) {
   await ben.do.draw({ id: await take(ben, 0), target, points: [[0, 0.5]] })
   await take(cat, 4)
   await clock.runAsync('1 s')
-  const slow = isFirst ? ben : ann
-  slow.computer.network.latency = [300, 300]
-  const { client, sync } = ben.session
-  const track = sync.ids.toDoc(firstTrack(ben))
+  if (when === 'unshown') await keepLiveBusy(cat, ann)
+  else (when === 'before' ? ben : ann).computer.network.latency = [300, 300]
+  const knows = when === 'unshown' ? ann : ben
+  const { client, sync } = knows.session
+  const track = sync.ids.toDoc(firstTrack(knows))
   await clock.until(() => client.doc.children(track, 'take').length > 0)
   await clock.runAsync('50 ms')
   return group
 }
 
 test('time that is inserted as a take moves into its lane doubles nothing of it', async (t) => {
-  for (const isFirst of [true, false]) {
-    const { ann, ben, cat, settle } = await movingTake(t, isFirst)
+  for (const when of ['before', 'after', 'unshown'] as const) {
+    const { ann, ben, cat, settle } = await movingTake(t, when)
     await ann.do.insertTime({ at: 6, length: 4 })
     await settle(30)
     assertSameSets(ann, ben, cat)
@@ -256,8 +260,8 @@ test('time that is inserted as a take moves into its lane doubles nothing of it'
 })
 
 test('what somebody does in a take as it moves into its lane is done there', async (t) => {
-  for (const isFirst of [true, false]) {
-    const { ann, ben, cat, settle } = await movingTake(t, isFirst)
+  for (const when of ['before', 'after', 'unshown'] as const) {
+    const { ann, ben, cat, settle } = await movingTake(t, when)
     const bens = () => onFirstTrack(ann, 'clip').find(({ props }) => props.name === 'ben')!.id
     const notesIn = (clip: string) => ann.live.set.tree.children(clip, 'note')
     const [first, second] = notesIn(bens())
@@ -267,7 +271,9 @@ test('what somebody does in a take as it moves into its lane is done there', asy
       modify: [{ id: first!.id, props: { velocity: 5 } }],
       remove: [second!.id],
     })
-    await ann.do.draw({ id: bens(), target: 'mixer:volume', points: [[3, 0.9]] })
+    // The app reads automation only once her Live has the clip in its lane.
+    const isRead = when !== 'unshown'
+    if (isRead) await ann.do.draw({ id: bens(), target: 'mixer:volume', points: [[3, 0.9]] })
     await settle(30)
     assertSameSets(ann, ben, cat)
     const notes = notesIn(bens()).map(({ props }) => [props.pitch, props.velocity])
@@ -276,7 +282,7 @@ test('what somebody does in a take as it moves into its lane is done there', asy
       [99, 100],
     ])
     const envelopes = Array.from(automationOf(ann.live).values(), ({ points }) => points)
-    assert.deepEqual(envelopes, [[[3, 0.9]]])
+    assert.deepEqual(envelopes, [[isRead ? [3, 0.9] : [0, 0.5]]])
     assert.deepEqual(codes(ann), [])
   }
 })

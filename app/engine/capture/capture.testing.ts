@@ -173,6 +173,7 @@ export function captureRig(t: TestContext, folder?: Partial<FolderLedgerPort>) {
     dirty: (id: string) => void dirty.push({ id, at: clock.monotonic() }),
     soon: (ms?: number) => void runs.push(ms),
     deletedBySession: () => false,
+    submitOwn() {},
     reloadMoved: () => world.reloadMoved,
   }
   const options = { loops, grooves, takes: () => world.takes }

@@ -1,4 +1,5 @@
 // What `Capture` is given by the run that builds it.
+import type { DocOp } from '@vantoro/core'
 import type {
   BlobManager,
   GrooveManager,
@@ -35,6 +36,8 @@ export interface ReconcileHooks {
   soon(delayMs?: number): void
   /** The session deleted the node, and Live still has it or is making it. */
   deletedBySession(docId: string): boolean
+  /** Changes of the document that this Live is still to get. */
+  submitOwn(ops: DocOp[]): void
   /** Live is yet to show the Arrangement clip as the session has it. */
   isBehind?(docId: string): boolean
   /** The device is kept out of this Live. */

@@ -40,7 +40,7 @@ const PLACED_TYPES: ReadonlySet<string> = new Set(['clip', 'device', 'take'])
 export interface IntakeDeps extends Pick<Trackers, 'person' | 'holds' | 'echoes'> {
   newObjects: Pick<NewObjects, 'share'>
   edits: Pick<NodeEdits, 'share'>
-  lateEdits: Pick<LateEdits, 'note' | 'tellLost'>
+  lateEdits: Pick<LateEdits, 'note' | 'noteRemoved'>
   /** Every focus that Live reports, before anything else of its batch. */
   heardFocus: (focus: LiveFocus) => void
   publishFocus: (focus: LiveFocus) => void
@@ -348,7 +348,7 @@ export class Intake {
       if (isBehind) placeAsShown(this.scope, node, live!.props)
       ctx.submit({ op: 'delete', id: docId })
     } else if (isLate) ctx.client.submitLate({ op: 'delete', id: docId })
-    else if (live) this.deps.lateEdits.tellLost(live)
+    else if (live) this.deps.lateEdits.noteRemoved(live)
     ctx.ids.forgetLive(liveId)
     if (!stays) return
     if (live?.type === 'clip') this.covered.set(docId, live)

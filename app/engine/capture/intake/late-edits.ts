@@ -1,7 +1,7 @@
 // The person's edits in what a collaborator has deleted. It stays in Live until their pause, and goes with
 // whatever they still did in it. If the app ends before that, their return asks them about it: so a
 // resume point must not take these edits for something that the session agreed to.
-import { valuesEqual } from '@vantoro/core'
+import { inTakeLane, valuesEqual } from '@vantoro/core'
 import type { DocOp, Props } from '@vantoro/core'
 import { notesLost } from '../../context/index.ts'
 import type { LiveNode } from '../../live/index.ts'
@@ -19,9 +19,18 @@ export class LateEdits {
     scope.holdsBack(() => this.ops())
   }
 
-  note(live: LiveNode, up: LiveNode, { before = {}, moved }: BatchFacts): void {
+  note(live: LiveNode, up: LiveNode, { before, moved }: BatchFacts): void {
     const { scope } = this
     const docId = scope.docIdOf(live)
+    const changed = Object.entries(up.props).filter(
+      ([key, value]) =>
+        before?.[key] !== undefined &&
+        !valuesEqual(value, before[key]) &&
+        !(key === 'name' && isLivesOwnName(live.type, value)),
+    )
+    const props = scope.docProps({ ...up, props: Object.fromEntries(changed) })
+    const set: DocOp = { op: 'set', id: docId, props }
+    if (this.doneInTakeLane(live, before ? set : undefined)) return
     if (!scope.reconcile.deletedBySession(docId)) return this.noteNew(live)
     if (live.type === 'clip' && moved)
       scope.ctx.client.submitLate({
@@ -29,21 +38,28 @@ export class LateEdits {
         id: docId,
         parent: scope.ctx.ids.toDoc(live.parent!),
       })
-    const changed = Object.entries(up.props).filter(
-      ([key, value]) =>
-        before[key] !== undefined &&
-        !valuesEqual(value, before[key]) &&
-        !(key === 'name' && isLivesOwnName(live.type, value)),
-    )
-    const props = scope.docProps({ ...up, props: Object.fromEntries(changed) })
     if (Object.keys(props).length === 0) return
     this.edits.set(docId, { ...this.edits.get(docId), ...props })
-    if (live.type === 'clip') scope.ctx.client.submitLate({ op: 'set', id: docId, props })
+    if (live.type === 'clip') scope.ctx.client.submitLate(set)
     else this.tellLost(live)
   }
 
-  /** The person changed or removed what is in a clip that the session has lost. */
-  tellLost({ type, parent }: Pick<LiveNode, 'type' | 'parent'>): void {
+  /** The person removed what is in a clip that the session has lost. */
+  noteRemoved(live: LiveNode): void {
+    const op: DocOp = { op: 'delete', id: this.scope.docIdOf(live) }
+    if (!this.doneInTakeLane(live, op)) this.tellLost(live)
+  }
+
+  /** The clip is in a take lane by now, and this Live is yet to show it there. Without `op`, the object is new. */
+  private doneInTakeLane(live: LiveNode, op?: DocOp): boolean {
+    const { scope } = this
+    const node = scope.hasParentOf(live) ? null : scope.createOp(live)
+    const there = node && inTakeLane(scope.doc, op ?? node, node)
+    if (there) scope.reconcile.submitOwn([there])
+    return Boolean(there)
+  }
+
+  private tellLost({ type, parent }: LiveNode): void {
     const { reconcile, ctx } = this.scope
     const clip = ctx.ids.toDoc(parent ?? '')
     if (type === 'note' && reconcile.deletedBySession(clip)) ctx.problem(notesLost(clip))

@@ -440,6 +440,7 @@ export class Workers {
         dontPauseFor: (docId) => this.reconciler.markOwn(docId),
         soon: (ms) => this.reconciler.soon(ms),
         deletedBySession: (docId) => this.reconciler.deletedBySession(docId),
+        submitOwn: (ops) => this.reconciler.submitOwn(ops),
         isBehind: (docId) => this.reconciler.isBehind(docId),
         keptOut: (docId) => this.reconciler.keptOut(docId),
         reloadMoved: () => this.reconciler.reloadMoved(),

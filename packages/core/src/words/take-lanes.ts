@@ -112,7 +112,11 @@ function childId(
  * What somebody has done to a clip or in it, where that is in a take lane by now; null when it isn't. `node` is what the
  * operation is on, as it was. The clip itself stays, as it may be deleted only because another one was put over it.
  */
-export function inTakeLane(doc: Doc, op: DocOp, node?: DocNode): DocOp | null {
+export function inTakeLane(
+  doc: Doc,
+  op: DocOp,
+  node?: Pick<DocNode, 'id' | 'type' | 'parent' | 'props'>,
+): DocOp | null {
   if (op.op === 'move' || doc.has(op.op === 'create' ? op.parent : op.id)) return null
   if (op.op === 'create') {
     const { clip } = takeLaneIds(op.parent)
