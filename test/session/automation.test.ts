@@ -283,6 +283,21 @@ test('automation follows time that somebody inserts as somebody else deletes a p
   ])
 })
 
+test('a lane’s last points go with deleted time also where somebody has just drawn there', async (t) => {
+  for (const others of [[[4, 0.25]], []] as Point[][]) {
+    const { ann, ben, clock, settle } = await bandWithClips(t, [0, 8, 16, 24, 32])
+    await draw(ann, VOLUME, [...others, [17, 0.5], [19, 0.75]])
+    await settle()
+    for (const { computer } of [ann, ben]) computer.network.latency = [100, 100]
+    await draw(ann, VOLUME, [...others, [17, 0.5], [19, 1]])
+    await clock.runAsync(60)
+    await ben.do.deleteTime({ at: 16, length: 4 })
+    await settle()
+    assertSameSets(ann, ben)
+    assert.deepEqual(laneOf(ann, VOLUME)?.points ?? [], others)
+  }
+})
+
 test('automation that somebody draws in inserted time stays there while who inserted it edits a clip that moved', async (t) => {
   const { ann, ben, clock, settle } = await bandWithClips(t, [0, 8, 16])
   await settle()

@@ -56,11 +56,18 @@ function textsIn(doc: Doc, id: string): Set<string> {
   return asTexts(lane ? pointsOf(lane) : [])
 }
 
-/** Whether the operation moved points with time. Others may have changed or deleted some of them since. */
-function movesPoints({ id, points }: SpliceOp, { placeOf }: ChangedTime, doc: Doc): boolean {
+/**
+ * Whether the operation moved points with time, or removed a lane's last ones with it. Others may have changed or deleted
+ * some of them since.
+ */
+function movesPoints({ id, from, points }: SpliceOp, { placeOf }: ChangedTime, doc: Doc): boolean {
   const lane = doc.get(id)
+  const before = lane ? pointsOf(lane) : []
+  const isGone = ([beat]: Point): boolean => placeOf(beat!) === null
+  if (points.length === 0)
+    return before.some(isGone) && before.every((point) => isGone(point) === point[0]! >= from)
   const moved = new Set(
-    (lane ? pointsOf(lane) : []).flatMap(([beat]) => {
+    before.flatMap(([beat]) => {
       const place = placeOf(beat!)
       return place === null || place === beat ? [] : place.toFixed(3)
     }),
