@@ -1023,6 +1023,60 @@ test('a clip that somebody mutes and automates while somebody else cuts it in tw
   }
 })
 
+test('what somebody does to an audio clip that others cut or consolidate is heard in all of it and in no other loop, or they are told', async (t) => {
+  const { ann, ben, clock, settle } = await band(t, { people: { ann: ONE_TRACK, ben: {} } })
+  const track = await ben.do.addTracks({ kind: 'audio' })
+  const path = ben.computer.writeFile('loop.wav', 'a loop')
+  for (const start of [0, 8])
+    await ben.do.addClips({ track, props: { view: 'arrangement', start, length: 8 }, path })
+  await settle()
+  const clipsOf = ({ live: { set } }: Musician) =>
+    set.tree
+      .children(set.tree.order('tracks').at(-1)!, 'clip')
+      .sort((a, b) => Number(a.props.start) - Number(b.props.start))
+  const heard = () => clipsOf(ann).map(({ props }) => [props.start, props.pitchCoarse, props.warps])
+  const before = heard()[1]![2]!
+  const consolidate = (at: number) =>
+    ann.do.consolidate({ track: clipsOf(ann)[0]!.parent!, at, length: 8 })
+
+  await keepLiveBusy(ann, ben)
+  await ann.do.split({ clip: clipsOf(ann)[0]!.id, at: 4 })
+  await clock.runAsync('200 ms')
+  const warps = [
+    [0, 0],
+    [2, 1.5],
+    [8, 4],
+  ]
+  await ben.do.set({ id: clipsOf(ben)[0]!.id, props: { pitchCoarse: 5, warps } })
+  await settle()
+  assertSameSets(ann, ben)
+  assert.deepEqual(heard(), [
+    [0, 5, warps],
+    [4, 5, warps],
+    [8, 0, before],
+  ])
+
+  await ben.do.set({ id: clipsOf(ben)[1]!.id, props: { pitchCoarse: 7 } })
+  await consolidate(6)
+  await settle()
+  assertSameSets(ann, ben)
+  assert.deepEqual(
+    heard().map(([start, pitch]) => [start, pitch]),
+    [
+      [0, 5],
+      [4, 7],
+      [6, 0],
+      [14, 0],
+    ],
+  )
+
+  await ben.do.draw({ id: clipsOf(ben)[2]!.id, target: 'mixer:volume', points: [[1, 0.5]] })
+  await consolidate(6)
+  await settle()
+  assertSameSets(ann, ben)
+  assert.ok(codes(ben).includes('change_undone'))
+})
+
 test('whoever edits a clip that their Live still shows cut leaves the rest of it', async (t) => {
   type Edit = (hand: Musician['do'], id: string) => Promise<unknown>
   const edits: [Edit, string[]][] = [

@@ -9,12 +9,12 @@ export interface Problem {
   message: string
 }
 
-/** Told once for each clip, however many of its notes were written or changed. */
+/** Told once for each clip, however much was changed in it. */
 export const notesLost = (clip: string): Problem => ({
   nodeId: clip,
   code: 'change_undone',
   message:
-    'Somebody replaced or deleted a clip just before you changed its notes — your change went with it',
+    'Somebody replaced or deleted a clip just before you changed its notes or automation — your change went with it',
 })
 
 /** Logged and emitted, but shown neither in Live nor in the window. */

@@ -59,6 +59,8 @@ const livesOwnName: RefusalTest = (node, { props }, keys) =>
   textProp(node, 'nameOwn') !== undefined &&
   keys.every((key) => key === 'name')
 
+const IN_CLIPS: ReadonlySet<string> = new Set(['note', 'envelope'])
+
 const SCENE_GONE = 'the scene that this clip is in was deleted'
 
 const isInScene = ({ type, props }: CreateOp, code: string): boolean =>
@@ -129,7 +131,7 @@ export class DroppedOps {
       // Of other operations the session says that it lacks what they are on.
       const isSilent = op.op === 'delete' || node.type === 'envelope'
       if (moved && isSilent) this.clock.after(0, () => this.changes.submitOwn([moved]))
-      else if (!moved && node.type === 'note') this.ctx.problem(notesLost(node.parent!))
+      else if (!moved && IN_CLIPS.has(node.type)) this.ctx.problem(notesLost(node.parent!))
     }
   }
 
@@ -234,7 +236,7 @@ export class DroppedOps {
       if (doc.has(parent) || doc.has(id)) return
       const isGone = this.goneLately(parent)
       this.tellUnshared(id, isGone ? 'parent_gone' : 'parent_missing', reason)
-      if (isGone && type === 'note') this.ctx.problem(notesLost(parent))
+      if (isGone && IN_CLIPS.has(type)) this.ctx.problem(notesLost(parent))
     })
   }
 

@@ -76,7 +76,15 @@ export class CutEdits {
   }
 
   private repeatInOwn(edits: readonly DocOp[]): void {
-    this.repeat(edits, copiedClips(unconfirmedClips(this.client), this.client.doc))
+    const { client } = this
+    const { confirmedDoc } = client
+    // Of equal loops, the one that is gone may have left the piece.
+    const gone = client.unconfirmedEdits().flatMap((op): DocChange[] => {
+      const node = op.op === 'delete' && confirmedDoc.get(op.id)
+      const nodes = node ? [node, ...confirmedDoc.children(node.id)] : []
+      return nodes.map((one) => ({ kind: 'delete', node: one }))
+    })
+    this.repeat(edits, copiedClips([...unconfirmedClips(client), ...gone], client.doc))
   }
 
   private repeat(edits: readonly DocOp[], copied: readonly CopiedClip[]): void {

@@ -17,7 +17,7 @@ export interface CopiedClip extends Pick<Cut, 'clip' | 'piece'> {
 
 /** What holds for all of a clip, and not for its edges. */
 const SETTINGS =
-  /^(?:name|color|muted|looping|gain|pitch\w+|warping|warpMode|ws:.+|ram|velocityAmount|sig\w+|groove\w*|bank|subBank|program|scale\..+|info)$/
+  /^(?:name|color|muted|looping|gain|pitch\w+|warping|warpMode|warps|ws:.+|ram|velocityAmount|sig\w+|groove\w*|bank|subBank|program|scale\..+|info)$/
 
 export const isClipSetting = (key: string): boolean => SETTINGS.test(key)
 
