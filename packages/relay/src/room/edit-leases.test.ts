@@ -249,6 +249,18 @@ test('what follows a refused gesture on its tracks is refused with it', () => {
   assert.equal(dropped(ben, [splice(1)]), undefined)
 })
 
+test('the automation of moved time is refused with it also where that followed a refused gesture', () => {
+  const { session, ann, ben } = start()
+  dropped(ben, [addClip('c001', 0), addClip('c002', 16)])
+  session.clock.run(2000)
+  dropped(ann, [set('c001', { start: 8 })])
+  assert.equal(dropped(ben, [set('c001', { start: 4 })])?.length, 1)
+  session.clock.run(200)
+  assert.equal(dropped(ben, [set('c001', { start: 12 }), set('c002', { start: 20 })])?.length, 2)
+  session.clock.run(200)
+  assert.equal(dropped(ben, [splice(1)])?.length, 1)
+})
+
 test('a take that goes on while others move time keeps no later gesture from being refused whole', () => {
   const { session, ann, ben } = start()
   const take = { ...place, kind: 'audio', start: 5 }

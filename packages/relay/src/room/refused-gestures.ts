@@ -58,8 +58,10 @@ export class RefusedGestures {
     const drawn = clipsDrawnApart(gesture, last?.tracks ?? new Set())
     const isTaken = (op: DocOp): boolean => sounds.has(op.id) || isNewLane(op) || drawn.has(op)
     const holderOf: GestureHolder = (op) => (isTaken(op) ? null : holder)
+    // The automation of moved time is still to come. Whoever only goes on editing isn't refused again and again.
+    if (earlier !== null && !movesTime) return holderOf
     // A later gesture must not count as the rest of one that was taken whole.
-    if (earlier !== null || ops.every(isTaken)) return holderOf
+    if (ops.every(isTaken)) return holderOf
 
     const refused = ops.filter((op) => !drawn.has(op))
     for (const [id, { until }] of refusals) if (until <= now) refusals.delete(id)
