@@ -247,6 +247,14 @@ test('what follows a refused gesture on its tracks is refused with it', () => {
   assert.equal(dropped(ben, [set('b001', { start: 4 })]), undefined)
   session.clock.run(200)
   assert.equal(dropped(ben, [splice(1)]), undefined)
+
+  // Their connection had come to a standstill, and goes on.
+  dropped(ann, [set('c001', { start: 12 })])
+  ben.roundTripMs = 3000
+  assert.equal(dropped(ben, [set('c001', { start: 4 })])?.length, 1)
+  ben.roundTripMs = 30
+  session.clock.run(300)
+  assert.equal(dropped(ben, [splice(0)]), undefined)
 })
 
 test('the automation of moved time is refused with it also where that followed a refused gesture', () => {
@@ -316,6 +324,29 @@ test('a clip that is drawn in the same instant as a refused edit on another trac
     dropped(ben, follows)?.map(({ i }) => i),
     [0, 1, 2],
   )
+})
+
+test('no copy stands alone of a stretch that somebody else has just deleted', () => {
+  const { session, ann, ben } = start()
+  const addParts = (line: string, start: number): DocOp[] => [
+    addClip(`a${line}`, start),
+    note(`a${line}`, 60),
+    addClip(`b${line}`, start, 't002'),
+    note(`b${line}`, 72),
+  ]
+  dropped(ann, [addTrack('t002'), ...addParts('001', 0), addClip('a002', 4)])
+  session.clock.run(2000)
+  const gone = ['a001', 'b001'].map((id): DocOp => ({ op: 'delete', id }))
+  dropped(ann, [...gone, set('a002', { start: 0 })])
+  assert.equal(dropped(ben, [set('a002', { start: 8 }), ...addParts('003', 4)])?.length, 5)
+
+  // What its person has cut out is nowhere else.
+  session.clock.run(2000)
+  dropped(ben, [addClip('c001', 40), note('c001', 50)])
+  dropped(ben, [{ op: 'delete', id: 'c001' }])
+  dropped(ann, [set('a002', { start: 16 })])
+  const pasted = [addClip('c002', 40, 't002'), note('c002', 50)]
+  assert.equal(dropped(ben, [set('a002', { start: 8 }), ...pasted])?.length, 1)
 })
 
 test('automation is drawn in different beats of one lane at once', () => {

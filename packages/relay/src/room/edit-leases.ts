@@ -118,6 +118,13 @@ export class EditLeases {
     return this.leases.get(clip)?.get(CONTENTS)?.former ?? []
   }
 
+  /** What others have just changed or deleted in any clip. */
+  changedByOthers({ clientId }: Editor): Set<string> {
+    const contents = [...this.leases.values()].flatMap((keys) => keys.get(CONTENTS) ?? [])
+    const theirs = contents.filter((lease) => lease.clientId !== clientId)
+    return new Set(theirs.flatMap(({ former = [] }) => [...former]))
+  }
+
   /** `op` is the operation as it took effect, on `node`. */
   takeLeases(peer: Editor, op: DocOp, node: DocNode, now: number, gesture: Gesture): void {
     if (this.leaseMs <= 0) return

@@ -57,11 +57,12 @@ export function newSounds(gesture: Gesture): Set<string> {
 /**
  * The clips, with their notes, that somebody draws on other tracks while Live still reports an edit: alone there, and
  * neither a piece nor a copy of another clip. A take that is dragged is also made anew on its track, but that is one
- * gesture, to which `tracks` belong too.
+ * gesture, to which `tracks` belong too. `former` is what others have just changed or deleted.
  */
 export function clipsDrawnApart(
   { ops, doc }: Gesture,
   tracks: ReadonlySet<string>,
+  former: ReadonlySet<string>,
 ): ReadonlySet<DocOp> {
   // What is gone may play on in a new clip.
   if (ops.some(({ op, id }) => op !== 'create' && !doc.has(id))) return new Set()
@@ -81,11 +82,15 @@ export function clipsDrawnApart(
       ...doc.children(clip.parent, 'clip'),
     ]
     const others = [
+      // A clip that is gone.
+      [],
       ...there.filter(isNamesake).map((node) => contentsIn(doc, node)),
       ...clips.filter(isNamesake).map(({ id, props }) => contentsOf(props, made.get(id) ?? [])),
     ]
     const notes = contentsOf(clip.props, made.get(clip.id) ?? [])
-    return !others.some((contents) => notes.every((note) => contents.includes(note)))
+    return !others.some((contents) =>
+      notes.every((note) => former.has(note) || contents.includes(note)),
+    )
   }
   return new Set(alone.filter(isDrawn).flatMap((clip) => [clip, ...(made.get(clip.id) ?? [])]))
 }

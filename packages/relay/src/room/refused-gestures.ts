@@ -18,7 +18,7 @@ const isNewLane = (op: DocOp): boolean => op.op === 'create' && op.type === 'lan
 interface Refusal {
   /** Who kept them from it. */
   holder: string
-  until: number
+  at: number
   tracks: ReadonlySet<string>
   /** The clips that are as long as before: whoever deletes one of them now means a piece of it. */
   uncut: ReadonlySet<string>
@@ -37,7 +37,7 @@ export class RefusedGestures {
 
   /** Music that exists nowhere else is taken in any case. */
   holderOf(peer: Editor, gesture: Gesture, now: number): GestureHolder {
-    const { leases, refusals } = this
+    const { leases } = this
     const { ops, doc } = gesture
     const last = this.lastOf(peer, now)
     const parts = ops.filter(
@@ -55,7 +55,7 @@ export class RefusedGestures {
       return (op) =>
         movesTime && op.op === 'splice' ? leases.holderOf(peer, op, POINTS, now) : null
     const sounds = newSounds(gesture)
-    const drawn = clipsDrawnApart(gesture, last?.tracks ?? new Set())
+    const drawn = clipsDrawnApart(gesture, last?.tracks ?? new Set(), leases.changedByOthers(peer))
     const isTaken = (op: DocOp): boolean => sounds.has(op.id) || isNewLane(op) || drawn.has(op)
     const holderOf: GestureHolder = (op) => (isTaken(op) ? null : holder)
     // The automation of moved time is still to come. Whoever only goes on editing isn't refused again and again.
@@ -64,10 +64,9 @@ export class RefusedGestures {
     if (ops.every(isTaken)) return holderOf
 
     const refused = ops.filter((op) => !drawn.has(op))
-    for (const [id, { until }] of refusals) if (until <= now) refusals.delete(id)
-    refusals.set(peer.clientId, {
+    this.refusals.set(peer.clientId, {
       holder,
-      until: now + Math.max(FOLLOWS_MS, peer.roundTripMs + IN_LIVE_MS),
+      at: now,
       tracks: tracksOf(refused, doc),
       uncut: new Set(refused.filter((op) => sets(op, 'length')).map(({ id }) => id)),
       movesTime,
@@ -75,9 +74,13 @@ export class RefusedGestures {
     return holderOf
   }
 
-  private lastOf({ clientId }: Editor, now: number): Refusal | null {
+  /** Null once their Live shows that it was refused. */
+  private lastOf({ clientId, roundTripMs }: Editor, now: number): Refusal | null {
     const refusal = this.refusals.get(clientId)
-    return refusal && refusal.until > now ? refusal : null
+    const shownMs = Math.max(FOLLOWS_MS, roundTripMs + IN_LIVE_MS)
+    if (refusal && refusal.at + shownMs > now) return refusal
+    this.refusals.delete(clientId)
+    return null
   }
 
   /** Who refused the gesture that this one continues. */

@@ -16,7 +16,7 @@ export class TestPeer implements RoomPeer {
   readonly account: string | null
   readonly role: RoomPeer['role']
   readonly info: PeerInfo
-  readonly roundTripMs: number
+  roundTripMs: number
   readonly heard: RelayMessage[] = []
   readonly frames: Uint8Array[] = []
   closed: { code: number; reason: string } | null = null
