@@ -10,21 +10,21 @@ export type RestoreId = (object: LiveObject) => string
 export class Reverser {
   private readonly renamed = new Map<string, string>()
   private readonly restoreId: RestoreId
+  private tree: Tree | null = null
 
   constructor(restoreId: RestoreId) {
     this.restoreId = restoreId
   }
 
   run(changes: readonly Change[], tree: Tree): void {
+    this.tree = tree
     for (let i = changes.length - 1; i >= 0; i--) this.reverse(changes[i]!, tree)
   }
 
   private readonly currentId = (id: string): string => {
-    let latest = id
-    for (let next = this.renamed.get(latest); next !== undefined; next = this.renamed.get(latest)) {
-      latest = next
-    }
-    return latest
+    // The app may have made the object again under a former id.
+    const next = this.tree?.has(id) ? undefined : this.renamed.get(id)
+    return next === undefined ? id : this.currentId(next)
   }
 
   private reverse(change: Change, tree: Tree): void {
