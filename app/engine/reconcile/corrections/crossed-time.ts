@@ -248,12 +248,8 @@ export class CrossedTime {
     const edits = client.unconfirmedEdits()
     const arranged = new Set(edits.flatMap((op) => (isArranging(op) ? op.id : [])))
     const moved = new Set(time.ids)
-    // The clips no longer tell of it where others have moved them as far.
-    const hasMoved = (): boolean =>
-      this.places.latest?.session.ids.some((id) => arranged.has(id)) === true ||
-      movedAsOne(unconfirmedClips(client), client.doc) !== null
     // Of time that two people have moved, one is refused or both stand.
-    if (!arranged.isDisjointFrom(moved) && hasMoved()) return
+    if (!arranged.isDisjointFrom(moved) && movedAsOne(unconfirmedClips(client), client.doc)) return
     const clips = [...arranged].filter(
       (id) => !moved.has(id) && isArrangementClip(client.doc.get(id)),
     )
