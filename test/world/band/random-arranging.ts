@@ -80,7 +80,8 @@ const ARRANGING: Record<string, Action> = {
       points: [[random.int(8), random()]],
     }),
   mark: async ({ musician: { live, computer }, hand, any, random }) => {
-    const id = any('clip', (props) => pitchOf(props) !== undefined)
+    // Automation belongs to what is heard, and not to a clip in a take lane.
+    const id = any('clip', (props) => pitchOf(props) !== undefined && !props.take)
     const startNow = (): unknown => live.set.tree.get(id)?.props.start
     // Nobody draws at a clip that has only just moved.
     for (let start; start !== startNow(); await pause(computer.clock, 250)) start = startNow()
