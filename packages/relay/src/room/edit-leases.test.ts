@@ -267,6 +267,15 @@ test('the automation of moved time is refused with it also where that followed a
   assert.equal(dropped(ben, [set('c001', { start: 12 }), set('c002', { start: 20 })])?.length, 2)
   session.clock.run(200)
   assert.equal(dropped(ben, [splice(1)])?.length, 1)
+
+  // Somebody moves clips on and on by holding a key.
+  session.clock.run(2000)
+  dropped(ann, [set('c001', { start: 9 })])
+  const refused = [1, 2, 3, 4, 5, 6].map((by) => {
+    session.clock.run(150)
+    return dropped(ben, [set('c001', { start: by }), set('c002', { start: by + 16 })])?.length
+  })
+  assert.deepEqual(refused.slice(-2), [undefined, undefined])
 })
 
 test('a take that goes on while others move time keeps no later gesture from being refused whole', () => {

@@ -24,6 +24,8 @@ interface Refusal {
   uncut: ReadonlySet<string>
   /** Inserted and deleted time moves several clips, on any track. */
   movesTime: boolean
+  /** It was refused as the rest of another one. */
+  isRest: boolean
 }
 
 export class RefusedGestures {
@@ -59,7 +61,7 @@ export class RefusedGestures {
     const isTaken = (op: DocOp): boolean => sounds.has(op.id) || isNewLane(op) || drawn.has(op)
     const holderOf: GestureHolder = (op) => (isTaken(op) ? null : holder)
     // The automation of moved time is still to come. Whoever only goes on editing isn't refused again and again.
-    if (earlier !== null && !movesTime) return holderOf
+    if (earlier !== null && (!movesTime || last?.isRest)) return holderOf
     // A later gesture must not count as the rest of one that was taken whole.
     if (ops.every(isTaken)) return holderOf
 
@@ -70,6 +72,7 @@ export class RefusedGestures {
       tracks: tracksOf(refused, doc),
       uncut: new Set(refused.filter((op) => sets(op, 'length')).map(({ id }) => id)),
       movesTime,
+      isRest: earlier !== null,
     })
     return holderOf
   }
