@@ -442,7 +442,20 @@ test('what is too big to be shared stays in its Live, and decides no conflict th
     await away()
     equal(Buffer.from(ben.live.set.get(named(ben, 'Steps')).inside!.blob!).toString(), large)
     deepEqual(statuses(ben), isDisputed ? ['open'] : [])
+    match(ben.problems.at(-1)!.message, /what you did to it can't be shared/)
   }
+})
+
+test("what couldn't be shared for a reason that nobody knows holds up no return", async (t) => {
+  const { ann, ben, away, track, clock, settle } = await song(t)
+  await ann.do.loadMax({ track, name: 'Steps' })
+  await ann.do.drawData({ id: named(ann, 'Steps'), data: 'steps' })
+  await settle()
+  await ben.do.refuse({ kind: 'device blobget', code: 'odd', times: 1000 })
+  await ben.do.drawData({ id: named(ben, 'Steps'), data: 'steps of ben'.repeat(100) })
+  await clock.runAsync('10 s')
+  await away()
+  assertSameSets(ann, ben)
 })
 
 test("a Live that is started again with a Set from before a conflict's version decides nothing", async (t) => {

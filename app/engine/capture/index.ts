@@ -8,6 +8,7 @@ export {
   Presets,
   announce,
   mayPass,
+  refusedForGood,
   takeFile,
 } from './contents/index.ts'
 export type { Announcement, PluginStatesOptions, PresetsOptions } from './contents/index.ts'

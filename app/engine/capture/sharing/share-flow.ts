@@ -8,7 +8,7 @@ import { KeyedTimers, fileHash } from '../../context/index.ts'
 import type { FailedShare, Problem, ShareKind, UploadHooks, Wanted } from '../../context/index.ts'
 import type { LiveNode } from '../../live/index.ts'
 import { plainReason } from '../../storage/index.ts'
-import { DEVICE_GONE, GROOVE_GONE, mayPass } from '../contents/index.ts'
+import { DEVICE_GONE, GROOVE_GONE, mayPass, refusedForGood } from '../contents/index.ts'
 import type { CaptureScope } from '../scope.ts'
 import { shareKeys, shareWord } from './share-keys.ts'
 
@@ -271,6 +271,7 @@ export class ShareFlow<Start, Prepared> {
     if (!target || description.fits?.(target, start) === false) return
     if ('prepared' in result) {
       this.failing.delete(keyOf(slot))
+      this.refused.delete(keyOf(slot))
       description.shared(target, start, result.prepared)
     } else if (isCancel(result.error)) description.cancelled?.(target)
     else {
@@ -330,7 +331,8 @@ export class ShareFlow<Start, Prepared> {
     const { file } = shareKeys(description.kind, target.path, target.live)
     // Where the session has nothing, nothing will ever be put over it.
     const isAtRisk = problem !== null && target.node.props[file] !== undefined
-    if (isAtRisk && !again) this.refused.set(keyOf(target), share.sig)
+    if (isAtRisk && refusedForGood(description.kind, error) !== undefined)
+      this.refused.set(keyOf(target), share.sig)
     ctx.folder.shareFailed(share, error, again === 'quietly' ? null : problem)
   }
 

@@ -1,8 +1,7 @@
 // Reads a file slot until Live gives it. A refusal that will never pass leaves the value in Live instead.
-import { errorCode, messageOf, pause } from '@vantoro/core'
-import { mayPass } from '../../capture/index.ts'
+import { messageOf, pause } from '@vantoro/core'
+import { refusedForGood } from '../../capture/index.ts'
 import { textProp } from '../../context/index.ts'
-import type { FileKind } from './file-slots.ts'
 import type { KeptValues } from './kept-values.ts'
 import { POLL_MS, RETURN_GIVEN_UP, checkWanted } from './options.ts'
 import type { Abort, ReturnContext, ReturningOptions, WaitHandle } from './options.ts'
@@ -12,48 +11,6 @@ import type { SlotContent, SlotExport, SlotRead } from './slot-export.ts'
 const READ_TRIES = 4
 const READ_AGAIN_MS = 3000
 const LOGGED_EVERY = 20
-
-const KIND_WORDS: Record<FileKind, string> = {
-  blob: 'what a Max device keeps',
-  loop: "a Looper's loop",
-  preset: 'what is inside a rack or a sampler',
-  sample: 'a sample',
-  sound: "a plug-in's sound",
-}
-
-/** Why a refusal will never pass; undefined when another try may help. */
-function refusedForGood(kind: FileKind, error: unknown): string | undefined {
-  const [what, message] = [KIND_WORDS[kind], messageOf(error)]
-  switch (errorCode(error)) {
-    case 'not_loaded':
-      if (kind !== 'sound') return undefined
-      return "the plug-in isn't loaded in this Live: it isn't installed on this computer, or Live couldn't load it"
-    case 'unreadable':
-      if (kind !== 'blob') return message
-      return "Vantoro can't read what this Max device keeps: it is bigger than what it reads from Live (256 KB), or not where it reads it"
-    case 'old_helper':
-      return `Vantoro inside this Live is too old to read ${what}: update Vantoro, then restart Live`
-    case 'no_routine':
-      return `Vantoro doesn't know how to read ${what} in this version of Live`
-    case 'unsupported':
-      return message || `this device can't give ${what}`
-    case 'too_big':
-    case 'refused':
-    case 'rejected':
-    case 'disabled':
-    case 'unwritable':
-      return message
-    case 'faulted':
-      return "Live can't save what is inside it"
-    case 'limited':
-      return "this edition of Live hasn't that device"
-    case 'ENOENT':
-      // A clip whose audio file is missing would hold the return for ever.
-      return kind === 'sample' ? 'its audio file is missing on this computer' : undefined
-    default:
-      return undefined
-  }
-}
 
 export class FileReader {
   private readonly ctx: ReturnContext
@@ -91,10 +48,10 @@ export class FileReader {
           return content
         } catch (error) {
           checkWanted(abort)
-          const isFinal = shadow.has(live.id) && !mayPass(error)
-          const reason = isFinal ? refusedForGood(kind, error) : undefined
+          const reason = shadow.has(live.id) ? refusedForGood(kind, error) : undefined
           if (reason !== undefined) {
-            this.kept.keep({ docId, liveId: live.id, slot, keys, reason })
+            const isOlder = file.word !== undefined && file.word === read.said
+            this.kept.keep({ docId, liveId: live.id, slot, keys, reason, isOlder })
             return { note: () => this.exports.noteKept(read) }
           }
           if (attempt <= READ_TRIES || attempt % LOGGED_EVERY === 0) {

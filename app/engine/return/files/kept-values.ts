@@ -10,6 +10,8 @@ export interface KeptValue {
   slot: string
   keys: readonly string[]
   reason: string
+  /** Done before the app was closed. */
+  isOlder?: boolean
   at: number
 }
 
@@ -39,7 +41,8 @@ export class KeptValues {
 
   keep(value: Omit<KeptValue, 'at'>): void {
     const { ctx } = this
-    const { docId, liveId, slot, reason } = value
+    const { docId, liveId, slot, reason, isOlder } = value
+    const when = isOlder ? '' : ' while Vantoro was closed'
     const kept = this.byNode.get(docId) ?? []
     if (kept.some((other) => other.slot === slot)) return
     this.byNode.set(docId, [...kept, { ...value, at: ctx.clock.now() }])
@@ -52,7 +55,7 @@ export class KeptValues {
     ctx.problem({
       nodeId: docId,
       code: 'return_kept',
-      message: `“${this.nameOf(liveId)}”: what you did to it while Vantoro was closed can't be shared (${reason}). It stays in your Live as it is, and the session's version isn't put over it.`,
+      message: `“${this.nameOf(liveId)}”: what you did to it${when} can't be shared (${reason}). It stays in your Live as it is, and the session's version isn't put over it.`,
     })
   }
 

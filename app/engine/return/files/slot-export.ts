@@ -31,6 +31,8 @@ export interface SlotRead {
   later?: AgreedEntry['later']
   /** The node's props at the resume point. */
   atPoint?: Props | undefined
+  /** Live's word for it there. */
+  said?: string | undefined
 }
 
 export interface SlotContent {

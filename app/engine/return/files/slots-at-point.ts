@@ -38,7 +38,6 @@ export interface PointSlot extends SlotRead {
   atPoint: Props
   /** What was agreed of it. */
   entry: AgreedEntry | undefined
-  /** Live's word for it at the point. */
   said: string | undefined
   /** Its word now, as that run of Live would say it. */
   word: string | undefined
