@@ -2,9 +2,8 @@
 // versioned steps. A step counts once the mirror has followed it, and the outcome holds each lane as
 // that step left it, so that what the person draws meanwhile is still seen as theirs afterwards.
 import { errorCode, messageOf } from '@vantoro/core'
-import type { Logger } from '@vantoro/core'
+import type { Logger, Point } from '@vantoro/core'
 import { isUnmappedTarget } from '../../live/index.ts'
-import { isTrivial } from '../../sets/index.ts'
 import type { AutomationOutcome, DesiredLanes } from '../../sets/index.ts'
 import { keyOf, readResult } from './helper-protocol.ts'
 import type { Grants, LiveLane, WriteOp, WriteResult } from './helper-protocol.ts'
@@ -47,6 +46,10 @@ interface Job extends StepGoal {
 
 type Success = WriteResult & { ok: true }
 type Refusal = WriteResult & { ok: false }
+
+/** As every new lane is, whichever points Live gives it by itself. */
+const isFlat = (points: readonly Point[]): boolean =>
+  points.every(([, value]) => value === points[0]![1])
 
 export class LaneWrite {
   private readonly context: WriteContext
@@ -193,7 +196,7 @@ export class LaneWrite {
     this.context.retries.succeeded(job.id)
     if (op.o !== 'create') return more
     job.created = true
-    if (isTrivial(job.final!.points)) return more
+    if (isFlat(job.final!.points)) return more
     // The person drew its first points meanwhile: the next cycle shares them.
     job.final = job.expect = null
     return false

@@ -170,14 +170,19 @@ test('what the person draws during a write stays out of its outcome, and is noti
   assert.equal(notices.length, 1)
 })
 
-test('what the person draws in a lane as the app makes it is left for the next cycle', async () => {
-  const { helper, clock, notices, write } = await begin()
-  helper.intercept = ({ o }) =>
-    o === 'create' ? { ok: true, ver: helper.draw(VOLUME, ramp(2)).ver } : undefined
-  const outcome = await write({ [VOLUME]: ramp(3) })
-  assert.deepEqual([outcome.ok && outcome.lanes, helper.pointsOf(VOLUME)], [[], ramp(2)])
-  clock.run('1 s')
-  assert.equal(notices.length, 1)
+test("what the person draws in a lane as the app makes it is left for the next cycle, unlike Live's own points", async () => {
+  for (const [points, left, count] of [
+    [ramp(2), ramp(2), 1],
+    [ramp(2, 1, FIRST[1]), ramp(3), 0],
+  ] as const) {
+    const { helper, clock, notices, write } = await begin()
+    helper.intercept = ({ o }) =>
+      o === 'create' ? { ok: true, ver: helper.draw(VOLUME, [...points]).ver } : undefined
+    await write({ [VOLUME]: ramp(3) })
+    assert.deepEqual(helper.pointsOf(VOLUME), left)
+    clock.run('1 s')
+    assert.equal(notices.length, count)
+  }
 })
 
 test('a write whose change never arrives loses track; a stop ends the wait', async () => {
