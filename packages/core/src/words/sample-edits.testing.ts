@@ -84,7 +84,8 @@ export const SAMPLE_EDITS: [lines: string[], ...ops: DocOp[]][] = [
     set('t001', { mute: false, volume: 0.5 }),
   ],
   [['created clip “Loop” on track “Sub”'], create('clip', 'c002', { ...SLOT, name: 'Loop' })],
-  [[], set('c002', { 'fa.on': false, 'fa.a': 1, 'scale.root': 0, 'scale.name': 0 })],
+  // The song's scale is D Minor.
+  [[], set('c002', { 'fa.chance': 100, 'scale.on': false, 'scale.root': 2, 'scale.name': 1 })],
   [['changed the follow action of clip “Loop”'], set('c002', { 'fa.on': true, 'fa.a': 4 })],
   [['set the scale of clip “Loop” to D Dorian'], set('c002', { 'scale.root': 2, 'scale.name': 2 })],
   [
@@ -104,6 +105,7 @@ export const SAMPLE_EDITS: [lines: string[], ...ops: DocOp[]][] = [
   [['added locator “Drop”'], create('locator', 'l001', { time: 64, name: 'Drop' })],
   [['moved locator “Drop”'], set('l001', { time: 32 })],
   [["assigned track “Sub” to the crossfader's B"], set('t001', { xfade: 2 })],
+  [['edited the info text of track “Vox”'], set('t002', { info: 'Dry' })],
   [['linked track “Vox”'], set('t002', { link: 'L1' })],
   [['linked track “Sub” with “Vox”'], set('t001', { link: 'L1' })],
   [

@@ -1,12 +1,14 @@
 // Property changes that nobody made by hand, or that say nothing to a musician.
+import { SONG_ID } from '../base/index.ts'
+import type { Json } from '../base/index.ts'
 import type { Doc, DocChange, DocNode } from '../document/index.ts'
 import {
   PASSAGE_PREFIX,
+  SCALE_NAMES,
   SONG_DOC_KEYS,
   isClipCopyKey,
   isNestedSoundKey,
   isNoteToolKey,
-  isObjectSettingKey,
   isRenderKey,
   isStacksChordsKey,
   parseNestedSoundKey,
@@ -34,17 +36,46 @@ const FOLLOWING_KEYS: ReadonlySet<string> = new Set(
 /** Of a plug-in inside a rack: its kind, its name and what it needs. Its sound is reported. */
 const NESTED_SOUND_NOTES = 'knc'
 
-/** A new return gives every track and return a send to it, and no new track is frozen: nobody did that. */
-const isGiven = ({ key, value }: PropertyChange): boolean =>
-  key.startsWith('send:') || (key === 'frozen' && value === false)
+/** What Live gives each new object, and reports a moment after it. */
+const START_VALUES: ReadonlyMap<string, Json> = new Map<string, Json>([
+  ['frozen', false],
+  ['tuned', true],
+  ['link', null],
+  ['info', null],
+  ['pre', false],
+  ['delay', 0],
+  ['delaySamples', false],
+  ['bank', -1],
+  ['subBank', -1],
+  ['program', -1],
+  ['fa.on', false],
+  ['fa.time', 4],
+  ['fa.linked', true],
+  ['fa.loops', 1],
+  ['fa.a', 4],
+  ['fa.b', 0],
+  ['fa.chance', 100],
+  ['fa.jumpA', 1],
+  ['fa.jumpB', 1],
+])
 
-/** Keys whose first value Live reports by itself, some time after the object came or the Set was opened. */
+/** Nobody did that. A new return gives every track and return a send to it, and a new clip has the song's scale. */
+function isGiven(doc: Doc, { type }: DocNode, { key, value }: PropertyChange): boolean {
+  if (key.startsWith('send:')) return true
+  if (key.startsWith('sendOn:')) return value === (type !== 'return')
+  const { rootNote = 0, scaleName = SCALE_NAMES[0], scaleMode = false } = doc.get(SONG_ID)!.props
+  if (key === 'scale.on') return value === scaleMode
+  if (key === 'scale.root') return value === rootNote
+  if (key === 'scale.name') return SCALE_NAMES[Number(value)] === scaleName
+  return START_VALUES.get(key) === value
+}
+
+/** Keys whose first value Live reports by itself, some time after the Set was opened. */
 function isReportedLate(type: NodeType, key: string): boolean {
   if (type === 'song') {
     return isNoteToolKey(key) || isStacksChordsKey(key) || SONG_DOC_KEYS.has(key)
   }
-  if (type === 'clip' && (key === 'fades' || key.startsWith('ws:'))) return true
-  return type !== 'note' && key !== 'link' && isObjectSettingKey(type, key)
+  return type === 'clip' && (key === 'fades' || key === 'onsets' || key.startsWith('ws:'))
 }
 
 /** The changes that somebody made; `doc` is the document after them. */
@@ -58,15 +89,16 @@ export function reportedChanges(doc: Doc, changes: readonly DocChange[]): DocCha
     if (change.kind !== 'set') return true
     if (healed.has(change.id) && HEAL_KEYS.includes(change.key)) return false
     const node = doc.get(change.id)
-    return !node || !isUnreported(node, change)
+    return !node || !isUnreported(doc, node, change)
   })
 }
 
-function isUnreported(node: DocNode, change: PropertyChange): boolean {
+function isUnreported(doc: Doc, node: DocNode, change: PropertyChange): boolean {
   const { key, prev } = change
   if (key.startsWith(PASSAGE_PREFIX)) return true
   if (prev === undefined && (FOLLOWING_KEYS.has(key) || isNestedSoundKey(key))) return true
-  if (prev === undefined && (isGiven(change) || isReportedLate(node.type, key))) return true
+  if (prev === undefined && (isGiven(doc, node, change) || isReportedLate(node.type, key)))
+    return true
   if (node.type === 'clip') return isRenderKey(key) || isClipCopyKey(key)
   if (node.type !== 'device') return false
   const nested = parseNestedSoundKey(key)
