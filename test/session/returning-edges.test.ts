@@ -815,6 +815,26 @@ test("a clip that comes into Live just as the Set is saved, and is renamed and m
   assertSameSets(ann, ben)
 })
 
+test('what comes into Live just as the Set is saved, and is deleted by others then, stays away', async (t) => {
+  const { ann, ben, clock, settle, track } = await song(t)
+  for (const [start, name] of ['Verse', 'Chorus'].entries()) {
+    const props = { view: 'arrangement', start: 8 * start, length: 4, name }
+    await ann.do.addClips({ track, props, notes: [{ pitch: 60 }, { pitch: 62, start: 1 }] })
+  }
+  while (!has(ben, 'Chorus')) await clock.runAsync(1)
+  await ben.do.save({})
+  await ann.do.erase({ id: named(ann, 'Verse') })
+  const notesOf = (who: Musician) => who.live.set.tree.children(named(who, 'Chorus'), 'note')
+  await ann.do.erase({ id: notesOf(ann)[0]!.id })
+  await settle(10)
+  await clock.finish(ben.leave())
+  await clock.finish(ben.restartLive())
+  await clock.finish(ben.join())
+  await settle()
+  deepEqual([has(ann, 'Verse'), notesOf(ann).length, statuses(ben)], [false, 1, []])
+  assertSameSets(ann, ben)
+})
+
 test('a plug-in that is deleted, and brought back just before the app closes, keeps its sound', async (t) => {
   const { ann, ben, clock, settle } = await song(t)
   const id = await ben.do.load({ track: named(ben, 'Lead'), device: 'Glass', plugin: true })

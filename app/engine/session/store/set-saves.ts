@@ -3,7 +3,7 @@
 // after the save, and that difference would be merged as new work. As Live may change again at once, the
 // file is looked at before every change of Live's mirror.
 import { stat } from 'node:fs/promises'
-import { SONG_ID, valuesEqual } from '@vantoro/core'
+import { SONG_ID, createOpsOf, valuesEqual } from '@vantoro/core'
 import type { Cancel, Doc, DocNode, DocOp, Props } from '@vantoro/core'
 import type { SyncContext } from '../../context/index.ts'
 import { docIdOfLive, sameStamp } from '../../live/index.ts'
@@ -130,8 +130,11 @@ export class SetSaves {
       if (!isShared && saved.known === WRITTEN && !closing) return
       // The file plays the versions that were open at the save, also of what is decided by now.
       const previews = { ...saved.point.previews, ...versionsOf(saved.pending, session.previews) }
-      const changed = saved.late.filter((node) => sources.doc().get(node.id) !== node)
+      const doc = sources.doc()
+      const changed = saved.late.filter((node) => doc.get(node.id) !== node)
       const outdated = Object.fromEntries(changed.map(({ id, props }) => [id, props]))
+      const gone = changed.filter(({ id }) => !doc.has(id))
+      if (gone.length > 0) session.doc = withThese(doc, gone).snapshotInPieces()
       Object.assign(saved.point, session, { previews })
       if (changed.length > 0) saved.point.outdated = { ...saved.point.outdated, ...outdated }
       saved.known = isShared ? SHARED : WRITTEN
@@ -240,7 +243,8 @@ export class SetSaves {
       .flatMap((piece) => piece.filter(({ type }) => type !== 'note'))
       .toArray()
     const told = new Set(live.map(({ id }) => ids.toDoc(id)))
-    const late = partsOf(this.sources.doc()).filter(({ id }) => !told.has(id))
+    const deleted = new Set(pending.flatMap(({ op, id }) => (op === 'delete' ? id : [])))
+    const late = lateIn(this.sources.doc(), ({ id }) => !told.has(id) && !deleted.has(id))
     const objects = withFiles(live, ids)
     this.saved = { point, pending, objects, late, at: clock.monotonic(), known: 0 }
   }
@@ -299,12 +303,19 @@ export class SetSaves {
   }
 }
 
-/** Its tracks, scenes, clips, devices and the like. */
-function partsOf(doc: Doc): DocNode[] {
-  const parts = doc.children(SONG_ID)
-  return [...parts, ...parts.flatMap(({ id }) => doc.children(id))].filter(
-    ({ type }) => type !== 'lane' && type !== 'envelope',
+/** Tracks, scenes, clips, devices and the like, and the notes of those clips. */
+function lateIn(doc: Doc, isLate: (node: DocNode) => boolean): DocNode[] {
+  const inSong = doc.children(SONG_ID).filter(({ type }) => type !== 'conflict')
+  const parts = [...inSong, ...inSong.flatMap(({ id }) => doc.children(id))].filter(
+    (node) => node.type !== 'lane' && node.type !== 'envelope' && isLate(node),
   )
+  return [...parts, ...parts.flatMap(({ id }) => doc.children(id, 'note'))]
+}
+
+function withThese(doc: Doc, nodes: readonly DocNode[]): Doc {
+  const then = doc.clone()
+  for (const op of createOpsOf(nodes)) then.apply(op)
+  return then
 }
 
 /** Those of the versions that have become of this work. */
