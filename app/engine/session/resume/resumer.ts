@@ -177,7 +177,7 @@ export class Resumer {
         session: client.confirmedDoc,
         between: plan.sameLive ? [] : this.clipsSince(point, confirmed),
         made,
-        soon: plan.sameLive ? undefined : this.soonAfter(point, confirmed),
+        soon: plan.sameLive ? undefined : this.soonAfter(point, confirmed, atPoint),
         isSave: isOfSave(point) || point.savedAgain === true,
         former: plan.former && (await mirror.former(plan.former)),
       }
@@ -237,13 +237,14 @@ export class Resumer {
       .flatMap(({ ops }) => ops)
   }
 
-  private soonAfter(point: ResumePoint, confirmed: Doc): Doc | undefined {
+  private soonAfter(point: ResumePoint, confirmed: Doc, atPoint: Doc): Doc | undefined {
     const ops = this.lastBatches(point).flatMap((batch) => batch.ops)
-    const { outdated = {} } = point
-    const hasMore = ops.some(({ op }) => op === 'create') || Object.keys(outdated).length > 0
-    if (!hasMore) return undefined
+    // Lanes aren't paired, and what Live had told of is known by that.
+    const isLate = (id: string): boolean => !atPoint.has(id) && confirmed.get(id)?.type !== 'lane'
+    const outdated = Object.entries(point.outdated ?? {}).filter(([id]) => isLate(id))
+    if (outdated.length === 0 && !ops.some(({ op }) => op === 'create')) return undefined
     const doc = confirmed.clone()
-    for (const [id, props] of Object.entries(outdated))
+    for (const [id, props] of outdated)
       for (const [key, value] of Object.entries(props)) putValue(doc, id, key, value)
     for (const op of ops) if (op.op !== 'delete') doc.apply(op)
     return doc

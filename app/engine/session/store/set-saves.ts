@@ -131,12 +131,14 @@ export class SetSaves {
       // The file plays the versions that were open at the save, also of what is decided by now.
       const previews = { ...saved.point.previews, ...versionsOf(saved.pending, session.previews) }
       const doc = sources.doc()
-      const changed = saved.late.filter((node) => doc.get(node.id) !== node)
-      const outdated = Object.fromEntries(changed.map(({ id, props }) => [id, props]))
-      const gone = changed.filter(({ id }) => !doc.has(id))
-      if (gone.length > 0) session.doc = withThese(doc, gone).snapshotInPieces()
+      const { gone, changed } = Object.groupBy(
+        saved.late.filter((node) => doc.get(node.id) !== node),
+        ({ id }) => (doc.has(id) ? 'changed' : 'gone'),
+      )
+      if (gone) session.doc = withThese(doc, gone).snapshotInPieces()
       Object.assign(saved.point, session, { previews })
-      if (changed.length > 0) saved.point.outdated = { ...saved.point.outdated, ...outdated }
+      const outdated = Object.fromEntries((changed ?? []).map(({ id, props }) => [id, props]))
+      if (changed) saved.point.outdated = { ...saved.point.outdated, ...outdated }
       saved.known = isShared ? SHARED : WRITTEN
     } else if (age < SOUNDS_MS && !closing) return
     else this.saved = undefined
