@@ -7,7 +7,7 @@ import type { ReplaceAsk } from '../../app/engine/session/index.ts'
 import type { LiveOptions } from '../../stand-ins/live/index.ts'
 import { assertSameSets } from '../world/index.ts'
 import type { Musician } from '../world/index.ts'
-import { codes, settersOf } from './contents.testing.ts'
+import { settersOf } from './contents.testing.ts'
 import {
   change,
   conflictsOf,
@@ -834,7 +834,8 @@ test('a file that Live permanently refuses stays in Live, is listed, and is shar
     ben.session.sync.keptList().map(({ name }) => name),
     ['Glass'],
   )
-  ok(codes(ben).includes('return_kept'))
+  const kept = ben.problems.find(({ code }) => code === 'return_kept')
+  match(kept!.message, /what you did to it while Vantoro was closed can't be shared/)
   await pick(ben, 'chimes')
   await settle(30)
   deepEqual(ben.session.sync.keptList(), [])

@@ -50,8 +50,7 @@ export class FileReader {
           checkWanted(abort)
           const reason = shadow.has(live.id) ? refusedForGood(kind, error) : undefined
           if (reason !== undefined) {
-            const isOlder = file.word !== undefined && file.word === read.said
-            this.kept.keep({ docId, liveId: live.id, slot, keys, reason, isOlder })
+            this.kept.keep({ docId, liveId: live.id, slot, keys, reason, isOlder: read.isOlder })
             return { note: () => this.exports.noteKept(read) }
           }
           if (attempt <= READ_TRIES || attempt % LOGGED_EVERY === 0) {

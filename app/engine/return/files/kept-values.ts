@@ -11,7 +11,7 @@ export interface KeptValue {
   keys: readonly string[]
   reason: string
   /** Done before the app was closed. */
-  isOlder?: boolean
+  isOlder?: boolean | undefined
   at: number
 }
 

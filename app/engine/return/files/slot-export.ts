@@ -31,8 +31,8 @@ export interface SlotRead {
   later?: AgreedEntry['later']
   /** The node's props at the resume point. */
   atPoint?: Props | undefined
-  /** Live's word for it there. */
-  said?: string | undefined
+  /** By then the person had changed it already, and the session didn't have that. */
+  isOlder?: boolean
 }
 
 export interface SlotContent {

@@ -38,6 +38,7 @@ export interface PointSlot extends SlotRead {
   atPoint: Props
   /** What was agreed of it. */
   entry: AgreedEntry | undefined
+  /** Live's word for it at the point. */
   said: string | undefined
   /** Its word now, as that run of Live would say it. */
   word: string | undefined
@@ -108,7 +109,9 @@ export class SlotsAtPoint {
     const against = this.completed(docId, file, entry?.props ?? slotValues(file, atPoint))
     const { key, lacks, later } = entry ?? {}
     const word = isAsThen && said !== undefined ? said : file.word
-    return { file, live, docId, against, key, lacks, later, atPoint, entry, said, word }
+    const isKnown = [entry?.word, entry?.notMine, entry?.preview].includes(said)
+    const isOlder = said !== undefined && !isKnown
+    return { file, live, docId, against, key, lacks, later, atPoint, isOlder, entry, said, word }
   }
 
   /** The relay had not confirmed what the person did there. */
