@@ -335,7 +335,7 @@ test('a clip that is drawn in the same instant as a refused edit on another trac
   )
 })
 
-test('no copy stands alone of a stretch that somebody else has just deleted', () => {
+test('no copy stands alone of what somebody else has just deleted or renamed', () => {
   const { session, ann, ben } = start()
   const addParts = (line: string, start: number): DocOp[] => [
     addClip(`a${line}`, start),
@@ -356,6 +356,12 @@ test('no copy stands alone of a stretch that somebody else has just deleted', ()
   dropped(ann, [set('a002', { start: 16 })])
   const pasted = [addClip('c002', 40, 't002'), note('c002', 50)]
   assert.equal(dropped(ben, [set('a002', { start: 8 }), ...pasted])?.length, 1)
+
+  // He drags what she has just renamed and moved.
+  session.clock.run(2000)
+  dropped(ann, [set('c002', { name: 'Chorus', start: 48 })])
+  const dragged = [{ op: 'delete', id: 'c002' }, addClip('c003', 40), note('c003', 50)] as DocOp[]
+  assert.equal(dropped(ben, dragged)?.length, 3)
 })
 
 test('automation is drawn in different beats of one lane at once', () => {

@@ -113,6 +113,11 @@ export class EditLeases {
     return this.leaseOf(peer, op, PLACE, now)?.covers === true
   }
 
+  /** Whether somebody else has just renamed it: the peer's copies of it may have the name from before. */
+  isRenamed(peer: Editor, node: { id: string }, now: number): boolean {
+    return this.leaseOf(peer, node, 'name', now) !== null
+  }
+
   /** What somebody has just changed or deleted in the clip, or with it, as it was. */
   formerContents(clip: string): Iterable<string> {
     return this.leases.get(clip)?.get(CONTENTS)?.former ?? []
@@ -166,7 +171,7 @@ export class EditLeases {
     return keys
   }
 
-  private leaseOf(peer: Editor, op: DocOp, key: string, now: number): EditLease | null {
+  private leaseOf(peer: Editor, op: { id: string }, key: string, now: number): EditLease | null {
     const lease = this.leases.get(op.id)?.get(key)
     if (!lease || lease.clientId === peer.clientId || lease.until <= now) return null
     const crossingMs = Math.max(CROSSING_MS, peer.roundTripMs + IN_LIVE_MS)

@@ -57,12 +57,14 @@ export function newSounds(gesture: Gesture): Set<string> {
 /**
  * The clips, with their notes, that somebody draws on other tracks while Live still reports an edit: alone there, and
  * neither a piece nor a copy of another clip. A take that is dragged is also made anew on its track, but that is one
- * gesture, to which `tracks` belong too. `former` is what others have just changed or deleted.
+ * gesture, to which `tracks` belong too. `former` is what others have just changed or deleted, and `isRenamed` says
+ * whether they have renamed a clip.
  */
 export function clipsDrawnApart(
   { ops, doc }: Gesture,
   tracks: ReadonlySet<string>,
   former: ReadonlySet<string>,
+  isRenamed: (clip: { id: string }) => boolean,
 ): ReadonlySet<DocOp> {
   // What is gone may play on in a new clip.
   if (ops.some(({ op, id }) => op !== 'create' && !doc.has(id))) return new Set()
@@ -75,8 +77,8 @@ export function clipsDrawnApart(
       props.kind === 'midi' && edited.indexOf(parent) === edited.lastIndexOf(parent),
   )
   const isDrawn = (clip: CreateOp): boolean => {
-    const isNamesake = ({ id, props }: Pick<CreateOp, 'id' | 'props'>): boolean =>
-      id !== clip.id && props.name === clip.props.name
+    const isNamesake = (other: Pick<CreateOp, 'id' | 'props'>): boolean =>
+      other.id !== clip.id && (other.props.name === clip.props.name || isRenamed(other))
     const there = [
       ...ops.flatMap(({ id }) => doc.get(id) ?? []),
       ...doc.children(clip.parent, 'clip'),

@@ -57,7 +57,12 @@ export class RefusedGestures {
       return (op) =>
         movesTime && op.op === 'splice' ? leases.holderOf(peer, op, POINTS, now) : null
     const sounds = newSounds(gesture)
-    const drawn = clipsDrawnApart(gesture, last?.tracks ?? new Set(), leases.changedByOthers(peer))
+    const drawn = clipsDrawnApart(
+      gesture,
+      last?.tracks ?? new Set(),
+      leases.changedByOthers(peer),
+      (clip) => leases.isRenamed(peer, clip, now),
+    )
     const isTaken = (op: DocOp): boolean => sounds.has(op.id) || isNewLane(op) || drawn.has(op)
     const holderOf: GestureHolder = (op) => (isTaken(op) ? null : holder)
     // The automation of moved time is still to come. Whoever only goes on editing isn't refused again and again.
