@@ -271,9 +271,7 @@ test('what somebody does in a take as it moves into its lane is done there', asy
       modify: [{ id: first!.id, props: { velocity: 5 } }],
       remove: [second!.id],
     })
-    // The app reads automation only once her Live has the clip in its lane.
-    const isRead = when !== 'unshown'
-    if (isRead) await ann.do.draw({ id: bens(), target: 'mixer:volume', points: [[3, 0.9]] })
+    await ann.do.draw({ id: bens(), target: 'mixer:volume', points: [[3, 0.9]] })
     await settle(30)
     assertSameSets(ann, ben, cat)
     const notes = notesIn(bens()).map(({ props }) => [props.pitch, props.velocity])
@@ -282,7 +280,7 @@ test('what somebody does in a take as it moves into its lane is done there', asy
       [99, 100],
     ])
     const envelopes = Array.from(automationOf(ann.live).values(), ({ points }) => points)
-    assert.deepEqual(envelopes, [[isRead ? [3, 0.9] : [0, 0.5]]])
+    assert.deepEqual(envelopes, [[[3, 0.9]]])
     assert.deepEqual(codes(ann), [])
   }
 })
@@ -804,8 +802,8 @@ test('clips that are consolidated before another Live shows it stay so, whatever
   assert.deepEqual(places.sort(), ['[0,8]', '[8,16]'])
 })
 
-test('whoever drags a clip, or edits its notes, before their Live shows that it was consolidated is told', async (t) => {
-  for (const way of ['drag', 'write', 'change', 'remove']) {
+test('whoever drags or edits a clip before their Live shows that it was consolidated is told', async (t) => {
+  for (const way of ['drag', 'mute', 'mute at once', 'draw', 'write', 'change', 'remove']) {
     const people = { ann: { live: { tracks: 2 } }, ben: {} }
     const { ann, ben, clock, settle } = await band(t, { people })
     const track = firstTrack(ann)
@@ -818,10 +816,13 @@ test('whoever drags a clip, or edits its notes, before their Live shows that it 
     await ann.do.consolidate({ track, at: 0, length: 16 })
     const { client, sync } = ben.session
     const shared = sync.ids.toDoc(firstTrack(ben))
-    await clock.until(() => client.doc.children(shared, 'clip').length === 1)
+    if (way !== 'mute at once')
+      await clock.until(() => client.doc.children(shared, 'clip').length === 1)
     const { id } = onFirstTrack(ben, 'clip')[0]!
     const present = ben.live.set.tree.children(id, 'note')[0]!.id
     if (way === 'drag') await ben.do.move({ id, track: tracksOf(ben)[1]! })
+    else if (way.startsWith('mute')) await ben.do.set({ id, props: { muted: true } })
+    else if (way === 'draw') await ben.do.draw({ id, target: 'mixer:volume', points: [[1, 0.5]] })
     else if (way === 'write') await ben.do.notes({ clip: id, add: [{ props: note }] })
     else if (way === 'remove') await ben.do.notes({ clip: id, remove: [present] })
     else await ben.do.notes({ clip: id, modify: [{ id: present, props: { velocity: 20 } }] })
@@ -829,7 +830,10 @@ test('whoever drags a clip, or edits its notes, before their Live shows that it 
     assertSameSets(ann, ben)
     const notices = ben.live.record.filter(({ what }) => what === 'notify')
     const told = way === 'drag' ? /^Vantoro: ann is editing this/ : /^Vantoro: Somebody replaced/
-    assert.match(String(notices.at(-1)?.said), told, way)
+    assert.ok(
+      notices.some(({ said }) => told.test(String(said))),
+      way,
+    )
   }
 })
 

@@ -1,7 +1,16 @@
 // Turns what Live reports into operations on the document, and keeps out what Live does by itself. One
 // `Capture` serves one run. It reaches the other workers only through the context and the Reconciler's
 // hooks.
-import type { Doc, DocOp, Focus, Json, Props, SyncChange, SyncSwitchName } from '@vantoro/core'
+import type {
+  Doc,
+  DocOp,
+  Focus,
+  Json,
+  Point,
+  Props,
+  SyncChange,
+  SyncSwitchName,
+} from '@vantoro/core'
 import { chainsMovedBy, textProp } from '../context/index.ts'
 import type {
   BlobManager,
@@ -15,6 +24,7 @@ import type {
   SyncContext,
 } from '../context/index.ts'
 import type { LiveChanges, LiveFocus, LiveNode, UndoHist } from '../live/index.ts'
+import type { LaneRecord } from '../sets/index.ts'
 import { Creates } from './intake/creates.ts'
 import { Intake } from './intake/intake.ts'
 import { LateEdits } from './intake/late-edits.ts'
@@ -153,6 +163,10 @@ export class Capture {
       }
     this.creates.docChanged(changes)
     this.shares.racks.docChanged(changes)
+  }
+
+  noteDrawnLate(envelope: LaneRecord, before: Point[] | undefined): void {
+    this.lateEdits.noteDrawn(envelope, before)
   }
 
   /** An object that Live has already reported. */

@@ -10,11 +10,11 @@ export interface Problem {
 }
 
 /** Told once for each clip, however much was changed in it. */
-export const notesLost = (clip: string): Problem => ({
+export const editLost = (clip: string): Problem => ({
   nodeId: clip,
   code: 'change_undone',
   message:
-    'Somebody replaced or deleted a clip just before you changed its notes or automation — your change went with it',
+    'Somebody replaced or deleted a clip just before you changed it — your change went with it',
 })
 
 /** Logged and emitted, but shown neither in Live nor in the window. */

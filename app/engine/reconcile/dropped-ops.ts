@@ -3,7 +3,9 @@
 import {
   AFTER_LEASE_MS,
   SONG_ID,
+  copiedClips,
   inTakeLane,
+  isClipSetting,
   isFileRef,
   isNestedSoundKey,
   needsOf,
@@ -18,7 +20,7 @@ import type {
   SetOp,
   SyncChange,
 } from '@vantoro/core'
-import { notesLost, sameValue, textProp } from '../context/index.ts'
+import { editLost, sameValue, textProp } from '../context/index.ts'
 import type { SyncContext } from '../context/index.ts'
 import type { LiveNode } from '../live/index.ts'
 import type { CrossedTime } from './corrections/crossed-time.ts'
@@ -102,7 +104,7 @@ export class DroppedOps {
   }
 
   noteDeletes(event: SyncChange): void {
-    if (event.origin === 'remote') this.tellLostNotes(event.committed)
+    if (event.origin === 'remote') this.tellLostEdits(event.committed)
     const now = this.clock.monotonic()
     for (const [id, at] of this.deletedAt) {
       if (now - at < PARENT_GONE_MS) break
@@ -115,8 +117,8 @@ export class DroppedOps {
     }
   }
 
-  /** What the person has just changed in a deleted clip comes too late. */
-  private tellLostNotes(committed: readonly DocChange[]): void {
+  /** What the person has just changed of a deleted clip, or in it, comes too late. */
+  private tellLostEdits(committed: readonly DocChange[]): void {
     const gone = new Map(
       committed.flatMap((change) =>
         change.kind === 'delete' ? [[change.node.id, change.node]] : [],
@@ -126,13 +128,26 @@ export class DroppedOps {
     const { client } = this.ctx
     for (const op of client.unconfirmedEdits()) {
       const node = gone.get(op.id)
+      if (node?.type === 'clip' && this.isLostSetting(op, committed))
+        this.ctx.problem(editLost(node.id))
       if (!node || !gone.has(node.parent!)) continue
       const moved = inTakeLane(client.doc, op, node)
       // Of other operations the session says that it lacks what they are on.
       const isSilent = op.op === 'delete' || node.type === 'envelope'
       if (moved && isSilent) this.clock.after(0, () => this.changes.submitOwn([moved]))
-      else if (!moved && IN_CLIPS.has(node.type)) this.ctx.problem(notesLost(node.parent!))
+      else if (!moved && IN_CLIPS.has(node.type)) this.ctx.problem(editLost(node.parent!))
     }
+  }
+
+  /** It isn't lost where what is left of the clip gets it. */
+  private isLostSetting(op: DocOp, committed: readonly DocChange[]): boolean {
+    const { doc, confirmedDoc } = this.ctx.client
+    return (
+      op.op === 'set' &&
+      Object.keys(op.props).some(isClipSetting) &&
+      !inTakeLane(doc, op) &&
+      !copiedClips(committed, confirmedDoc).some(({ clip }) => clip.id === op.id)
+    )
   }
 
   /** A node that was refused because something it needs was gone is shared once that is back, or has room. */
@@ -236,7 +251,7 @@ export class DroppedOps {
       if (doc.has(parent) || doc.has(id)) return
       const isGone = this.goneLately(parent)
       this.tellUnshared(id, isGone ? 'parent_gone' : 'parent_missing', reason)
-      if (isGone && IN_CLIPS.has(type)) this.ctx.problem(notesLost(parent))
+      if (isGone && IN_CLIPS.has(type)) this.ctx.problem(editLost(parent))
     })
   }
 

@@ -1,10 +1,11 @@
 // The person's edits in what a collaborator has deleted. It stays in Live until their pause, and goes with
 // whatever they still did in it. If the app ends before that, their return asks them about it: so a
 // resume point must not take these edits for something that the session agreed to.
-import { inTakeLane, valuesEqual } from '@vantoro/core'
-import type { DocOp, Props } from '@vantoro/core'
-import { notesLost } from '../../context/index.ts'
+import { diffPoints, envelopeId, inTakeLane, isClipSetting, valuesEqual } from '@vantoro/core'
+import type { DocOp, Point, Props } from '@vantoro/core'
+import { editLost, samePoint } from '../../context/index.ts'
 import type { LiveNode } from '../../live/index.ts'
+import type { LaneRecord } from '../../sets/index.ts'
 import { isLivesOwnName } from '../judging/build-echoes.ts'
 import type { BatchFacts } from '../judging/report.ts'
 import type { CaptureScope } from '../scope.ts'
@@ -40,14 +41,28 @@ export class LateEdits {
       })
     if (Object.keys(props).length === 0) return
     this.edits.set(docId, { ...this.edits.get(docId), ...props })
-    if (live.type === 'clip') scope.ctx.client.submitLate(set)
-    else this.tellLost(live)
+    if (live.type !== 'clip') return this.tellLost(live)
+    scope.ctx.client.submitLate(set)
+    if (Object.keys(props).some(isClipSetting)) scope.ctx.problem(editLost(docId))
   }
 
   /** The person removed what is in a clip that the session has lost. */
   noteRemoved(live: LiveNode): void {
     const op: DocOp = { op: 'delete', id: this.scope.docIdOf(live) }
     if (!this.doneInTakeLane(live, op)) this.tellLost(live)
+  }
+
+  /** Live's automation is told apart from its objects. */
+  noteDrawn({ parent, target, points }: LaneRecord, before: Point[] | undefined): void {
+    const { doc, reconcile, ctx } = this.scope
+    const splice = diffPoints(before ?? [], points, samePoint)
+    if (!splice) return
+    const id = envelopeId(parent, target)
+    const node = { id, type: 'envelope', parent, props: { target, points } } as const
+    const op: DocOp = before ? { op: 'splice', id, ...splice } : { op: 'create', ...node }
+    const there = inTakeLane(doc, op, node)
+    if (there) reconcile.submitOwn([there])
+    else if (reconcile.deletedBySession(parent)) ctx.problem(editLost(parent))
   }
 
   /** The clip is in a take lane by now, and this Live is yet to show it there. Without `op`, the object is new. */
@@ -62,7 +77,7 @@ export class LateEdits {
   private tellLost({ type, parent }: LiveNode): void {
     const { reconcile, ctx } = this.scope
     const clip = ctx.ids.toDoc(parent ?? '')
-    if (type === 'note' && reconcile.deletedBySession(clip)) ctx.problem(notesLost(clip))
+    if (type === 'note' && reconcile.deletedBySession(clip)) ctx.problem(editLost(clip))
   }
 
   private ops(): DocOp[] {

@@ -1,12 +1,17 @@
 // One stretch of real-time automation, from the request to start until the stop. It owns everything that
 // a stop must end, so work that is still waiting then can't touch a later start.
 import { Queue, messageOf, noopLogger, textsOf } from '@vantoro/core'
-import type { Cancel, Logger } from '@vantoro/core'
+import type { Cancel, Logger, Point } from '@vantoro/core'
 import { KeyedTimers } from '../../context/index.ts'
 import { BridgeError, IdMap } from '../../live/index.ts'
 import type { AutomationUpdate, Computer, LiveBridge } from '../../live/index.ts'
-import type { AutomationOutcome, AutomationSnapshot, DesiredLanes } from '../../sets/index.ts'
-import type { Grants } from './helper-protocol.ts'
+import type {
+  AutomationOutcome,
+  AutomationSnapshot,
+  DesiredLanes,
+  LaneRecord,
+} from '../../sets/index.ts'
+import type { Grants, LiveLane } from './helper-protocol.ts'
 import { LaneForms } from './lane-forms.ts'
 import { LaneMirror } from './lane-mirror.ts'
 import { LaneRetries } from './lane-retries.ts'
@@ -33,6 +38,8 @@ export interface LiveMemoryOptions {
   ids?: IdMap
   /** Whether this owner, by its document id, may appear in snapshots. */
   knows?: (docId: string) => boolean
+  /** The person has drawn in a clip of which the session knows nothing, or nothing any more. */
+  drawnUnknown?: (envelope: LaneRecord, before: Point[] | undefined) => void
   /** Asks for clip envelopes, and for their loops too. */
   clips?: boolean
   loops?: boolean
@@ -78,7 +85,10 @@ export class HelperSession {
     this.mirror = new LaneMirror({
       clock,
       log,
-      changed: () => this.notice(),
+      changed: (lane, before) => {
+        if (lane?.clip && !lane.api) this.noteDrawn(lane, before)
+        this.notice()
+      },
       lostTrack: (why) => this.lostTrack(why),
       synced: () => {
         this.starting?.synced()
@@ -175,6 +185,14 @@ export class HelperSession {
     this.retries.unblockUnplaced()
     this.notice()
     return true
+  }
+
+  /** By the next read, Live may have deleted the clip. */
+  private noteDrawn(lane: LiveLane, before: LiveLane | undefined): void {
+    const { knows, drawnUnknown } = this.options
+    if (!drawnUnknown || !this.mirror.synced || knows?.(this.forms.ownerOf(lane))) return
+    const envelope = this.forms.toRecord(lane)
+    if (envelope) drawnUnknown(envelope, before?.points)
   }
 
   private request(op: keyof typeof TIMEOUT_MS, fields = {}): Promise<Record<string, unknown>> {

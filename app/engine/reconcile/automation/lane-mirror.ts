@@ -9,7 +9,8 @@ import type { LaneItem, LaneName, LiveLane } from './helper-protocol.ts'
 export interface MirrorHooks {
   clock: Clock
   log: Logger
-  changed(): void
+  /** `lane` is what Live has now, if that is known, and `before` what it had. */
+  changed(lane?: LiveLane, before?: LiveLane): void
   synced(): void
   lostTrack(why: string): void
 }
@@ -202,15 +203,16 @@ export class LaneMirror {
 
   private put(lane: LiveLane): void {
     const key = keyOf(lane)
+    const before = this.lanes.get(key)
     this.lanes.set(key, lane)
     this.watches.get(key)?.versions.set(lane.ver, lane)
-    this.noteChanged(key)
+    this.noteChanged(key, lane, before)
   }
 
-  private noteChanged(key: string): void {
+  private noteChanged(key: string, lane?: LiveLane, before?: LiveLane): void {
     this.unreadable.delete(key)
     const watch = this.watches.get(key)
     if (watch) watch.deferred = true
-    else this.hooks.changed()
+    else this.hooks.changed(lane, before)
   }
 }

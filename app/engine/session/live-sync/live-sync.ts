@@ -1,11 +1,19 @@
 // Keeps one running Live and one session document in step. It builds the context, the workers and the
 // pairing, starts and stops them, and is what the rest of the engine talks to.
 import { Emitter, messageOf, noopLogger, pause } from '@vantoro/core'
-import type { ApplyResult, Cancel, DocOp, Json, SyncClient, SyncSwitchName } from '@vantoro/core'
+import type {
+  ApplyResult,
+  Cancel,
+  DocOp,
+  Json,
+  Point,
+  SyncClient,
+  SyncSwitchName,
+} from '@vantoro/core'
 import type { SongTimes, SyncContext } from '../../context/index.ts'
 import { IdMap } from '../../live/index.ts'
 import type { LiveBridge, Shadow, UndoneStep } from '../../live/index.ts'
-import type { SetResync } from '../../sets/index.ts'
+import type { LaneRecord, SetResync } from '../../sets/index.ts'
 import { FolderLedger, withFiles, wordsIn } from '../../return/index.ts'
 import type { Conflicts, FolderPassCounts, KeptView } from '../../return/index.ts'
 import type { ArrangementAutomation } from '../../reconcile/index.ts'
@@ -375,6 +383,11 @@ export class LiveSync extends Emitter<LiveSyncEvents> {
 
   shareDone(ops: DocOp[], options?: { sync: boolean }): ApplyResult[] {
     return this.workers.gate.shareDone(ops, options)
+  }
+
+  /** The person has drawn in a clip that the session may just have lost. */
+  noteDrawnLate(envelope: LaneRecord, before: Point[] | undefined): void {
+    this.workers.capture.noteDrawnLate(envelope, before)
   }
 
   awaitsLive(docIds: string[]): boolean {
