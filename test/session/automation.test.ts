@@ -375,6 +375,30 @@ test('who inserts time just after two drew the same new lane takes the other one
 })
 
 for (const view of ['arrangement', 'session']) {
+  for (const [gesture, by] of [
+    ['insertTime', 8],
+    ['deleteTime', -8],
+  ] as const)
+    test(`what others draw behind the time of an ${gesture} goes back with it, and again with a Redo`, async (t) => {
+      const { ann, ben, clock, settle } = await bandWithClips(t, [0, 8, 16, 24])
+      const own = [4, 0.25]
+      await draw(ann, VOLUME, [own, [20, 0.75]])
+      await settle()
+      await ann.do[gesture]({ at: 8, length: 8 })
+      await settle()
+      const points = [own, [20 + by, 0.75], [26 + by, 0.5]]
+      await draw(ben, VOLUME, points)
+      await settle()
+      await clock.finish(ann.session.undo.undoStep())
+      await settle()
+      assertSameSets(ann, ben)
+      assert.deepEqual(laneOf(ben, VOLUME)?.points, [own, [20, 0.75], [26, 0.5]])
+      await clock.finish(ann.session.undo.redoStep())
+      await settle()
+      assertSameSets(ann, ben)
+      assert.deepEqual(laneOf(ben, VOLUME)?.points, points)
+    })
+
   test('automation moves with the clips also when somebody draws as time is inserted, and once when two delete the same time', async (t) => {
     const { ann, ben, clock, settle } = await bandWithClips(t, [0, 8, 16])
     await draw(ann, VOLUME, [

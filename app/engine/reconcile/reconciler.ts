@@ -101,6 +101,11 @@ export class Reconciler {
     this.parts.crossedTime.noteBehind()
   }
 
+  /** What the app's undo or redo has changed. */
+  noteUndone(changes: readonly DocChange[]): void {
+    this.parts.crossedTime.noteUndone(changes)
+  }
+
   /** The session has answered something of the person's. */
   noteAnswer(): void {
     this.parts.crossedTime.settle()

@@ -248,6 +248,8 @@ export async function runRandomArranging(seed: number, actions = 25): Promise<vo
   const takes = new Takes()
   /** One of them moves time, or both, and whatever anybody has drawn must go with the clips. */
   const isInPlace = seed % 3 === 0
+  /** Most of that time is taken back. */
+  const isUndecided = seed % 5 === 3
   const done: string[] = []
 
   const arrange = async (musician: Musician, place: number): Promise<void> => {
@@ -273,8 +275,14 @@ export async function runRandomArranging(seed: number, actions = 25): Promise<vo
           ? takes.record(musician, any('track', isVoice), place, meanwhile)
           : (ARRANGING[name] ?? removeAndUndo)(turn),
       )
+      const hasMovedTime = isInPlace && MOVES_TIME.includes(name)
+      if (hasMovedTime && !isTake && isUndecided && musician.inSession && random.chance(0.7)) {
+        await pause(clock, 1000 + random.int(9000))
+        done.push(`${musician.name}: undo`)
+        await musician.session.undo.undoStep()
+      }
       // Whoever moves time hears the song before they go on arranging.
-      if (isInPlace && MOVES_TIME.includes(name))
+      if (hasMovedTime)
         for (let second = 0; second < 5; second++) {
           await pause(clock, 1000)
           await unlessRefused(() => ARRANGING.colour!(turn))

@@ -128,14 +128,18 @@ export interface LiveSight {
 export class CrossedTime {
   private readonly ctx: Context
   private readonly clock: Clock
-  private readonly places: Pick<SongPlaces, 'latest' | 'noteUnseen'>
+  private readonly places: Pick<SongPlaces, 'latest' | 'noteLatest' | 'noteUnseen'>
   /** Clips that have just come, with who made them: others may have moved time without them. */
   private readonly fresh = new Map<string, string>()
   private readonly crossings = new Set<Crossing>()
   /** By clip or lane: what has just moved it, until the session answers. */
   private readonly followed = new Map<string, Crossing>()
 
-  constructor(ctx: Context, clock: Clock, places: Pick<SongPlaces, 'latest' | 'noteUnseen'>) {
+  constructor(
+    ctx: Context,
+    clock: Clock,
+    places: Pick<SongPlaces, 'latest' | 'noteLatest' | 'noteUnseen'>,
+  ) {
     this.ctx = ctx
     this.clock = clock
     this.places = places
@@ -176,6 +180,16 @@ export class CrossedTime {
     if (time) this.places.noteUnseen(time)
   }
 
+  /** The app's Undo moves time and all that is drawn behind it at once. */
+  noteUndone(changes: readonly DocChange[]): void {
+    const moved = movedTime(changes, this.ctx.client.doc)
+    if (!moved) return
+    const time = asChangedTime(moved)
+    this.places.noteLatest(time)
+    for (const { lanes } of this.crossings)
+      for (const lane of lanes) lane.points = movedTexts(lane.points, time)
+  }
+
   /** The session has answered something of the person's. */
   settle(): void {
     if (this.crossings.size + this.followed.size === 0) return
@@ -202,8 +216,8 @@ export class CrossedTime {
         crossing.clips = crossing.clips.filter((id) => !gone.has(id))
         crossing.lanes = crossing.lanes.filter(({ id }) => !gone.has(id))
       } else if (!crossing.awaited.isDisjointFrom(moved)) crossings.delete(crossing)
-    if (places.latest?.session.ids.some((id) => moved.has(id))) places.latest = null
-    const time = places.latest?.session
+    if (places.latest?.ids.some((id) => moved.has(id))) places.latest = null
+    const time = places.latest
     if (!time) return new Set()
     // Somebody has just drawn in lanes that moved with the clips: they follow as the session has them now.
     const splices = refused.filter(

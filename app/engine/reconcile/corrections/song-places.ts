@@ -47,8 +47,8 @@ export class SongPlaces implements SongTimes {
   /** What it has put into the song. */
   private readonly placed = new Set<string>()
   own: OwnTime | null = null
-  /** Also once Live has told of its automation, until the session has answered that. */
-  latest: OwnTime | null = null
+  /** In the session's beats. Also once Live has told of its automation, until the session has answered that. */
+  latest: ChangedTime | null = null
 
   constructor(
     ctx: Pick<SyncContext, 'client' | 'ids' | 'shadow' | 'submit'>,
@@ -133,11 +133,11 @@ export class SongPlaces implements SongTimes {
     this.reported = []
     this.moved = null
     if (!moved) return
-    this.own = this.latest = moved
+    this.own = moved
     clock.after(LANES_TOLD_MS, () => {
       if (this.own === moved) this.own = null
     })
-    clock.after(LANES_SHARED_MS, () => this.forgetAnswered(moved))
+    this.noteLatest(moved.session)
     for (const node of [...arrangedClips(doc), ...doc.children(SONG_ID, 'locator')]) {
       const key = node.type === 'locator' ? 'time' : 'start'
       const beat = Number(node.props[key])
@@ -148,8 +148,13 @@ export class SongPlaces implements SongTimes {
     }
   }
 
+  noteLatest(time: ChangedTime): void {
+    this.latest = time
+    this.clock.after(LANES_SHARED_MS, () => this.forgetAnswered(time))
+  }
+
   /** What the person draws after that moves nothing, though others may keep them from it. */
-  private forgetAnswered(time: OwnTime): void {
+  private forgetAnswered(time: ChangedTime): void {
     if (this.latest !== time) return
     if (this.ctx.client.unconfirmedEdits().some(({ op }) => op === 'splice'))
       this.clock.after(LOOK_MS, () => this.forgetAnswered(time))

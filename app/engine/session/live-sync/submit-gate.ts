@@ -15,7 +15,10 @@ const HOLDS_LOGGED_EVERY = 200
 
 export interface SubmitGateOptions {
   build: BuildGuard
-  reconciler: Pick<Reconciler, 'markDirty' | 'follow' | 'markOwn' | 'soon' | 'onDropped'>
+  reconciler: Pick<
+    Reconciler,
+    'markDirty' | 'follow' | 'markOwn' | 'noteUndone' | 'soon' | 'onDropped'
+  >
   kept: Returning['kept']
   /** A return is reading Live or has not merged yet. */
   returnPending: () => boolean
@@ -102,12 +105,12 @@ export class SubmitGate {
   /** For undo and redo: past every filter, and written into Live at once. */
   applyEdits(ops: DocOp[]): ApplyResult[] {
     if (!this.ctx.status.ready) return []
+    const { reconciler } = this.options
     const results = this.shareDone(ops)
-    for (const result of results) {
-      if (result.status !== 'applied') continue
-      for (const change of result.changes) this.options.reconciler.markOwn(idOfChange(change))
-      this.options.reconciler.follow(result.changes)
-    }
+    const changes = results.flatMap((one) => (one.status === 'applied' ? one.changes : []))
+    for (const change of changes) reconciler.markOwn(idOfChange(change))
+    reconciler.follow(changes)
+    reconciler.noteUndone(changes)
     return results
   }
 

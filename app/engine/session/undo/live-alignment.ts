@@ -85,6 +85,12 @@ export class LiveAlignment {
     return changed
   }
 
+  /** Whether moved clips wait for a later report. */
+  get awaitsMoves(): boolean {
+    const isMove = (change: DocChange): boolean => change.kind === 'set' && change.key === 'start'
+    return this.ticks.values().some(({ changes }) => changes.some(isMove))
+  }
+
   /** False while the changes wait for a later report. */
   record(changes: readonly DocChange[]): boolean {
     const now = this.options.now()
@@ -114,6 +120,7 @@ export class LiveAlignment {
   /** Places what no report has followed for long. Later changes may still belong to a step that is yet to come. */
   placeOverdue(serial = this.serial): boolean {
     const now = this.options.now()
+    if (this.early && now - this.early.at > TICK_WAIT_MS) this.placeEarly()
     const overdue = [...this.ticks].findLast(([, { at }]) => now - at > TICK_WAIT_MS)
     return overdue !== undefined && this.placeTicks(overdue[0], serial)
   }

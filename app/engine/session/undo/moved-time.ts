@@ -1,9 +1,20 @@
 // The steps from before somebody inserted or deleted time go on to mean the same place in the song.
-import { arrangedClips, isArrangementClip } from '@vantoro/core'
+import {
+  applySplice,
+  arrangedClips,
+  diffPointRanges,
+  isArrangementClip,
+  pointsOf,
+  pointsWithin,
+  valuesEqual,
+} from '@vantoro/core'
 import type { Doc, DocChange, DocNode, Json, Point } from '@vantoro/core'
-import { SAME_BEAT, movedAsOne, movedBeat, movedTime } from '../../context/index.ts'
-import type { ChangedTime, MovedClips } from '../../context/index.ts'
-import type { HistoryStep } from './step-lists.ts'
+import { SAME_BEAT, movedAsOne, movedBeat, movedTime, tracksIn } from '../../context/index.ts'
+import type { ChangedTime, MovedClips, MovedTime } from '../../context/index.ts'
+import { idOfChange } from './plan-inverse.ts'
+import type { HistoryStep, StepChange } from './step-lists.ts'
+
+export type Splice = Extract<StepChange, { kind: 'splice' }>
 
 /** Where a beat is now; `isGone`: it was in deleted time, which closed there. */
 type Move = (beat: number) => { at: number; isGone: boolean }
@@ -87,7 +98,7 @@ function followMove(step: HistoryStep, move: Move, song: Song): Move {
     const { at, isGone } = move(beat + own.by)
     return { at: at - own.by, isGone }
   }
-  const follow = (change: DocChange): DocChange => {
+  const follow = (change: StepChange): StepChange => {
     if (change.kind === 'create') return { ...change, node: moveNode(change.node, move) }
     if (change.kind === 'delete') return { ...change, node: moveNode(change.node, former) }
     const node = song.nodeOf(change.id)
@@ -106,7 +117,7 @@ function followMove(step: HistoryStep, move: Move, song: Song): Move {
       from: move(change.from).at,
       to: move(change.to).at,
       points: movePoints(change.points, move),
-      removed: movePoints(change.removed, former),
+      removed: movePoints(change.removed, change.isOthers ? move : former),
     }
   }
   step.changes = step.changes.map(follow)
@@ -143,4 +154,126 @@ export function followPlaced(
     step.turned = undefined
     starts = former
   }
+}
+
+/** What others have drawn since, as splices. */
+export const drawnIn = (changes: readonly DocChange[], doc: Doc): Splice[] =>
+  changes.flatMap((change): Splice | [] => {
+    if (change.kind === 'splice')
+      return doc.get(change.id)?.type === 'lane' ? { ...change, isOthers: true } : []
+    if (change.kind !== 'create' && change.kind !== 'delete') return []
+    const { id, type } = change.node
+    if (type !== 'lane') return []
+    const all = [...pointsOf(change.node)]
+    const [points, removed] = change.kind === 'create' ? [all, []] : [[], all]
+    return { kind: 'splice', id, from: -Infinity, to: Infinity, points, removed, isOthers: true }
+  })
+
+const moveBack = (points: readonly Point[], back: MovedTime): Point[] =>
+  points.map(([beat, ...values]) => [movedBeat(beat!, back), ...values])
+
+interface TimeBack extends MovedTime {
+  /** Whose automation goes along. */
+  tracks: ReadonlySet<string | null>
+}
+
+function timeBack({ changes, later }: HistoryStep, doc: Doc): TimeBack | null {
+  const own = changes.filter(({ isOthers }) => !isOthers)
+  const time = movedTime(own, doc, later)
+  if (!time) return null
+  const { by } = time
+  // Whoever works in inserted time keeps it.
+  const from = by > 0 ? movedAsOne(own, doc)!.from : time.from
+  return { from: from + by, by: -by, tracks: tracksIn(time, doc) }
+}
+
+/** So does what they draw there. */
+export function followDrawn(
+  steps: readonly HistoryStep[],
+  drawn: readonly Splice[],
+  doc: Doc,
+): void {
+  for (const step of steps.toReversed()) {
+    const back = timeBack(step, doc)
+    if (!back) continue
+    drawn = drawn.map((splice) => {
+      if (!back.tracks.has(doc.get(splice.id)?.parent ?? null)) return splice
+      step.changes.push(splice)
+      return {
+        ...splice,
+        from: movedBeat(splice.from, back),
+        to: movedBeat(splice.to, back),
+        points: moveBack(splice.points, back),
+        removed: moveBack(splice.removed, back),
+      }
+    })
+  }
+}
+
+/** The step's changes, with others' automation among what it has moved if its clips are still there. */
+export function withDrawn(step: HistoryStep, doc: Doc): readonly DocChange[] {
+  const { changes } = step
+  if (!changes.some(({ isOthers }) => isOthers)) return changes
+  const own = changes.filter(({ isOthers }) => !isOthers)
+  const back = timeBack(step, doc)
+  // The session may have refused to move them.
+  const hasStayed = (change: DocChange): boolean =>
+    change.kind === 'set' &&
+    change.key === 'start' &&
+    doc.has(change.id) &&
+    doc.get(change.id)!.props.start !== change.value
+  if (!back || own.some(hasStayed)) return own
+  const byLane = Map.groupBy(changes, idOfChange)
+  const lanes = new Set(changes.flatMap((change) => (change.isOthers ? idOfChange(change) : [])))
+  const moves = [...lanes].flatMap((id): DocChange[] => {
+    const splices = byLane.get(id)!.filter((change) => change.kind === 'splice')
+    const lane = doc.get(id)
+    if (!lane || splices.length < byLane.get(id)!.length) {
+      lanes.delete(id)
+      return []
+    }
+    const now = pointsOf(lane)
+    const before = pointsBefore(now, splices, back) ?? pointsAround(now, splices, back)
+    return diffPointRanges(before, now).map((splice) => ({
+      kind: 'splice',
+      id,
+      ...splice,
+      removed: pointsWithin(before, splice.from, splice.to),
+    }))
+  })
+  return [...own.filter((change) => !lanes.has(idOfChange(change))), ...moves]
+}
+
+const inOrder = (points: Point[]): Point[] => points.sort(([a], [b]) => a! - b!)
+
+/** Null where others have moved time since, and so all that the step tells of. */
+function pointsBefore(
+  now: readonly Point[],
+  splices: readonly Splice[],
+  back: MovedTime,
+): Point[] | null {
+  const before = [...now]
+  const left = [...splices]
+  // Live may have told of the person's own automation after others had drawn.
+  while (left.length > 0) {
+    const last = left.findLastIndex(({ from, to, points }) =>
+      valuesEqual(pointsWithin(before, from, to), points),
+    )
+    if (last < 0) return null
+    const [{ from, to, removed }] = left.splice(last, 1) as [Splice]
+    applySplice(before, { from, to, points: removed })
+  }
+  const others = splices.filter(({ isOthers }) => isOthers)
+  return others.reduce((points, change) => {
+    const removed = new Set(moveBack(change.removed, back).map(String))
+    const stay = points.filter((point) => !removed.has(String(point)))
+    return inOrder([...stay, ...moveBack(change.points, back)])
+  }, before)
+}
+
+/** All that lies behind the time goes back, and what went with deleted time returns. */
+function pointsAround(now: readonly Point[], splices: readonly Splice[], back: MovedTime): Point[] {
+  const isGone = ([beat]: Point): boolean => back.from <= beat! && beat! < back.from + back.by
+  const gone = splices.flatMap(({ isOthers, removed }) => (isOthers ? [] : removed.filter(isGone)))
+  return inOrder([...gone, ...moveBack(now, back)])
 }

@@ -6,8 +6,11 @@ const LABEL_CHANGES = 300
 
 export type Which = 'undo' | 'redo'
 
-/** `isUnshown`: Live had another value than the session before, and its own Undo would put that back. */
-export type StepChange = DocChange & { isUnshown?: true }
+/**
+ * `isUnshown`: Live had another value than the session before, and its own Undo would put that back.
+ * `isOthers`: drawn since by others, where the step had moved time.
+ */
+export type StepChange = DocChange & { isUnshown?: true; isOthers?: true }
 
 export interface HistoryStep {
   changes: StepChange[]
@@ -58,7 +61,8 @@ export function append(step: HistoryStep, changes: readonly DocChange[], now: nu
 }
 
 export function describe(step: HistoryStep, doc: Doc): string | undefined {
-  const [first, second] = describeChanges(doc, step.changes.slice(0, LABEL_CHANGES), 2)
+  const own = step.changes.slice(0, LABEL_CHANGES).filter(({ isOthers }) => !isOthers)
+  const [first, second] = describeChanges(doc, own, 2)
   return second === undefined ? first : `${first} and more`
 }
 

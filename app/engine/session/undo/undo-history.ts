@@ -8,6 +8,7 @@ import {
   isArrangementClip,
   messageOf,
   noopLogger,
+  pause,
   valuesEqual,
 } from '@vantoro/core'
 import type {
@@ -22,8 +23,14 @@ import type {
   SyncChange,
   SyncClient,
 } from '@vantoro/core'
-import { changedTime, changedTimes, sameValue } from '../../context/index.ts'
-import type { ChainsClient } from '../../context/index.ts'
+import {
+  changedTime,
+  changedTimes,
+  movedPoints,
+  samePoints,
+  sameValue,
+} from '../../context/index.ts'
+import type { ChainsClient, ChangedTime } from '../../context/index.ts'
 import type { UndoHist, UndoneStep } from '../../live/index.ts'
 import { coversClips, moveAside } from './covered-clips.ts'
 import { followCut } from './cut-clips.ts'
@@ -31,8 +38,10 @@ import { LackedObjects } from './lacked-objects.ts'
 import { LateWork } from './late-work.ts'
 import { LiveAlignment } from './live-alignment.ts'
 import { followKeys, movedKeys } from './moved-keys.ts'
-import { followPlaced, followTime } from './moved-time.ts'
+import { drawnIn, followDrawn, followPlaced, followTime, withDrawn } from './moved-time.ts'
+import type { Splice } from './moved-time.ts'
 import { idOfChange, isFirstFile, isReading, planInverse } from './plan-inverse.ts'
+import type { InversePlan } from './plan-inverse.ts'
 import { StepLists, append, describe, freshLabel } from './step-lists.ts'
 import type { HistoryStep, StepChange, Which } from './step-lists.ts'
 
@@ -40,6 +49,12 @@ const DEFAULT_QUIET_MS = 700
 const DEFAULT_MAX_STEPS = 200
 const DEFAULT_MAX_CHANGES = 100_000
 const MISSED_REPORTS = 3
+/** Until it is looked up which steps others' drawing concerns, which takes a while in large Sets. */
+const MOST_DRAWN = 1000
+/** Until automation has come that others moved with clips. */
+const LANES_FOLLOW_MS = 1000
+/** Until what others drew without having heard of moved time has followed it. */
+const DRAWN_FOLLOWS_MS = 500
 
 /** What Live itself writes of a clip into which it records. */
 const RECORDED_KEYS: ReadonlySet<string> = new Set(['length', 'loopEnd', 'endMarker', 'warps'])
@@ -160,6 +175,11 @@ export class UndoHistory extends Emitter<{ state: [state: UndoState] }> {
   private gathering: HistoryStep | null = null
   /** The end of the last Undo or Redo: the next one is planned against what that has changed. */
   private turn: Promise<unknown> = Promise.resolve()
+  /** That others have moved just now: their automation follows a moment later. */
+  private theirTime: { time: ChangedTime; until: number } | null = null
+  /** What others have drawn, until the steps know. */
+  private readonly drawn: Splice[] = []
+  private drawnAt = -Infinity
   /** What Live's own Undo or Redo brings back, until the person does something else. */
   private broughtBack: readonly CreateOp[] = []
 
@@ -202,6 +222,7 @@ export class UndoHistory extends Emitter<{ state: [state: UndoState] }> {
 
   clear(): void {
     this.lists.clear()
+    this.drawn.length = 0
     this.gathering = null
     this.broughtBack = []
     this.lacked.clear()
@@ -316,10 +337,14 @@ export class UndoHistory extends Emitter<{ state: [state: UndoState] }> {
     if (event.origin !== 'local' || !event.isShown) this.followRacks(event)
     if (event.origin === 'remote') this.followArranging(event.committed)
     if (event.origin === 'resync' && event.isMissed) this.followArranging(event.changes)
+    // Also what the app itself moves after time that others moved at once.
+    if (event.origin === 'remote' || (event.origin === 'local' && event.kind === 'decision'))
+      this.noteDrawn(event.changes)
     if (event.origin !== 'local' || event.kind !== 'edit') return
     this.bringBackLacked(event.changes)
     this.keepOrderKeys(event.changes)
     if (!this.isOn) return
+    if (event.changes.some(placesClip)) this.followDrawing()
     const changes = event.changes
       .map((change) => this.withPriorValue(change))
       .filter((change) => !isReading(change, this.client.doc) && !this.isRecorded(change))
@@ -378,13 +403,45 @@ export class UndoHistory extends Emitter<{ state: [state: UndoState] }> {
       const clip = isPlaced && !followed.has(id) && doc.get(id)
       return clip && isArrangementClip(clip) ? clip : []
     })
-    if (time || cuts.length > 0) this.live?.placeAll()
-    else if (placed.length > 0) this.live?.placeOverdue()
+    if (time || cuts.length > 0) {
+      this.live?.placeAll()
+      this.followDrawing()
+    } else if (placed.length > 0) this.live?.placeOverdue()
+    if (time) this.theirTime = { time, until: this.now + LANES_FOLLOW_MS }
     for (const steps of [this.lists.undo, this.lists.redo]) {
       if (time) followTime(steps, time, committed, doc)
       for (const cut of cuts) steps.reduceRight((later, step) => followCut(step, later), cut)
       if (placed.length > 0) followPlaced(steps, placed, doc)
     }
+  }
+
+  /** The steps have followed that time already. */
+  private isMove({ points, removed }: Splice): boolean {
+    const { theirTime, now } = this
+    if (!theirTime || theirTime.until < now) return false
+    return samePoints(points, movedPoints(removed, theirTime.time))
+  }
+
+  private noteDrawn(changes: readonly DocChange[]): void {
+    if (!this.isOn) return
+    const drawn = drawnIn(changes, this.client.doc)
+    if (drawn.length === 0) return
+    this.drawnAt = this.now
+    for (const splice of drawn) if (!this.isMove(splice)) this.drawn.push(splice)
+    if (this.drawn.length > MOST_DRAWN) this.followDrawing()
+  }
+
+  /** Unless what may be moved time still waits for its step. */
+  private followDrawing(): void {
+    if (this.drawn.length === 0 || this.live?.awaitsMoves) return
+    const drawn = this.drawn.splice(0)
+    for (const steps of [this.lists.undo, this.lists.redo])
+      followDrawn(steps, drawn, this.client.doc)
+  }
+
+  private inverseOf(step: HistoryStep): InversePlan {
+    const { doc } = this.client
+    return planInverse(withDrawn(step, doc), doc)
   }
 
   /** The session refused them: what is gone all the same, somebody else has deleted or put into another clip. */
@@ -469,6 +526,9 @@ export class UndoHistory extends Emitter<{ state: [state: UndoState] }> {
   }
 
   private async takeBackNow(which: Which): Promise<UndoResult> {
+    const wait = this.drawnAt + DRAWN_FOLLOWS_MS - this.now
+    if (wait > 0 && this.nextStep(which)?.changes.some(({ isOthers }) => isOthers))
+      await pause(this.options.clock, wait)
     const byLive = await this.throughLive(which, this.nextStep(which))
     if (byLive) return byLive
     // Live may have declined because the person has done something since, which it is yet to tell.
@@ -479,6 +539,7 @@ export class UndoHistory extends Emitter<{ state: [state: UndoState] }> {
 
   private nextStep(which: Which): HistoryStep | undefined {
     this.live?.placeAll()
+    this.followDrawing()
     return this.lists[which].at(-1)
   }
 
@@ -499,12 +560,12 @@ export class UndoHistory extends Emitter<{ state: [state: UndoState] }> {
     if (!this.options.passThrough || step.serial === undefined) return false
     if (!report || report.open || step.inferred || (which === 'redo' && !step.live)) return false
     if (step.serial !== (which === 'undo' ? report.top : report.redo)) return false
-    const { ops, kept } = planInverse(step.changes, this.client.doc)
+    const { ops, kept } = this.inverseOf(step)
     return (
       kept === 0 &&
       !ops.some(({ id }) => this.lacked.has(id)) &&
       this.late.inside(ops).length === 0 &&
-      !step.changes.some(({ isUnshown }) => isUnshown) &&
+      !step.changes.some(({ isUnshown, isOthers }) => isUnshown || isOthers) &&
       !this.options.awaitsLive?.([...new Set(step.changes.map(idOfChange))])
     )
   }
@@ -542,7 +603,7 @@ export class UndoHistory extends Emitter<{ state: [state: UndoState] }> {
     }
     if (step.serial !== undefined && step.changes.length === 0)
       return drop(`“${label}” ${WAYS[which].unreachable}`)
-    const { ops, kept } = planInverse(step.changes, this.client.doc)
+    const { ops, kept } = this.inverseOf(step)
     const isOthers = `${capitalize(label)} was changed since, by somebody else: it is left as it is.`
     if (ops.length === 0)
       return kept > 0 ? drop(isOthers, kept) : drop('That change is already gone.')
@@ -551,7 +612,7 @@ export class UndoHistory extends Emitter<{ state: [state: UndoState] }> {
     const aside = moveAside(ops, this.client.doc)
     const results = this.applyInto(made, [...ops, ...aside])
     // What a conflict hid has come back by itself, as the session has it.
-    const isBack = (): boolean => planInverse(step.changes, this.client.doc).ops.length === 0
+    const isBack = (): boolean => this.inverseOf(step).ops.length === 0
     if (!results.some(({ status }) => status === 'applied') && !isBack()) {
       // It would stand in the way of the steps before it.
       if (results.length > 0 && results.every(lacksPlace)) return drop(isOthers, kept)
