@@ -20,6 +20,10 @@ const RELEASE_MS = 2000
 type CareState = 'first' | 'theirs' | 'unsure' | 'making' | 'held'
 type Outcome = 'same' | 'volatile' | 'missing' | 'mine' | 'known' | 'sent' | 'record' | 'made'
 
+/** A Live that was yet to move its clip has shared a copy that lies elsewhere. The person isn't asked about that. */
+const isAlike = ({ type }: DocNode, claim: WatchClaim, look: WatchLook): boolean =>
+  holds(claim, look) || (type === 'clip' && claim.untracked === look.untracked)
+
 export class ReturnCare {
   private readonly states = new Map<string, CareState>()
   private readonly outcomes = new Map<string, Outcome>()
@@ -145,7 +149,7 @@ export class ReturnCare {
       }
     }
     if (claim)
-      return holds(claim, look) ? this.settle(id, 'same', look) : void this.makeRecord(node)
+      return isAlike(node, claim, look) ? this.settle(id, 'same', look) : void this.makeRecord(node)
     if (baseline) return this.enter(id, 'theirs')
     const others = this.peers.at(id, look.dx)
     if (others.length === 0) this.enter(id, 'unsure')
@@ -177,7 +181,7 @@ export class ReturnCare {
     if (!this.has(id) || this.awaitsFirstLook(id)) return false
     const { look } = this.scope.of(id)
     if (!look || !this.mayCompare(id)) return true
-    if (holds(claim, look)) this.settle(id, 'same', look)
+    if (isAlike(node, claim, look)) this.settle(id, 'same', look)
     else void this.makeRecord(node)
     return this.has(id)
   }
@@ -186,7 +190,7 @@ export class ReturnCare {
     this.sayHeld()
     if (!this.scope.of(node.id).recordAgain || !this.has(node.id)) return
     const claim = claimOf(node)
-    if (claim && !holds(claim, look)) void this.makeRecord(node)
+    if (claim && !isAlike(node, claim, look)) void this.makeRecord(node)
   }
 
   settle(id: string, outcome: Outcome, look?: WatchLook): void {
