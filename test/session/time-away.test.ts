@@ -376,6 +376,39 @@ test('time that somebody inserts while their Live writes a new clip takes that a
   deepEqual(pointsOf(ann, 'mixer:pan'), [[37, 0.5]])
 })
 
+for (const [gesture, length, own, others, back] of [
+  // At one beat Live would keep only one of them.
+  ['insertTime', 8, [], [8, 16, 26], [8, 9, 18]],
+  ['deleteTime', 8, [], [4, 8, 18], [4, 16, 26]],
+  ['moveTime', 24, [12], [40], [12, 40]],
+] as const)
+  test(`where others' locators are once ${gesture} before them is taken back: ${String(back)}`, async (t) => {
+    const { ann, ben, track, clock, settle } = await song(t)
+    for (const start of [0, 8, 16, 24]) {
+      const props = { view: 'arrangement', start, length: 8 }
+      await ann.do.addClips({ track, props, notes: [{ pitch: 60 + start }] })
+    }
+    for (const time of own) await ann.do.add({ type: 'locator', props: { time } })
+    await settle()
+    await ann.do[gesture]({ at: 8, length, by: 8 })
+    await settle()
+    for (const time of others) await ben.do.add({ type: 'locator', props: { time } })
+    await settle()
+    for (const [turn, expected] of [
+      ['undoStep', back],
+      ['redoStep', [...own, ...others]],
+    ] as const) {
+      await clock.finish(ann.session.undo[turn]())
+      await settle()
+      assertSameSets(ann, ben)
+      const locators = ben.live.set.tree.children('song', 'locator')
+      deepEqual(
+        locators.map(({ props }) => props.time),
+        expected,
+      )
+    }
+  })
+
 test('locators and a running take stay when somebody drags the last clips', async (t) => {
   const { ann, ben, track, clock, settle } = await song(t)
   const voice = await ann.do.addTracks({ kind: 'audio', name: 'Voice' })

@@ -1,5 +1,5 @@
 // Others may have put something where an Undo brings clips back: that goes on to play.
-import { isFileRef, laneLosers, takeLaneMove } from '@vantoro/core'
+import { SONG_ID, isFileRef, laneLosers, takeLaneMove } from '@vantoro/core'
 import type { Doc, DocOp } from '@vantoro/core'
 
 function docAfter(doc: Doc, ops: readonly DocOp[]): Doc {
@@ -36,5 +36,23 @@ export function moveAside(ops: readonly DocOp[], doc: Doc): DocOp[] {
     const move = takeLaneMove(after, id, `Take ${number}`) ?? []
     for (const op of move) after.apply(op)
     return move
+  })
+}
+
+/** Live has one locator at a beat: one that would go back onto another's stands beside it. */
+export function besideLocators(ops: readonly DocOp[], doc: Doc): DocOp[] {
+  const leave = new Set(
+    ops.flatMap((op) =>
+      op.op === 'delete' || (op.op === 'set' && 'time' in op.props) ? op.id : [],
+    ),
+  )
+  const stay = doc.children(SONG_ID, 'locator').filter(({ id }) => !leave.has(id))
+  const taken = new Set(stay.map(({ props }) => Number(props.time)))
+  return ops.map((op) => {
+    if (op.op !== 'set' || !('time' in op.props) || doc.get(op.id)?.type !== 'locator') return op
+    let time = Number(op.props.time)
+    while (taken.has(time)) time++
+    taken.add(time)
+    return { ...op, props: { ...op.props, time } }
   })
 }

@@ -1,5 +1,6 @@
 // The steps from before somebody inserted or deleted time go on to mean the same place in the song.
 import {
+  SONG_ID,
   applySplice,
   arrangedClips,
   diffPointRanges,
@@ -67,7 +68,7 @@ function ownTime({ changes, later }: HistoryStep, { doc, starts }: Song): MovedC
 }
 
 /** The property that holds the object's place in the song. */
-function placeKey(node: DocNode | undefined): string | undefined {
+export function placeKey(node: DocNode | undefined): string | undefined {
   if (node?.type === 'locator') return 'time'
   return isArrangementClip(node) ? 'start' : undefined
 }
@@ -127,32 +128,44 @@ function followMove(step: HistoryStep, move: Move, song: Song): Move {
 /** What others have put behind time that a step inserted or deleted goes back with all the rest. */
 export function followPlaced(
   steps: readonly HistoryStep[],
-  clips: readonly DocNode[],
+  placed: readonly DocNode[],
   doc: Doc,
 ): void {
-  let starts = new Map(clips.map(({ id, props }) => [id, Number(props.start)]))
+  const keys = new Map(placed.map((node) => [node.id, placeKey(node)!]))
+  let beats = new Map(placed.map(({ id, props }) => [id, Number(props[keys.get(id)!])]))
   for (const step of steps.toReversed()) {
     const own = movedAsOne(step.changes, doc)
     if (!own) continue
-    step.later ??= new Set()
-    for (const id of starts.keys()) step.later.add(id)
-    const time = movedTime(step.changes, doc, starts.keys())
+    const later = (step.later ??= new Set())
+    for (const id of keys.keys()) later.add(id)
+    const time = movedTime(step.changes, doc, keys.keys())
     if (!time) continue
     const { by } = time
     // Whoever works in inserted time keeps it.
     const from = by > 0 ? own.from : time.from
     const back = { from: from + by, by: -by }
-    const former = new Map(Array.from(starts, ([id, start]) => [id, movedBeat(start, back)]))
-    const others = step.changes.filter(
-      (change) => change.kind !== 'set' || change.key !== 'start' || !starts.has(change.id),
+    // Locators stay when somebody drags the last clips.
+    const isDragged =
+      !time.isEverywhere &&
+      doc
+        .children(SONG_ID, 'locator')
+        .some(({ id, props }) => !later.has(id) && Number(props.time) > own.from - SAME_BEAT)
+    const former = new Map(
+      Array.from(beats, ([id, beat]) => [
+        id,
+        isDragged && keys.get(id) === 'time' ? beat : movedBeat(beat, back),
+      ]),
     )
-    const moves = Array.from(starts).flatMap(([id, value]): DocChange[] => {
+    const others = step.changes.filter(
+      (change) => change.kind !== 'set' || change.key !== keys.get(change.id),
+    )
+    const moves = Array.from(beats).flatMap(([id, value]): DocChange[] => {
       const prev = former.get(id)!
-      return prev === value ? [] : [{ kind: 'set', id, key: 'start', value, prev }]
+      return prev === value ? [] : [{ kind: 'set', id, key: keys.get(id)!, value, prev }]
     })
     step.changes = [...others, ...moves]
     step.turned = undefined
-    starts = former
+    beats = former
   }
 }
 
@@ -178,7 +191,9 @@ interface TimeBack extends MovedTime {
 }
 
 function timeBack({ changes, later }: HistoryStep, doc: Doc): TimeBack | null {
-  const own = changes.filter(({ isOthers }) => !isOthers)
+  // Others' locators don't tell whether the person's own went along.
+  const isLater = (id: string): boolean => doc.get(id)?.type === 'locator' && !!later?.has(id)
+  const own = changes.filter((change) => !change.isOthers && !isLater(idOfChange(change)))
   const time = movedTime(own, doc, later)
   if (!time) return null
   const { by } = time

@@ -32,13 +32,20 @@ import {
 } from '../../context/index.ts'
 import type { ChainsClient, ChangedTime } from '../../context/index.ts'
 import type { UndoHist, UndoneStep } from '../../live/index.ts'
-import { coversClips, moveAside } from './covered-clips.ts'
+import { besideLocators, coversClips, moveAside } from './covered-clips.ts'
 import { followCut } from './cut-clips.ts'
 import { LackedObjects } from './lacked-objects.ts'
 import { LateWork } from './late-work.ts'
 import { LiveAlignment } from './live-alignment.ts'
 import { followKeys, movedKeys } from './moved-keys.ts'
-import { drawnIn, followDrawn, followPlaced, followTime, withDrawn } from './moved-time.ts'
+import {
+  drawnIn,
+  followDrawn,
+  followPlaced,
+  followTime,
+  placeKey,
+  withDrawn,
+} from './moved-time.ts'
 import type { Splice } from './moved-time.ts'
 import { idOfChange, isFirstFile, isReading, planInverse } from './plan-inverse.ts'
 import type { InversePlan } from './plan-inverse.ts'
@@ -399,9 +406,11 @@ export class UndoHistory extends Emitter<{ state: [state: UndoState] }> {
     const followed = new Set([...(time?.ids ?? []), ...cuts.map(({ piece }) => piece.id)])
     const placed = committed.flatMap((change) => {
       const id = idOfChange(change)
-      const isPlaced = change.kind === 'create' || (change.kind === 'set' && change.key === 'start')
-      const clip = isPlaced && !followed.has(id) && doc.get(id)
-      return clip && isArrangementClip(clip) ? clip : []
+      const node = followed.has(id) ? undefined : doc.get(id)
+      const key = placeKey(node)
+      // Locators go along with time.
+      const isPlaced = change.kind === 'set' && change.key === key && !(time && key === 'time')
+      return node && key && (isPlaced || change.kind === 'create') ? node : []
     })
     if (time || cuts.length > 0) {
       this.live?.placeAll()
@@ -610,7 +619,7 @@ export class UndoHistory extends Emitter<{ state: [state: UndoState] }> {
     if (coversClips(ops, this.client.doc)) return drop(isOthers, kept)
     const made = this.stepMadeFrom(step)
     const aside = moveAside(ops, this.client.doc)
-    const results = this.applyInto(made, [...ops, ...aside])
+    const results = this.applyInto(made, [...besideLocators(ops, this.client.doc), ...aside])
     // What a conflict hid has come back by itself, as the session has it.
     const isBack = (): boolean => this.inverseOf(step).ops.length === 0
     if (!results.some(({ status }) => status === 'applied') && !isBack()) {
