@@ -41,6 +41,33 @@ test('a level that went with its return is no edit over the version of its track
   deepEqual(edited, [])
 })
 
+test("a plug-in of one's version comes with its sound where something else in that was edited over", () => {
+  const add = (id: string, type: 'track' | 'device', parent: string, props: Props): DocOp => {
+    return { op: 'create', id, type, parent, order: 'a0', props }
+  }
+  const smoke = { className: 'PluginDevice', kind: 'audio_effect', pluginId: '8887c67e' }
+  const pluginState = { sha256: 'f'.repeat(64), name: 'Smoke sound.bin', size: 23 }
+  const ops = [
+    add('track', 'track', SONG_ID, { kind: 'midi' }),
+    add('smoke', 'device', 'track', { ...smoke, pluginState }),
+    { op: 'set', id: 'track', props: { volume: 0.25 } } as const,
+  ]
+  const [point, base, mine, session] = Array.from({ length: 4 }, () => Doc.empty()) as Doc[]
+  for (const doc of [base!, mine!]) {
+    doc.apply(ops[0]!)
+    doc.apply(add('smoke', 'device', 'track', smoke))
+    doc.apply(ops[2]!)
+  }
+  mine!.apply({ op: 'set', id: 'track', props: { volume: 0.75 } })
+  const preview = { ops, inBase: true, atPoint: true, current: true, recorded: true }
+  const docs = { point: point!, base: base!, mine: mine!, session: session! }
+  deepEqual(
+    previewsApart(docs, new Map([['conflict', preview]]), () => true),
+    ['conflict'],
+  )
+  deepEqual(mine!.get('smoke')!.props.pluginState, pluginState)
+})
+
 test('a note in a clip of a late preview stays though its slot was taken before', () => {
   const clip = (id: string): DocOp => {
     const props = { kind: 'midi', view: 'session', scene: 'scene', length: 4 }

@@ -122,7 +122,7 @@ function lateIntoBase({ base, mine }: MergeDocs, ops: readonly DocOp[]): boolean
 function addPlayingFiles(mine: Doc, ops: readonly DocOp[], filePlays: FilePlays): void {
   for (const op of ops) {
     const node = mine.get(op.id)
-    if (!node || op.op !== 'set') continue
+    if (!node || (op.op !== 'set' && op.op !== 'create')) continue
     for (const [key, value] of Object.entries(op.props)) {
       const { class: kind } = resumeKeyOf(node.type, key)
       const isFiles = kind === 'file' || kind === 'derived'
