@@ -389,6 +389,9 @@ for (const view of ['arrangement', 'session']) {
       const points = [own, [20 + by, 0.75], [26 + by, 0.5]]
       await draw(ben, VOLUME, points)
       await settle()
+      const last = ben.live.set.tree.children(trackOf(ben), 'clip').at(-1)!.id
+      await ben.do.split({ clip: last, at: 28 + by })
+      await settle()
       await clock.finish(ann.session.undo.undoStep())
       await settle()
       assertSameSets(ann, ben)

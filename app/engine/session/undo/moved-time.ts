@@ -190,11 +190,15 @@ interface TimeBack extends MovedTime {
   tracks: ReadonlySet<string | null>
 }
 
-function timeBack({ changes, later }: HistoryStep, doc: Doc): TimeBack | null {
+function timeBack(
+  { changes, later }: HistoryStep,
+  doc: Doc,
+  placed: Iterable<string> = [],
+): TimeBack | null {
   // Others' locators don't tell whether the person's own went along.
   const isLater = (id: string): boolean => doc.get(id)?.type === 'locator' && !!later?.has(id)
   const own = changes.filter((change) => !change.isOthers && !isLater(idOfChange(change)))
-  const time = movedTime(own, doc, later)
+  const time = movedTime(own, doc, [...(later ?? []), ...placed])
   if (!time) return null
   const { by } = time
   // Whoever works in inserted time keeps it.
@@ -202,14 +206,22 @@ function timeBack({ changes, later }: HistoryStep, doc: Doc): TimeBack | null {
   return { from: from + by, by: -by, tracks: tracksIn(time, doc) }
 }
 
-/** So does what they draw there. */
+export const placesClip = (change: DocChange): boolean =>
+  change.kind === 'set'
+    ? change.key === 'start'
+    : change.kind === 'create' && isArrangementClip(change.node)
+
+/** So does what they draw there. `since`: what the document has already, but not yet the steps. */
 export function followDrawn(
   steps: readonly HistoryStep[],
   drawn: readonly Splice[],
+  since: readonly DocChange[],
   doc: Doc,
 ): void {
+  const placed = new Set(since.filter(placesClip).map(idOfChange))
   for (const step of steps.toReversed()) {
-    const back = timeBack(step, doc)
+    const back = timeBack(step, doc, placed)
+    for (const change of step.changes) if (placesClip(change)) placed.add(idOfChange(change))
     if (!back) continue
     drawn = drawn.map((splice) => {
       if (!back.tracks.has(doc.get(splice.id)?.parent ?? null)) return splice

@@ -44,6 +44,7 @@ import {
   followPlaced,
   followTime,
   placeKey,
+  placesClip,
   withDrawn,
 } from './moved-time.ts'
 import type { Splice } from './moved-time.ts'
@@ -140,11 +141,6 @@ const isGone = (code: string): boolean => code === 'parent_missing' || code === 
 /** Somebody else deleted what the operation names, such as the scene that a clip was in. */
 const lacksPlace = (result: ApplyResult): boolean =>
   result.status === 'noop' || (result.status === 'dropped' && isGone(result.code))
-
-const placesClip = (change: DocChange): boolean =>
-  change.kind === 'set'
-    ? change.key === 'start'
-    : change.kind === 'create' && isArrangementClip(change.node)
 
 /** Whether several clips have moved while others were deleted or cut. */
 const replacesClips = (changes: readonly DocChange[]): boolean =>
@@ -351,7 +347,7 @@ export class UndoHistory extends Emitter<{ state: [state: UndoState] }> {
     this.bringBackLacked(event.changes)
     this.keepOrderKeys(event.changes)
     if (!this.isOn) return
-    if (event.changes.some(placesClip)) this.followDrawing()
+    if (event.changes.some(placesClip)) this.followDrawing(event.changes)
     const changes = event.changes
       .map((change) => this.withPriorValue(change))
       .filter((change) => !isReading(change, this.client.doc) && !this.isRecorded(change))
@@ -414,7 +410,7 @@ export class UndoHistory extends Emitter<{ state: [state: UndoState] }> {
     })
     if (time || cuts.length > 0) {
       this.live?.placeAll()
-      this.followDrawing()
+      this.followDrawing(committed)
     } else if (placed.length > 0) this.live?.placeOverdue()
     if (time) this.theirTime = { time, until: this.now + LANES_FOLLOW_MS }
     for (const steps of [this.lists.undo, this.lists.redo]) {
@@ -441,11 +437,11 @@ export class UndoHistory extends Emitter<{ state: [state: UndoState] }> {
   }
 
   /** Unless what may be moved time still waits for its step. */
-  private followDrawing(): void {
+  private followDrawing(since: readonly DocChange[] = []): void {
     if (this.drawn.length === 0 || this.live?.awaitsMoves) return
     const drawn = this.drawn.splice(0)
     for (const steps of [this.lists.undo, this.lists.redo])
-      followDrawn(steps, drawn, this.client.doc)
+      followDrawn(steps, drawn, since, this.client.doc)
   }
 
   private inverseOf(step: HistoryStep): InversePlan {
