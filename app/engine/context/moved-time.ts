@@ -137,6 +137,21 @@ export function movedAsOne(changes: readonly DocChange[], doc: Song): MovedClips
 export const isUnshared = ({ props }: DocNode): boolean =>
   props.kind === 'audio' && !isFileRef(props.file)
 
+/** Where a piece began that inserted time had cut off: whoever takes that time back makes the clip whole. */
+function joinedFrom(changes: readonly DocChange[], doc: Song, by: number): number | undefined {
+  const ends = changes.flatMap((change) =>
+    change.kind === 'set' && change.key === 'length'
+      ? Number(doc.get(change.id)?.props.start) + Number(change.prev)
+      : [],
+  )
+  const gone = changes.flatMap((change) =>
+    change.kind === 'delete' && isArrangementClip(change.node)
+      ? Number(change.node.props.start)
+      : [],
+  )
+  return gone.find((start) => ends.some((end) => Math.abs(start + by - end) < SAME_BEAT))
+}
+
 /**
  * Null when a clip stayed behind those that moved: somebody has dragged them. `doc` is the document afterwards, where
  * `later` are the clips that came or were dragged since.
@@ -158,6 +173,8 @@ export function movedTime(
   const tracks = new Set(ids.flatMap((id) => doc.get(id)?.parent ?? []))
   const isOneTrack = tracks.size === 1 && !isEverywhere
   if (isOneTrack && stayed.some(({ parent }) => !tracks.has(parent!))) return null
+  const joined = by < 0 ? joinedFrom(changes, doc, by) : undefined
+  if (joined !== undefined) return { ...moved, from: joined }
   // The time may have come anywhere between them, or gone with the clips that lay there.
   const endOf = ({ props }: DocNode): number => Number(props.start) + Number(props.length)
   const gone = changes.flatMap((change) =>

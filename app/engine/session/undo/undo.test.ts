@@ -306,6 +306,23 @@ test('removed automation also follows time that came where as much went elsewher
   deepEqual(doc.get(drawn.id)?.props.points, [[34, 0.5]])
 })
 
+test('removed automation also follows when others take back time that they had inserted amid its clip', () => {
+  const { doc, edit, byOthers, undo } = history()
+  const drawn = lane('mixer:pan', [[14, 0.5]])
+  const clips = [
+    clipAt('c001', 0, 4),
+    clipAt('c002', 12, 4),
+    clipAt('c003', 16),
+    clipAt('c004', 24),
+  ]
+  changesOf(doc, [drawn, ...clips])
+  edit({ op: 'delete', id: drawn.id })
+  const moves = [set('c003', { start: 8 }), set('c004', { start: 16 })]
+  byOthers({ op: 'delete', id: 'c002' }, ...moves, set('c001', { length: 8 }))
+  undo.undo()
+  deepEqual(doc.get(drawn.id)?.props.points, [[6, 0.5]])
+})
+
 test('a clip gets back the beginning that a step trimmed, and what others have cut off it stays in place', () => {
   const { doc, edit, byOthers, undo } = history()
   changesOf(doc, [clipAt('c001', 8)])
