@@ -901,7 +901,7 @@ test('a clip that is added while somebody inserts time stands where it was meant
 
 /** Ben's Live shows what Ann does next a second later. */
 async function keepLiveBusy(ann: Musician, ben: Musician): Promise<void> {
-  ben.live.options.slowApplyTicks = 10
+  ben.live.options.slowApplyTicks = 40
   await ann.do.set({ id: firstTrack(ann), props: { volume: 0.5 } })
   await ben.computer.clock.runAsync('300 ms')
 }
