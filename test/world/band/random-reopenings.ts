@@ -27,7 +27,6 @@ interface Saved {
   bytes: Buffer
   time: number
   work: readonly Work[]
-  state: State
 }
 
 /** Every named thing, with what it holds. */
@@ -73,10 +72,6 @@ const thingsOf = (key: string, state: State): string[] => {
 const changedKeys = (a: State, b: State): string[] =>
   [...new Set([...a.keys(), ...b.keys()])].filter((key) => a.get(key) !== b.get(key))
 
-/** Going back to such a file can't be told from taking back what the person did last. */
-const isOneThingApart = (a: State, b: State): boolean =>
-  new Set(changedKeys(a, b).map((key) => key.split(' ', 1)[0])).size <= 1
-
 class Player {
   readonly musician: Musician
   readonly saves: Saved[] = []
@@ -100,19 +95,13 @@ class Player {
   async save(): Promise<void> {
     await this.musician.do.save({ path: this.path })
     const time = statSync(this.path).mtimeMs / 1000
-    this.saves.push({
-      bytes: readFileSync(this.path),
-      time,
-      work: this.work,
-      state: stateOf(this.musician),
-    })
+    this.saves.push({ bytes: readFileSync(this.path), time, work: this.work })
   }
 
   /** Live ends without a save, and opens one of the last saves. */
   async reopen(back = 0, keepsTime = true): Promise<void> {
     const { musician, saves, path } = this
-    const [older, last] = [saves.at(-1 - back) ?? saves[0]!, saves.at(-1)!]
-    const place = saves.indexOf(isOneThingApart(older.state, last.state) ? last : older)
+    const place = Math.max(0, saves.length - 1 - back)
     const { bytes, time, work } = saves[place]!
     if (place < saves.length - 1) {
       this.isOlder = true
