@@ -211,7 +211,7 @@ export const placesClip = (change: DocChange): boolean =>
     ? change.key === 'start'
     : change.kind === 'create' && isArrangementClip(change.node)
 
-/** So does what they draw there. `since`: what the document has already, but not yet the steps. */
+/** What others draw behind moved time goes back with it. `since`: what the document has, and not yet the steps. */
 export function followDrawn(
   steps: readonly HistoryStep[],
   drawn: readonly Splice[],
