@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import { type DocOp, type DroppedOp, laneId } from '@vantoro/core'
+import { type DocOp, type DroppedOp, envelopeId, laneId } from '@vantoro/core'
 import { TestSession, type TestPeer, addTrack, set } from './session.testing.ts'
 
 const LANE = laneId('t001', 'mixer:volume')
@@ -199,6 +199,27 @@ test('nobody splits or consolidates a clip without the notes that others write o
   assert.equal(dropped(ben, [{ op: 'delete', id: 'c005' }])?.[0]?.holder, 'Ann')
   session.clock.run(400)
   assert.equal(dropped(ben, [{ op: 'delete', id: 'c005' }]), undefined)
+})
+
+test('nobody consolidates a clip without what others have just set or automated in it, and a split takes that along', () => {
+  const { session, ann, ben } = start()
+  const id = envelopeId('c001', 'mixer:volume')
+  const props = { target: 'mixer:volume', points: [] }
+  dropped(ann, [addClip('c001', 0), { op: 'create', id, type: 'envelope', parent: 'c001', props }])
+  const edits: DocOp[] = [
+    set('c001', { muted: true }),
+    { op: 'splice', id, from: 0, to: 1, points: [[0, 1]] },
+    { op: 'delete', id },
+  ]
+  for (const [place, edit] of edits.entries()) {
+    session.clock.run(400)
+    dropped(ann, [edit])
+    const split = [set('c001', { length: 3 - place }), addClip(`c01${place}`, 3 - place)]
+    assert.equal(dropped(ben, split), undefined)
+    assert.equal(dropped(ben, [{ op: 'delete', id: 'c001' }, addClip('c002', 0)])?.length, 2)
+  }
+  session.clock.run(400)
+  assert.equal(dropped(ben, [{ op: 'delete', id: 'c001' }, addClip('c002', 0)]), undefined)
 })
 
 test('a take outlasts the gesture that it is a part of, and consolidated sound does not', () => {

@@ -8,6 +8,7 @@ import {
   type SetOp,
   chainPlaceOf,
   claimedKeys,
+  isClipSetting,
 } from '@vantoro/core'
 import { type Gesture, PLACE_KEYS, movesClip } from './gesture.ts'
 import type { RoomPeer } from './room-peer.ts'
@@ -37,6 +38,8 @@ export const PLACE = '@place'
 export const POINTS = 'points'
 /** Of a clip: its notes, or that it is deleted. */
 export const CONTENTS = '@contents'
+/** Of a clip: what holds for all of it, and its envelopes. */
+export const SETTINGS = '@settings'
 /**
  * Nobody holds a clip or drawn automation for long, as they do a knob. So it only clashes with an edit that
  * crossed it on the way; whoever edits it later has seen it.
@@ -58,6 +61,13 @@ function claimsOf(op: DocOp, { arranges }: Gesture): string[] {
   if (op.op === 'delete') return arranges ? [PLACE, CONTENTS] : [CONTENTS]
   if (movesClip(op)) return [PLACE]
   return claimedKeys(op).map((key) => (PLACE_KEYS.has(key) ? PLACE : key))
+}
+
+/** The clip that the operation changes as a whole. */
+function clipOfSetting(op: DocOp, { id, type, parent }: DocNode): string | null {
+  if (type === 'envelope') return parent
+  const isSetting = op.op === 'set' && Object.keys(op.props).some(isClipSetting)
+  return type === 'clip' && isSetting ? id : null
 }
 
 export class EditLeases {
@@ -136,6 +146,8 @@ export class EditLeases {
     const { id } = node
     const lease = { clientId: peer.clientId, name: peer.info.name, until: now + this.leaseMs }
     if (node.type === 'note') this.holdNotes(node, { ...lease, crossedAt: now }, gesture)
+    const clip = clipOfSetting(op, node)
+    if (clip !== null) this.keysOf(clip).set(SETTINGS, { ...lease, crossedAt: now })
     if (op.op === 'delete' || op.op === 'create') this.leases.delete(id)
     const crossing = {
       ...lease,

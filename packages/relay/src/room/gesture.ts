@@ -98,6 +98,11 @@ export class Gesture {
     return this.copies && sets(op, 'length')
   }
 
+  /** Whether the clip may go on in a new one, which lacks what others change of it meanwhile. */
+  replaces(op: DocOp): boolean {
+    return op.op === 'delete' && this.copies
+  }
+
   /** Whether the clip that is dragged over others is gone, so that nothing would be left of either. */
   cutsForNothing(op: DocOp): boolean {
     return op.op !== 'delete' && !this.doc.has(op.id) && this.cutsFor(op.id)

@@ -2,7 +2,7 @@
 // crosses it, all of it is refused. Until their Live shows that, what they do builds on it: automation that moves with
 // the clips, a cut in one that is about to go. So what follows on the same tracks is refused too.
 import type { DocOp } from '@vantoro/core'
-import { CONTENTS, IN_LIVE_MS, PLACE, POINTS } from './edit-leases.ts'
+import { CONTENTS, IN_LIVE_MS, PLACE, POINTS, SETTINGS } from './edit-leases.ts'
 import type { EditLeases, Editor, GestureHolder } from './edit-leases.ts'
 import { isNewClip, sets, tracksOf } from './gesture.ts'
 import type { Gesture } from './gesture.ts'
@@ -112,6 +112,7 @@ export class RefusedGestures {
     for (const op of parts) {
       const keys = [op.op === 'splice' ? POINTS : PLACE]
       if (gesture.losesNotes(op) || gesture.cutsForNothing(op)) keys.push(CONTENTS)
+      if (gesture.replaces(op)) keys.push(SETTINGS)
       for (const key of keys) {
         const holder = this.leases.holderOf(peer, op, key, now)
         if (holder !== null) return holder
