@@ -803,7 +803,9 @@ test('clips that are consolidated before another Live shows it stay so, whatever
 })
 
 test('whoever drags or edits a clip before their Live shows that it was consolidated is told', async (t) => {
-  for (const way of ['drag', 'mute', 'mute at once', 'draw', 'write', 'change', 'remove']) {
+  const target = 'mixer:volume'
+  const ways = ['drag', 'mute', 'mute at once', 'draw', 'draw at once', 'clear', 'loop']
+  for (const way of [...ways, 'write', 'change', 'remove']) {
     const people = { ann: { live: { tracks: 2 } }, ben: {} }
     const { ann, ben, clock, settle } = await band(t, { people })
     const track = firstTrack(ann)
@@ -812,17 +814,23 @@ test('whoever drags or edits a clip before their Live shows that it was consolid
       const props = { view: 'arrangement', start, length: 8 }
       await ann.do.addClips({ track, props, notes: [note] })
     }
+    for (const { id } of onFirstTrack(ann, 'clip'))
+      await ann.do.draw({ id, target, points: [[1, 0.5]] })
     await settle()
     await ann.do.consolidate({ track, at: 0, length: 16 })
     const { client, sync } = ben.session
     const shared = sync.ids.toDoc(firstTrack(ben))
-    if (way !== 'mute at once')
+    if (!way.endsWith('at once'))
       await clock.until(() => client.doc.children(shared, 'clip').length === 1)
     const { id } = onFirstTrack(ben, 'clip')[0]!
     const present = ben.live.set.tree.children(id, 'note')[0]!.id
     if (way === 'drag') await ben.do.move({ id, track: tracksOf(ben)[1]! })
     else if (way.startsWith('mute')) await ben.do.set({ id, props: { muted: true } })
-    else if (way === 'draw') await ben.do.draw({ id, target: 'mixer:volume', points: [[1, 0.5]] })
+    else if (way.startsWith('draw'))
+      await ben.do.draw({ id, target: 'mixer:pan', points: [[1, 0.5]] })
+    else if (way === 'clear') await ben.do.draw({ id, target, points: null })
+    else if (way === 'loop')
+      await ben.do.loopEnvelope({ id, target, loop: [0, 2, 0, 0, 1, 2, 0, 2] })
     else if (way === 'write') await ben.do.notes({ clip: id, add: [{ props: note }] })
     else if (way === 'remove') await ben.do.notes({ clip: id, remove: [present] })
     else await ben.do.notes({ clip: id, modify: [{ id: present, props: { velocity: 20 } }] })

@@ -1,16 +1,7 @@
 // Turns what Live reports into operations on the document, and keeps out what Live does by itself. One
 // `Capture` serves one run. It reaches the other workers only through the context and the Reconciler's
 // hooks.
-import type {
-  Doc,
-  DocOp,
-  Focus,
-  Json,
-  Point,
-  Props,
-  SyncChange,
-  SyncSwitchName,
-} from '@vantoro/core'
+import type { Doc, DocOp, Focus, Json, Props, SyncChange, SyncSwitchName } from '@vantoro/core'
 import { chainsMovedBy, textProp } from '../context/index.ts'
 import type {
   BlobManager,
@@ -165,8 +156,8 @@ export class Capture {
     this.shares.racks.docChanged(changes)
   }
 
-  noteDrawnLate(envelope: LaneRecord, before: Point[] | undefined): void {
-    this.lateEdits.noteDrawn(envelope, before)
+  noteDrawnLate(now: LaneRecord | null, before: LaneRecord | null): void {
+    this.lateEdits.noteDrawn(now, before)
   }
 
   /** An object that Live has already reported. */

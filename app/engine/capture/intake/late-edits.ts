@@ -1,14 +1,36 @@
 // The person's edits in what a collaborator has deleted. It stays in Live until their pause, and goes with
 // whatever they still did in it. If the app ends before that, their return asks them about it: so a
 // resume point must not take these edits for something that the session agreed to.
-import { diffPoints, envelopeId, inTakeLane, isClipSetting, valuesEqual } from '@vantoro/core'
-import type { DocOp, Point, Props } from '@vantoro/core'
+import {
+  diffPoints,
+  envelopeId,
+  inTakeLane,
+  isClipSetting,
+  targetRef,
+  valuesEqual,
+} from '@vantoro/core'
+import type { CreateOp, DocOp, Props } from '@vantoro/core'
 import { editLost, samePoint } from '../../context/index.ts'
 import type { LiveNode } from '../../live/index.ts'
 import type { LaneRecord } from '../../sets/index.ts'
 import { isLivesOwnName } from '../judging/build-echoes.ts'
 import type { BatchFacts } from '../judging/report.ts'
 import type { CaptureScope } from '../scope.ts'
+
+/** How the envelope changed. */
+function drawnOps(
+  node: Omit<CreateOp, 'op'>,
+  now: LaneRecord | null,
+  before: LaneRecord | null,
+): DocOp[] {
+  const { id, props } = node
+  if (!now) return [{ op: 'delete', id }]
+  const { points, loop = null } = now
+  if (!before) return [{ op: 'create', ...node, props: { ...props, points } }]
+  const splice = diffPoints(before.points, points, samePoint)
+  const ops: DocOp[] = splice ? [{ op: 'splice', id, ...splice }] : []
+  return valuesEqual(loop, before.loop ?? null) ? ops : [...ops, { op: 'set', id, props: { loop } }]
+}
 
 export class LateEdits {
   private readonly scope: CaptureScope
@@ -52,17 +74,19 @@ export class LateEdits {
     if (!this.doneInTakeLane(live, op)) this.tellLost(live)
   }
 
-  /** Live's automation is told apart from its objects. */
-  noteDrawn({ parent, target, points }: LaneRecord, before: Point[] | undefined): void {
+  /** Live's automation is told apart from its objects. Null is an envelope that isn't there. */
+  noteDrawn(now: LaneRecord | null, before: LaneRecord | null): void {
     const { doc, reconcile, ctx } = this.scope
-    const splice = diffPoints(before ?? [], points, samePoint)
-    if (!splice) return
+    const { parent, target = '' } = now ?? before ?? {}
+    const device = targetRef(target)
+    // Live drops the envelopes of a deleted device by itself.
+    if (parent === undefined || (!now && device !== null && !doc.has(device))) return
     const id = envelopeId(parent, target)
-    const node = { id, type: 'envelope', parent, props: { target, points } } as const
-    const op: DocOp = before ? { op: 'splice', id, ...splice } : { op: 'create', ...node }
-    const there = inTakeLane(doc, op, node)
-    if (there) reconcile.submitOwn([there])
-    else if (reconcile.deletedBySession(parent)) ctx.problem(editLost(parent))
+    const node = { id, type: 'envelope', parent, props: { target } } as const
+    const ops = drawnOps(node, now, before)
+    const there = ops.flatMap((op) => inTakeLane(doc, op, node) ?? [])
+    if (there.length > 0) reconcile.submitOwn(there)
+    else if (ops.length > 0 && reconcile.deletedBySession(parent)) ctx.problem(editLost(parent))
   }
 
   /** The clip is in a take lane by now, and this Live is yet to show it there. Without `op`, the object is new. */

@@ -463,6 +463,7 @@ export class ArrangementAutomation extends Emitter<AutomationEvents> {
     const { baseline } = this
     const touchesLanes = this.docLanes.follow(this.client.doc, change.changes)
     if (change.origin === 'local') baseline.forgetDeleted(change.changes)
+    else this.current?.noteRemote?.()
     // A local change that no read brought is the person's undo, or their decision of a conflict.
     const isToWrite = touchesLanes && !this.sharing
     if (this.current?.mode === 'save') {

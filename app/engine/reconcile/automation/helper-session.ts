@@ -1,7 +1,7 @@
 // One stretch of real-time automation, from the request to start until the stop. It owns everything that
 // a stop must end, so work that is still waiting then can't touch a later start.
 import { Queue, messageOf, noopLogger, textsOf } from '@vantoro/core'
-import type { Cancel, Logger, Point } from '@vantoro/core'
+import type { Cancel, Logger } from '@vantoro/core'
 import { KeyedTimers } from '../../context/index.ts'
 import { BridgeError, IdMap } from '../../live/index.ts'
 import type { AutomationUpdate, Computer, LiveBridge } from '../../live/index.ts'
@@ -11,6 +11,7 @@ import type {
   DesiredLanes,
   LaneRecord,
 } from '../../sets/index.ts'
+import { keyOf } from './helper-protocol.ts'
 import type { Grants, LiveLane } from './helper-protocol.ts'
 import { LaneForms } from './lane-forms.ts'
 import { LaneMirror } from './lane-mirror.ts'
@@ -39,7 +40,7 @@ export interface LiveMemoryOptions {
   /** Whether this owner, by its document id, may appear in snapshots. */
   knows?: (docId: string) => boolean
   /** The person has drawn in a clip of which the session knows nothing, or nothing any more. */
-  drawnUnknown?: (envelope: LaneRecord, before: Point[] | undefined) => void
+  drawnUnknown?: (now: LaneRecord | null, before: LaneRecord | null) => void
   /** Asks for clip envelopes, and for their loops too. */
   clips?: boolean
   loops?: boolean
@@ -69,6 +70,8 @@ export class HelperSession {
   private lost: { at: number; reported: boolean } | null = null
   private starting: { synced(): void; fail(error: unknown): void } | null = null
   private readonly writes = new Queue()
+  /** By key: the envelopes that changed since the last read, as they were before. */
+  private readonly drawn = new Map<string, LiveLane | undefined>()
 
   constructor(bridge: HelperBridge, options: LiveMemoryOptions, changed: () => void) {
     const { computer, logger: log = noopLogger, ids = new IdMap() } = options
@@ -86,7 +89,7 @@ export class HelperSession {
       clock,
       log,
       changed: (lane, before) => {
-        if (lane?.clip && !lane.api) this.noteDrawn(lane, before)
+        this.noteDrawn(lane ?? before, before)
         this.notice()
       },
       lostTrack: (why) => this.lostTrack(why),
@@ -146,6 +149,7 @@ export class HelperSession {
     if (this.lost) return this.lostText(this.lost)
     const { mirror, forms, ids } = this
     if (!mirror.synced) return null
+    this.drawn.clear()
     const { knows = () => true } = this.options
     const listed = mirror.owners.ids.concat(this.grants.clipsOn ? mirror.clips.ids : [])
     const owners = new Set(listed.map((id) => ids.toDoc(id)).filter((id) => knows(id)))
@@ -187,12 +191,26 @@ export class HelperSession {
     return true
   }
 
-  /** By the next read, Live may have deleted the clip. */
-  private noteDrawn(lane: LiveLane, before: LiveLane | undefined): void {
+  /** By the next read, Live may have deleted the clips that the session has lost. */
+  tellLate(): void {
     const { knows, drawnUnknown } = this.options
-    if (!drawnUnknown || !this.mirror.synced || knows?.(this.forms.ownerOf(lane))) return
-    const envelope = this.forms.toRecord(lane)
-    if (envelope) drawnUnknown(envelope, before?.points)
+    const recordOf = (lane?: LiveLane): LaneRecord | null =>
+      lane ? this.forms.toRecord(lane) : null
+    for (const [key, before] of this.drawn) {
+      const lane = this.mirror.lanes.get(key)
+      const { parent } = lane ?? before ?? {}
+      if (parent !== undefined && knows?.(this.ids.toDoc(parent))) continue
+      this.drawn.delete(key)
+      drawnUnknown?.(recordOf(lane), recordOf(before))
+    }
+  }
+
+  private noteDrawn(lane: LiveLane | undefined, before: LiveLane | undefined): void {
+    const { mirror, drawn } = this
+    // A deleted clip takes its envelopes with it.
+    if (!lane?.clip || lane.api || !mirror.synced || !mirror.isListed(lane)) return
+    if (!drawn.has(keyOf(lane))) drawn.set(keyOf(lane), before)
+    this.tellLate()
   }
 
   private request(op: keyof typeof TIMEOUT_MS, fields = {}): Promise<Record<string, unknown>> {

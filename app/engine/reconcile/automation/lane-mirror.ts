@@ -150,8 +150,9 @@ export class LaneMirror {
       }
       case 'gone': {
         const key = keyOf(item.name)
+        const before = this.lanes.get(key)
         this.lanes.delete(key)
-        this.noteChanged(key)
+        this.noteChanged(key, undefined, before)
         break
       }
       case 'reset':

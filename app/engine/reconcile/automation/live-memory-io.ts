@@ -61,4 +61,8 @@ export class LiveMemoryIO implements AutomationIo {
   retryUnplaced(): boolean {
     return this.session?.retryUnplaced() ?? false
   }
+
+  noteRemote(): void {
+    this.session?.tellLate()
+  }
 }

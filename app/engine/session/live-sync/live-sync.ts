@@ -1,15 +1,7 @@
 // Keeps one running Live and one session document in step. It builds the context, the workers and the
 // pairing, starts and stops them, and is what the rest of the engine talks to.
 import { Emitter, messageOf, noopLogger, pause } from '@vantoro/core'
-import type {
-  ApplyResult,
-  Cancel,
-  DocOp,
-  Json,
-  Point,
-  SyncClient,
-  SyncSwitchName,
-} from '@vantoro/core'
+import type { ApplyResult, Cancel, DocOp, Json, SyncClient, SyncSwitchName } from '@vantoro/core'
 import type { SongTimes, SyncContext } from '../../context/index.ts'
 import { IdMap } from '../../live/index.ts'
 import type { LiveBridge, Shadow, UndoneStep } from '../../live/index.ts'
@@ -386,8 +378,8 @@ export class LiveSync extends Emitter<LiveSyncEvents> {
   }
 
   /** The person has drawn in a clip that the session may just have lost. */
-  noteDrawnLate(envelope: LaneRecord, before: Point[] | undefined): void {
-    this.workers.capture.noteDrawnLate(envelope, before)
+  noteDrawnLate(now: LaneRecord | null, before: LaneRecord | null): void {
+    this.workers.capture.noteDrawnLate(now, before)
   }
 
   awaitsLive(docIds: string[]): boolean {

@@ -156,7 +156,7 @@ export class SessionAutomation {
       computer,
       ids: sync.ids,
       knows: (docId) => client.doc.has(docId) || alsoKnows(docId),
-      drawnUnknown: (envelope, before) => sync.noteDrawnLate(envelope, before),
+      drawnUnknown: (now, before) => sync.noteDrawnLate(now, before),
       clips: liveClipEnvelopesReady(bridge.welcome),
       loops: liveEnvelopeLoopsReady(bridge.welcome),
       logger: log,

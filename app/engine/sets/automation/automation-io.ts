@@ -65,6 +65,8 @@ export interface AutomationIo {
   cycleDone?(): void
   /** Tries again the lanes that Live refused to place; true if there are any. */
   retryUnplaced?(): boolean
+  /** Others may have deleted clips in which there is something to read. */
+  noteRemote?(): void
 }
 
 /** Live keeps a default point at the head of every lane, at or before this time. */
