@@ -169,18 +169,19 @@ export function followPlaced(
   }
 }
 
-/** What others have drawn since, as splices. */
+/** What was drawn in a lane, also as that came or went. */
+function asSplice(change: StepChange, doc: Doc): Splice | [] {
+  if (change.kind === 'splice') return doc.get(change.id)?.type === 'lane' ? change : []
+  if (!('node' in change) || change.node.type !== 'lane') return []
+  const { kind, node, ...rest } = change
+  const all = [...pointsOf(node)]
+  const [points, removed] = kind === 'create' ? [all, []] : [[], all]
+  return { ...rest, kind: 'splice', id: node.id, from: -Infinity, to: Infinity, points, removed }
+}
+
+/** What others have drawn since. */
 export const drawnIn = (changes: readonly DocChange[], doc: Doc): Splice[] =>
-  changes.flatMap((change): Splice | [] => {
-    if (change.kind === 'splice')
-      return doc.get(change.id)?.type === 'lane' ? { ...change, isOthers: true } : []
-    if (change.kind !== 'create' && change.kind !== 'delete') return []
-    const { id, type } = change.node
-    if (type !== 'lane') return []
-    const all = [...pointsOf(change.node)]
-    const [points, removed] = change.kind === 'create' ? [all, []] : [[], all]
-    return { kind: 'splice', id, from: -Infinity, to: Infinity, points, removed, isOthers: true }
-  })
+  changes.flatMap((change) => asSplice({ ...change, isOthers: true }, doc))
 
 const moveBack = (points: readonly Point[], back: MovedTime): Point[] =>
   points.map(([beat, ...values]) => [movedBeat(beat!, back), ...values])
@@ -253,7 +254,7 @@ export function withDrawn(step: HistoryStep, doc: Doc): readonly DocChange[] {
   const byLane = Map.groupBy(changes, idOfChange)
   const lanes = new Set(changes.flatMap((change) => (change.isOthers ? idOfChange(change) : [])))
   const moves = [...lanes].flatMap((id): DocChange[] => {
-    const splices = byLane.get(id)!.filter((change) => change.kind === 'splice')
+    const splices = byLane.get(id)!.flatMap((change) => asSplice(change, doc))
     const lane = doc.get(id)
     if (!lane || splices.length < byLane.get(id)!.length) {
       lanes.delete(id)

@@ -403,6 +403,22 @@ test('what others have put behind deleted time goes back with all the rest, and 
   deepEqual(starts(), [8, 32, 24])
 })
 
+test('what others have drawn in a lane goes back with inserted time also where the same step made that lane', async () => {
+  const { clock, doc, edit, byOthers, undo } = history()
+  const drawn = lane('mixer:pan', [[18, 0.2]])
+  const starts = { c001: 0, c002: 8, c003: 16 }
+  changesOf(
+    doc,
+    Object.entries(starts).map(([id, beat]) => clipAt(id, beat)),
+  )
+  edit(drawn, set('c002', { start: 16 }), set('c003', { start: 24 }))
+  edit({ op: 'splice', id: drawn.id, from: 18, to: 26, points: [[26, 0.2]] })
+  byOthers({ op: 'splice', id: drawn.id, from: 20, to: 20, points: [[20, 0.7]] })
+  clock.run('1 s')
+  await undo.undoStep()
+  deepEqual(doc.get(drawn.id)?.props.points, [[12, 0.7]])
+})
+
 test('of a clip that a step cut, only that comes back which nobody else has deleted since', () => {
   const doc = Doc.empty()
   changesOf(doc, [track('t001'), clipAt('whole', 8)])
