@@ -25,8 +25,8 @@ const laneOf = (who: Musician, target: string, id = trackOf(who)) =>
 const messages = ({ problems }: Musician): string[] => problems.map(({ message }) => message)
 
 /** Ann has a clip of eight beats at each of the starts, in one track. */
-async function bandWithClips(t: TestContext, starts: readonly number[]) {
-  const group = await band(t, { people: { ann: { live: { tracks: 1 } }, ben: {} } })
+async function bandWithClips(t: TestContext, starts: readonly number[], live: LiveOptions = {}) {
+  const group = await band(t, { people: { ann: { live: { tracks: 1, ...live } }, ben: {} } })
   const { ann } = group
   for (const start of starts) {
     const props = { view: 'arrangement', start, length: 8 }
@@ -372,6 +372,25 @@ test('who inserts time just after two drew the same new lane takes the other one
   await settle()
   assertSameSets(ann, ben)
   assert.ok(laneOf(ann, VOLUME)?.points.some(([beat]) => beat === 14))
+})
+
+test('what is deleted just as somebody else inserts time comes back where the time has moved it', async (t) => {
+  const { ann, ben, clock, settle } = await bandWithClips(t, [0, 8, 16, 24], { lanesDelayMs: 80 })
+  await draw(ann, VOLUME, [[20, 0.5]])
+  await settle()
+  const last = ben.live.set.tree.children(trackOf(ben), 'clip').at(-1)!.id
+  await ann.do.insertTime({ at: 8, length: 4 })
+  await ben.do.erase({ id: last })
+  await draw(ben, VOLUME, [])
+  await settle()
+  await ann.do.insertTime({ at: 8, length: 4 })
+  await settle()
+  for (let step = 0; step < 2; step++) await clock.finish(ben.session.undo.undoStep())
+  await settle()
+  assertSameSets(ann, ben)
+  assert.deepEqual(laneOf(ann, VOLUME)?.points, [[28, 0.5]])
+  const clips = ann.live.set.tree.children(trackOf(ann), 'clip')
+  assert.deepEqual(new Set(clips.map(({ props }) => props.start)), new Set([0, 16, 24, 32]))
 })
 
 for (const view of ['arrangement', 'session']) {

@@ -9,7 +9,7 @@ import {
   pointsWithin,
   valuesEqual,
 } from '@vantoro/core'
-import type { Doc, DocChange, DocNode, Json, Point } from '@vantoro/core'
+import type { Doc, DocChange, DocNode, DocOp, Json, Point } from '@vantoro/core'
 import { SAME_BEAT, movedAsOne, movedBeat, movedTime, tracksIn } from '../../context/index.ts'
 import type { ChangedTime, MovedClips, MovedTime } from '../../context/index.ts'
 import { idOfChange } from './plan-inverse.ts'
@@ -123,6 +123,29 @@ function followMove(step: HistoryStep, move: Move, song: Song): Move {
   }
   step.changes = step.changes.map(follow)
   return former
+}
+
+/** What others have just moved or drawn, and a step deleted, comes back so. Returns all the other operations. */
+export function editDeleted(steps: readonly HistoryStep[], ops: readonly DocOp[]): DocOp[] {
+  const ids = new Set(ops.map(({ id }) => id))
+  const places = new Map<string, [HistoryStep, number]>()
+  for (const step of steps)
+    for (const [at, change] of step.changes.entries())
+      if (change.kind === 'delete' && ids.has(change.node.id))
+        places.set(change.node.id, [step, at])
+  return ops.filter((op) => {
+    const [step, at = 0] = places.get(op.id) ?? []
+    const change = step?.changes[at]
+    if (!step || change?.kind !== 'delete') return true
+    const { node } = change
+    const key = placeKey(node)
+    const points = [...pointsOf(node)]
+    if (op.op === 'splice') applySplice(points, op)
+    else if (op.op !== 'set' || !key || !(key in op.props)) return true
+    const props = { ...node.props, ...(op.op === 'set' ? op.props : { points }) }
+    step.changes[at] = { ...change, node: { ...node, props }, isUnshown: true }
+    return false
+  })
 }
 
 /** What others have put behind time that a step inserted or deleted goes back with all the rest. */

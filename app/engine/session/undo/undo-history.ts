@@ -40,6 +40,7 @@ import { LiveAlignment } from './live-alignment.ts'
 import { followKeys, movedKeys } from './moved-keys.ts'
 import {
   drawnIn,
+  editDeleted,
   followDrawn,
   followPlaced,
   followTime,
@@ -382,7 +383,11 @@ export class UndoHistory extends Emitter<{ state: [state: UndoState] }> {
     )
     for (const op of ops)
       if (op.op !== 'delete' && emptied.has(op.id) && doc.has(op.id)) client.submitLate(op)
-    this.late.note(ops, doc)
+    const lost = ops.filter(({ op, id }) => op !== 'delete' && !doc.has(id))
+    if (lost.length === 0) return
+    this.live?.placeAll()
+    const { undo, redo } = this.lists
+    this.late.note(editDeleted([...redo, ...undo], lost), doc)
   }
 
   private followRacks(event: SyncChange): void {
