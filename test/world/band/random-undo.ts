@@ -31,12 +31,13 @@ export async function runRandomUndo(seed: number, rounds = 12): Promise<void> {
   let states = [describeSet(ann.live)]
   let at = 0
 
-  /** Which of two empty scenes stands where, or whether a locator was replaced, can't be seen otherwise. */
+  /** Which of two empty scenes stands where, or whether a locator or note was replaced, can't be seen otherwise. */
   const orders = (): string => {
     const owners = [...tree.order('tracks'), ...tree.order('returns')]
     const devices = owners.map((id) => tree.order(`devices:${id}`))
-    const locators = tree.children('song', 'locator').map(({ id }) => id)
-    return JSON.stringify([tree.order('scenes'), owners, devices, locators])
+    const replaced = [...tree.all()].filter(({ type }) => type === 'locator' || type === 'note')
+    const ids = replaced.map(({ id }) => id)
+    return JSON.stringify([tree.order('scenes'), owners, devices, ids])
   }
 
   const edit = async (): Promise<void> => {
