@@ -102,6 +102,12 @@ export class CaptureScope {
     if (Object.keys(props).length > 0) this.ctx.submit({ op: 'set', id: docId, props }, kind)
   }
 
+  /** For the session, which lacks them, the values before Live changed them: no build echoes those. */
+  setBase(docId: string, props: Props): void {
+    if (Object.keys(props).length > 0)
+      this.ctx.submit({ op: 'set', id: docId, props }, 'sync', undefined, true)
+  }
+
   /**
    * Submits a file and what goes with it. `isNoEcho`: the build of the session into Live can't have made
    * it. Held back as an echo, it would stay in this Live alone, since nothing is written over it.

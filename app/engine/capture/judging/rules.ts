@@ -430,7 +430,7 @@ export function createRules(scope: CaptureScope, trackers: Trackers): readonly R
           // The Live that the device was made in may have ended before it told where that was routed.
           const base = before && scope.docProps({ ...live, props: before })[key]
           if (session !== undefined || base === undefined) return
-          scope.set(node.id, { [key]: base }, 'sync')
+          scope.setBase(node.id, { [key]: base })
         }),
       log: ['info', "a Max device's patch routed itself: not shared, the session's is given back"],
       outcome: 'omit',
@@ -444,7 +444,7 @@ export function createRules(scope: CaptureScope, trackers: Trackers): readonly R
           // Without a value in the session there would be nothing to give back.
           const base = baseValue(up, key)
           if (session !== undefined || typeof base !== 'number') return
-          scope.set(node.id, { [key]: base }, 'sync')
+          scope.setBase(node.id, { [key]: base })
         }),
       outcome: 'omit',
     },
