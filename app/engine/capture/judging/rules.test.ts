@@ -174,9 +174,9 @@ test('a loading patch that moves a routing which the session lacks has the one b
   rig.doc.unset(ID, [key])
   madeAndLeft(rig)
   rig.report(ID, { [key]: 'B' })
-  assert.deepEqual(rig.sets(), [{ [key]: 'A' }])
   // Also while the session is first written into Live.
   assert.equal(rig.submitted[0]?.theirs, true)
+  assert.deepEqual(rig.sets(), [{ [key]: 'A' }])
 })
 
 test('an inside key is first seen once for each load, also when an earlier rule left it out', (t) => {
