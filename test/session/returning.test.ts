@@ -589,40 +589,41 @@ test('what is added at home to the last save or an older one is merged each time
   }
 })
 
-test('what was done at home, and is taken back there after a return, stays so, but not in another file', async (t) => {
-  const { ann, ben, away, clock } = await song(t)
-  const path = ben.live.set.record.path!
-  const atHome = (work: () => unknown, { from = path, to = path } = {}) =>
-    away(async () => {
-      await clock.finish(ben.restartLive({ setFile: from }))
-      await work()
-      await ben.do.save({ path: to })
+for (const [answer, { hers, his }] of [
+  [false, { hers: ['Kept'], his: ['New'] }],
+  [true, { hers: ['Kept'], his: ['Kept'] }],
+  ['merge', { hers: ['Kept', 'New'], his: ['Kept', 'New'] }],
+] as const) {
+  test(`who may have taken back work at home, or put back an older file, is asked; answer: ${answer}`, async (t) => {
+    const { ann, ben, away, clock } = await song(t)
+    const atHome = (work: () => unknown) =>
+      away(async () => {
+        await clock.finish(ben.restartLive())
+        await work()
+        await ben.do.save({})
+      })
+    await atHome(() => ben.do.addTracks({ name: 'Idea' }))
+    await atHome(async () => {
+      await ben.do.addTracks({ name: 'Kept' })
+      await ben.do.rename({ id: named(ben, 'Riff'), name: 'Chorus' })
     })
-  const before = valueOf(ben, 'Lead', 'volume') as number
-  await atHome(() => change(ben, 'Lead', { volume: 0.25 }))
-  await atHome(() => change(ben, 'Lead', { volume: before }))
-  equal(valueOf(ann, 'Lead', 'volume'), before)
-  await atHome(() => ben.do.addTracks({ name: 'Idea' }))
-  await atHome(() => ben.do.erase({ id: named(ben, 'Idea') }))
-  equal(has(ann, 'Idea'), false)
-  const copy = join(dirname(path), 'Copy.als')
-  await atHome(() => ben.do.addTracks({ name: 'Copy' }), { to: copy })
-  await atHome(() => ben.do.addTracks({ name: 'Song' }))
-  deepEqual([has(ann, 'Copy'), has(ann, 'Song')], [true, true])
-  await atHome(() => ben.do.erase({ id: named(ben, 'Copy') }), { from: copy, to: copy })
-  deepEqual([has(ann, 'Copy'), has(ann, 'Song')], [false, true])
-  deepEqual([statuses(ben), ben.asked], [[], []])
-  assertSameSets(ann, ben)
-  const ideas = ['One', 'Two', 'Three', 'Four']
-  await atHome(async () => {
-    for (const name of ideas) await ben.do.addTracks({ name })
+    deepEqual(ben.asked, [])
+    ben.agreesToReplace = answer
+    const back = atHome(async () => {
+      await ben.do.erase({ id: named(ben, 'Kept') })
+      await ben.do.rename({ id: named(ben, 'Chorus'), name: 'Riff' })
+      await ben.do.addTracks({ name: 'New' })
+      await change(ann, 'Kept', { volume: 0.25 })
+    })
+    await (answer ? back : rejects(back, { name: 'ReplaceDeclined' }))
+    const tracksOf = (musician: Musician) => ['Kept', 'New'].filter((name) => has(musician, name))
+    deepEqual([ben.asked.length, tracksOf(ann), tracksOf(ben)], [1, hers, his])
+    deepEqual([has(ann, 'Chorus'), valueOf(ann, 'Kept', 'volume')], [true, 0.25])
+    if (!answer) return
+    deepEqual(statuses(ben), [])
+    assertSameSets(ann, ben)
   })
-  // Like the file from before: that may have been put back, too.
-  await atHome(async () => {
-    for (const name of ideas) await ben.do.erase({ id: named(ben, name) })
-  })
-  equal(ben.asked.length, 1)
-})
+}
 
 test('work at home on the last save is merged however often its person had returned since', async (t) => {
   const { ann, ben, away, clock, settle } = await song(t)

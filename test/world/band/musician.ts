@@ -4,7 +4,11 @@ import { gunzipSync } from 'node:zlib'
 import { fieldsOf, textOf } from '@vantoro/core'
 import type { Problem } from '../../../app/engine/context/index.ts'
 import { Session, SessionStore } from '../../../app/engine/session/index.ts'
-import type { ReplaceAsk, SessionOptions } from '../../../app/engine/session/index.ts'
+import type {
+  ReplaceAnswer,
+  ReplaceAsk,
+  SessionOptions,
+} from '../../../app/engine/session/index.ts'
 import type { Live, LiveOptions } from '../../../stand-ins/live/index.ts'
 import type { SimComputer, SimComputerOptions, SimSession } from '../simulation/index.ts'
 import { Drive } from './drive.ts'
@@ -50,7 +54,7 @@ export class Musician {
   /** When that happened last. */
   replacedAt = -Infinity
   /** Their answer when the session's version is to replace their Set. */
-  agreesToReplace: boolean | 'with a copy' = true
+  agreesToReplace: ReplaceAnswer | 'with a copy' = true
   readonly drive: Drive | undefined
 
   private readonly room: SimSession

@@ -129,7 +129,7 @@ export interface ReplaceQuestion extends Question {
   backup?: string
   set?: string
   again?: true
-  /** The Set is a copy of the session's, and can be merged into the session instead. */
+  /** What was done in the Set can be merged into the session instead. */
   merge?: true
 }
 

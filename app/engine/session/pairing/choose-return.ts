@@ -29,6 +29,8 @@ export interface ReturnChoice {
   look?: SetLook
   /** Why the point that the Set names can't be used. */
   why?: string
+  /** For a person who wants the Set merged all the same: what it may never have had isn't deleted. */
+  merge?: ResumePlan | null
   /** The Set is exactly the file whose return was merged, at this point. */
   merged?: ResumePoint
 }
@@ -112,20 +114,27 @@ export async function chooseReturn(
   const merged = consumedOf(save)
   const isMerged = merged !== null && (await isMergedFile(store, welcome, merged))
   const former = kept ? await store.formerLoads(named) : []
-  const nearest = (loads: typeof former): Promise<ResumePoint | null> =>
-    nearestPoint(loads, live, { file, platform: store.computer.platform })
-  /** For work on a file that was saved before Live had all that was merged. */
-  const planBetween = async (why: string): Promise<ReturnChoice> => {
-    const before = consumed && (await nearest(former))
-    return kept && before ? planFor(kept, 'set', before) : { plan: null, why, ...looked }
+  /** `between`: the Set was saved somewhere between the point found and this one. */
+  const planAmong = async (
+    loads: typeof former,
+    why: string,
+    between?: ResumePoint | null,
+  ): Promise<ReturnChoice> => {
+    const found = await nearestPoint(loads, live, { file, platform: store.computer.platform })
+    if (!found) return { plan: null, why, ...looked }
+    const { nearest, last } = found
+    if (nearest === last)
+      return between ? planFor(between, 'set', nearest) : planFor(nearest, 'set')
+    const { plan: merge } = planFor(between ?? last, 'set', nearest)
+    return { plan: null, merge, why: CONSUMED_WHY.earlier, ...looked }
   }
+  /** For work on a file that was saved before Live had all that was merged. */
+  const planBetween = (why: string): Promise<ReturnChoice> =>
+    planAmong(consumed ? former : [], why, kept)
   if (!isMerged) {
     if (!kept) return { plan: null, ...looked }
     const origin = (!kept.file && saveBehind(store, file, save, kept, named)) || kept
-    if (!consumed) {
-      const point = await nearest([async () => origin, ...former])
-      return point ? planFor(point, 'set') : { plan: null, why: CONSUMED_WHY.earlier, ...looked }
-    }
+    if (!consumed) return planAmong([async () => origin, ...former], CONSUMED_WHY.earlier)
     if (!(await isMergedFile(store, welcome, consumed))) return planBetween(CONSUMED_WHY.otherFile)
   }
   const mergedAt = isMerged ? save : kept

@@ -1,24 +1,31 @@
 // Several files may name one point: work at home is saved under the name that the Set had before. Which of those
-// files the open Set goes back to shows in what it holds.
-import { SONG_ID } from '@vantoro/core'
+// files the open Set goes back to shows in what it holds of that in which they differ.
 import { inTurns } from '../../context/index.ts'
 import { samePath } from '../../live/index.ts'
 import type { LiveNode } from '../../live/index.ts'
 import type { ResumePoint, SetFileStamp } from '../store/index.ts'
 
 const NODES_IN_TURN = 2000
-/** A thing that has changed is missing on either side. */
-const ONE_CHANGE = 2
 
-interface Thing {
-  /** Equal for things with the same values in the same place. */
-  key: number
-  /** What lies in it has this in its key. */
-  place: number
-  parent: string | null
+interface NearestPoint {
+  nearest: ResumePoint
+  /** Another one if the person may as well have taken back, in the last file, what they had done there. */
+  last: ResumePoint
 }
 
-type Things = ReadonlyMap<string, Thing>
+interface Thing {
+  /** What it may be known by once it has changed. */
+  traits: number[]
+  /** What it lies in. */
+  within: number
+}
+
+interface Things {
+  /** By a number for what a thing is, and where. */
+  all: Map<number, Thing>
+  /** How often there is each of those, and each trait. */
+  counts: Map<number, number>
+}
 
 /** Without what names other objects: each run of Live has its own ids. */
 const valuesIn = ({ props }: LiveNode): unknown[] =>
@@ -26,86 +33,99 @@ const valuesIn = ({ props }: LiveNode): unknown[] =>
     .filter(([key, value]) => !/^(?:_|send)/.test(key) && /^(?:number|boolean)$/.test(typeof value))
     .sort(([a], [b]) => (a < b ? -1 : 1))
 
-/** `numbers`: by their text, those of all keys and places. */
+/** `numbers`: by their text, those of all things and traits. */
 function* thingsIn(
   nodes: Iterable<LiveNode>,
   numbers: Map<string, number>,
 ): Generator<void, Things> {
-  const things = new Map<string, Thing>()
+  const things: Things = { all: new Map(), counts: new Map() }
   const numberOf = (...facts: unknown[]): number => {
     const text = JSON.stringify(facts)
     const number = numbers.get(text) ?? numbers.size
     numbers.set(text, number)
     return number
   }
+  const notes = new Map<string | null, number[]>()
+  const others: LiveNode[] = []
+  let looked = 0
   for (const node of nodes) {
+    if (node.type !== 'note') others.push(node)
+    else {
+      const inClip = notes.get(node.parent) ?? []
+      inClip.push(numberOf(valuesIn(node)))
+      notes.set(node.parent, inClip)
+    }
+    if (++looked % NODES_IN_TURN === 0) yield
+  }
+  const places = new Map<string | null, number>()
+  for (const node of others) {
     const { id, type, parent, props } = node
     // An automatic one changes with the track's place and devices.
-    const name = props.nameOwn === '' ? null : (props.name ?? null)
-    const key = numberOf(things.get(parent ?? '')?.place, type, name, valuesIn(node))
-    things.set(id, { key, place: parent === SONG_ID ? numberOf(type, name) : key, parent })
-    if (things.size % NODES_IN_TURN === 0) yield
+    const name = props.nameOwn === '' ? '' : (props.name ?? '')
+    const within = places.get(parent) ?? numberOf('')
+    const place = numberOf(within, type, name)
+    places.set(id, place)
+    const played = notes.get(id)?.sort((a, b) => a - b)
+    const values = [valuesIn(node), played]
+    const traits = [
+      ...(name ? [place] : []),
+      ...(name && type === 'clip' ? [numberOf(name)] : []),
+      ...(played ? [numberOf(played)] : []),
+    ]
+    const thing = numberOf(place, values)
+    things.all.set(thing, { traits, within })
+    for (const number of new Set([thing, place, ...traits]))
+      things.counts.set(number, (things.counts.get(number) ?? 0) + 1)
+    if (++looked % NODES_IN_TURN === 0) yield
   }
   return things
 }
 
-/** How many of the things the others lack. What lies in one that is gone doesn't count. */
-function* countMissing(things: Things, others: Things): Generator<void, number> {
-  const left = new Map<number, number>()
-  const places = new Map<number, number>()
+/** How much more the Set has than it lacks of what is only in `one`, and not in `other`. */
+function* held(now: Things, one: Things, other: Things): Generator<void, number> {
+  const count = ({ counts }: Things, number: number): number => counts.get(number) ?? 0
+  let balance = 0
   let looked = 0
-  for (const { key, place } of others.values()) {
-    left.set(key, (left.get(key) ?? 0) + 1)
-    places.set(place, (places.get(place) ?? 0) + 1)
+  for (const [thing, { traits, within }] of one.all) {
     if (++looked % NODES_IN_TURN === 0) yield
+    const more = count(one, thing) - count(other, thing)
+    if (more <= 0) continue
+    const isMore = (number: number): boolean => count(now, number) > count(other, number)
+    // Any new track without a name is like another one.
+    if (traits.some(isMore)) balance += more
+    // What lies in a thing that is gone went with it.
+    else if (!isMore(thing) && count(now, within) > 0) balance -= more
   }
-  const takes = (from: Map<number, number>, number: number): boolean => {
-    const count = from.get(number) ?? 0
-    from.set(number, count - 1)
-    return count > 0
-  }
-  const missing: [id: string, thing: Thing][] = []
-  for (const [id, thing] of things) {
-    if (takes(left, thing.key)) takes(places, thing.place)
-    else missing.push([id, thing])
-    if (++looked % NODES_IN_TURN === 0) yield
-  }
-  const gone = new Set<string | null>()
-  let count = 0
-  for (const [id, { place, parent }] of missing) {
-    if (!gone.has(parent)) count++
-    if (gone.has(parent) || !takes(places, place)) gone.add(id)
-  }
-  return count
+  return balance
 }
 
-/**
- * `loads` give the points, the last one first; without `live`, which is what the Set holds, it is that. Whoever has
- * opened a file as they last left it may have taken back one thing that they had done there: then the Set is like an
- * earlier file. With more of that, nobody can tell whether the earlier one was put back: null.
- */
+/** `loads` give the points, the last one first; without `live`, which is what the Set holds, it is that. */
 export async function nearestPoint(
   loads: readonly (() => Promise<ResumePoint | null>)[],
   live: Iterable<LiveNode> | undefined,
   { file, platform }: { file: SetFileStamp | null; platform: NodeJS.Platform },
-): Promise<ResumePoint | null> {
-  if (loads.length < 2 || !live) return (await loads[0]?.()) ?? null
+): Promise<NearestPoint | null> {
+  if (loads.length < 2 || !live) {
+    const only = await loads[0]?.()
+    return only ? { nearest: only, last: only } : null
+  }
   const numbers = new Map<string, number>()
   const now = await inTurns(thingsIn(live, numbers))
-  let nearest: ResumePoint | null = null
+  let nearest: { point: ResumePoint; things: Things } | undefined
   let last: ResumePoint | null = null
-  let least = Infinity
   for (const load of loads) {
     const point = await load()
     // No file comes from a later one.
     if (!point || (file && point.file && file.mtimeMs < point.file.mtimeMs)) continue
-    const then = await inTurns(thingsIn(point.live.nodes, numbers))
-    const isThere = !!file && !!point.set && samePath(file.path, point.set, platform)
-    const more = await inTurns(countMissing(now, then))
-    const less = await inTurns(countMissing(then, now))
-    if (isThere) last ??= point
-    const distance = more + less - (point === last ? ONE_CHANGE : 0)
-    if (distance < least) [nearest, least] = [point, distance]
+    const things = await inTurns(thingsIn(point.live.nodes, numbers))
+    const isLast = !last && !!file && !!point.set && samePath(file.path, point.set, platform)
+    if (isLast) last = point
+    if (nearest) {
+      const more = await inTurns(held(now, things, nearest.things))
+      const less = await inTurns(held(now, nearest.things, things))
+      if (more < less || (more === less && !isLast)) continue
+    }
+    nearest = { point, things }
   }
-  return last && last !== nearest ? null : nearest
+  return nearest ? { nearest: nearest.point, last: last ?? nearest.point } : null
 }

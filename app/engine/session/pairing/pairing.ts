@@ -192,10 +192,10 @@ export class Pairing {
    * Gives the point that what its person did since is merged against.
    */
   private async beginAsFormer(checkWanted: () => void): Promise<ResumePlan | null> {
-    const { bridge, client, shadow, clock, log } = this.ctx
+    const { bridge, client, clock, log } = this.ctx
     const { former, hooks } = this.options
     const { plan } = former
-      ? await chooseReturn(former, bridge.welcome, () => this.look(former), shadow.nodes.values())
+      ? await chooseReturn(former, bridge.welcome, () => this.look(former))
       : { plan: null }
     checkWanted()
     if (!plan?.known) return null
@@ -236,6 +236,11 @@ export class Pairing {
     }
     // But for what the app itself had Live load, the Set is as this run knows it: no point need be read.
     if (!returns && !starting && !again && !agreed) return null
+    if (choice.merge && !agreed) {
+      const { why = NO_POINT_FITS, look, merge } = choice
+      const use = occasion.merge ? 'merge' : await this.confirmReplace('unknown', why, look, true)
+      return use === 'merge' ? merge : null
+    }
     await this.protectSet(store, occasion, returns, choice)
     return null
   }

@@ -17,7 +17,7 @@ export interface ReplaceAsk {
   running?: true
   detail: string
   again?: true
-  /** Of "copy": what was done in it can be merged. */
+  /** What was done in the Set can be merged. */
   merge?: true
   /** Of "export" and "stop": the device concerned. */
   name?: string
