@@ -1125,6 +1125,27 @@ test('whoever edits a clip that their Live still shows cut leaves the rest of it
   }
 })
 
+test('what somebody makes while their busy Live does something else for the app reaches the others', async (t) => {
+  const { ann, ben, clock, settle } = await band(t, { people: { ann: ONE_TRACK, ben: {} } })
+  const props = { view: 'arrangement', length: 8 }
+  await ann.do.addClips({ track: firstTrack(ann), props })
+  ann.session.setSwitch('play', true)
+  await settle()
+  ben.live.options.slowApplyTicks = 40
+  for (const [place, ask] of [
+    () => ben.session.undo.undoStep(),
+    () => ann.do.play({ at: 0 }),
+  ].entries()) {
+    const asked: Promise<unknown> = ask()
+    await clock.runAsync('300 ms')
+    await ben.do.split({ clip: onFirstTrack(ben, 'clip')[0]!.id, at: 4 / (1 + place) })
+    await clock.finish(asked)
+    await settle()
+    assertSameSets(ann, ben)
+    assert.equal(onFirstTrack(ann, 'clip').length, 2 + place)
+  }
+})
+
 test('what somebody undoes of a clip that waited for their take leaves it as others had trimmed it', async (t) => {
   const { ann, ben, clock, settle } = await band(t)
   const track = await ann.do.addTracks({ kind: 'audio' })

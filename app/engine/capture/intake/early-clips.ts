@@ -8,7 +8,7 @@ export class EarlyClips {
   private readonly scope: CaptureScope
   private readonly share: (live: LiveNode) => void
   /** Live ids of the clips and of what is in them. */
-  private readonly held = new Set<string>()
+  private held = new Set<string>()
 
   constructor(scope: CaptureScope, share: (live: LiveNode) => void) {
     this.scope = scope
@@ -19,7 +19,7 @@ export class EarlyClips {
   hold(live: LiveNode): boolean {
     const isClip = live.type === 'clip' && live.props.view === 'arrangement'
     if (!isClip && !this.has(live.parent ?? '')) return false
-    if (this.held.size === 0) void this.shareUnreported()
+    if (this.held.size === 0) void this.shareUnreported(this.held)
     this.held.add(live.id)
     return true
   }
@@ -35,13 +35,13 @@ export class EarlyClips {
   /** They are held no longer. */
   take(): LiveNode[] {
     const { all } = this
-    this.held.clear()
+    this.held = new Set()
     return all.filter((live) => !this.scope.nodeOf(live))
   }
 
   /** There may be no more to the gesture. */
-  private async shareUnreported(): Promise<void> {
+  private async shareUnreported(held: ReadonlySet<string>): Promise<void> {
     await this.scope.ctx.bridge.heardAll()
-    if (this.scope.mayShare) for (const live of this.take()) this.share(live)
+    if (this.held === held && this.scope.mayShare) for (const live of this.take()) this.share(live)
   }
 }

@@ -129,8 +129,12 @@ export class Intake {
     const waiting = new Set(deleted.filter(({ docId }) => survivorsOf(scope, docId).length > 0))
     for (const one of deleted) if (!waiting.has(one)) this.shareDelete(one)
     this.shareOvertaken(upserts)
-    const early = this.early.take().map((up): Upsert => ({ ...OUTSIDE_A_BATCH, up }))
-    for (const upsert of inJudgingOrder(scope, [...early, ...upserts])) this.shareUpsert(upsert)
+    const early = changes.isBegun ? [] : this.early.take()
+    const reported = [
+      ...early.map((up): Upsert => ({ ...OUTSIDE_A_BATCH, up })),
+      ...upserts.filter(({ up, before }) => before || !changes.isBegun || !this.early.hold(up)),
+    ]
+    for (const upsert of inJudgingOrder(scope, reported)) this.shareUpsert(upsert)
     scope.ctx.changedInMaking.clear()
     for (const one of waiting) {
       for (const live of survivorsOf(scope, one.docId)) this.sharePlace(live)

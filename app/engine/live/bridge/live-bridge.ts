@@ -33,7 +33,7 @@ import type {
   WholeSnapshot,
 } from './live-answers.ts'
 import type { LiveCommand } from './live-commands.ts'
-import type { ApplyAnswer, LiveFocus } from './live-records.ts'
+import type { ApplyAnswer, LiveChanges, LiveFocus } from './live-records.ts'
 import { numberOf, orderLists } from './message.ts'
 import type { Message } from './message.ts'
 import { hasFeature } from './readiness.ts'
@@ -89,9 +89,18 @@ export class LiveBridge extends BridgeConnection {
   heardAll(): Promise<boolean> {
     // Live tells it before it answers a batch of commands.
     return this.apply([], TOLD_MS).then(
-      () => true,
+      ({ state }) => {
+        this.tellMade(state)
+        return true
+      },
       (error: unknown) => !(error instanceof BridgeError && error.code === 'timeout'),
     )
+  }
+
+  /** What the person made while Live carried out commands: nothing but their answer tells of it. */
+  tellMade(answer: LiveChanges): void {
+    const upserts = answer.upserts.filter((up) => up.new)
+    if (upserts.length > 0) this.emit('changes', { ...answer, upserts, deletes: [], isBegun: true })
   }
 
   // ---- files that Live writes ----

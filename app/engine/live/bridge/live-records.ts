@@ -46,6 +46,8 @@ export interface LiveChanges {
   focus?: LiveFocus
   /** The message brought Live's undo history as well. */
   hist?: true
+  /** The rest of the person's gesture follows. */
+  isBegun?: true
   /** The message's place on the stream. */
   seq?: number
 }

@@ -374,6 +374,7 @@ export class TransportFollower {
   private async apply(commands: LiveCommand[]): Promise<CommandResult[]> {
     const { bridge, shadow } = this.ctx
     const { results, state } = await bridge.apply(commands)
+    bridge.tellMade(state)
     shadow.apply(shadow.withoutOvertaken(state))
     return results
   }
