@@ -1125,6 +1125,43 @@ test('whoever edits a clip that their Live still shows cut leaves the rest of it
   }
 })
 
+test('whoever cuts a clip in two that their Live is yet to show as others left it cuts what is there, or is told', async (t) => {
+  type Edit = (hand: Musician['do'], id: string) => Promise<unknown>
+  const edits: [Edit, left: string, cut: string][] = [
+    [(hand, id) => hand.set({ id, props: { start: 10 } }), '10,8', '10,4 14,4'],
+    [(hand, clip) => hand.crop({ clip, at: 2, length: 4 }), '2,4', '2,2 4,2'],
+    [(hand, clip) => hand.crop({ clip, at: 6, length: 2 }), '6,2', '6,2'],
+    [(hand, id) => hand.set({ id, props: { start: 2, length: 3 } }), '2,3', '2,3'],
+    [(hand, id) => hand.erase({ id }), '', ''],
+  ]
+  for (const [edit, left, cut] of edits) {
+    const { ann, ben, clock, settle } = await band(t, { people: { ann: ONE_TRACK, ben: {} } })
+    const props = { view: 'arrangement', length: 8 }
+    const notes = [{ pitch: 60 }]
+    const clip = await ann.do.addClips({ track: firstTrack(ann), props, notes })
+    await settle()
+    await keepLiveBusy(ann, ben)
+    await edit(ann.do, clip)
+    await clock.runAsync('500 ms')
+    await ben.do.split({ clip: onFirstTrack(ben, 'clip')[0]!.id, at: 4 })
+    await settle()
+    const places = (): string =>
+      onFirstTrack(ann, 'clip')
+        .map(({ props: { start, length, take } }) =>
+          String([start, length, ...(take ? [take] : [])]),
+        )
+        .join(' ')
+    assertSameSets(ann, ben)
+    assert.equal(places(), cut)
+    assert.deepEqual(codes(ben), cut === left ? ['change_undone'] : [])
+    if (cut === left) continue
+    await clock.finish(ben.session.undo.undoStep())
+    await settle()
+    assertSameSets(ann, ben)
+    assert.equal(places(), left)
+  }
+})
+
 test('what somebody makes while their busy Live does something else for the app reaches the others', async (t) => {
   const { ann, ben, clock, settle } = await band(t, { people: { ann: ONE_TRACK, ben: {} } })
   const props = { view: 'arrangement', length: 8 }

@@ -7,6 +7,7 @@ import {
   isNodeType,
   laneOf,
   listOf,
+  takeLaneIds,
   tracksKeepingKind,
   valuesEqual,
 } from '@vantoro/core'
@@ -25,7 +26,7 @@ import type { NewObjects } from './new-objects.ts'
 import type { NodeEdits } from './node-edits.ts'
 import { inJudgingOrder, syncOrder } from './order.ts'
 import { ownTime } from './own-time.ts'
-import { placeAsShown } from './unshown-edges.ts'
+import { piecesAsShown, placeAsShown } from './unshown-edges.ts'
 
 /** A viewer's edits are undone this soon. */
 const VIEWER_UNDO_MS = 50
@@ -134,7 +135,9 @@ export class Intake {
       ...early.map((up): Upsert => ({ ...OUTSIDE_A_BATCH, up })),
       ...upserts.filter(({ up, before }) => before || !changes.isBegun || !this.early.hold(up)),
     ]
-    for (const upsert of inJudgingOrder(scope, reported)) this.shareUpsert(upsert)
+    const pieces = piecesAsShown(scope, reported)
+    for (const upsert of inJudgingOrder(scope, reported))
+      this.shareUpsert(upsert, pieces.get(upsert.up.id))
     scope.ctx.changedInMaking.clear()
     for (const one of waiting) {
       for (const live of survivorsOf(scope, one.docId)) this.sharePlace(live)
@@ -207,7 +210,10 @@ export class Intake {
   }
 
   private isBehind(docId: string, live: LiveNode | undefined): boolean {
-    return live?.type === 'clip' && this.scope.reconcile.isBehind?.(docId) === true
+    const { doc, reconcile } = this.scope
+    if (live?.type !== 'clip') return false
+    const isGone = reconcile.deletedBySession(docId) && !doc.has(takeLaneIds(docId).clip)
+    return isGone || reconcile.isBehind?.(docId) === true
   }
 
   private isRecordedOver(docId: string, clip: LiveNode | undefined): boolean {
@@ -349,7 +355,7 @@ export class Intake {
     }
     const node = doc.get(docId)
     if (isTheNode && node && !stays) {
-      if (isBehind) placeAsShown(this.scope, node, live!.props)
+      if (isBehind) placeAsShown(this.scope, node, { before: live!.props })
       ctx.submit({ op: 'delete', id: docId })
     } else if (isLate) ctx.client.submitLate({ op: 'delete', id: docId })
     else if (live) this.deps.lateEdits.noteRemoved(live)
@@ -394,7 +400,7 @@ export class Intake {
   }
 
   /** The mirror holds the whole batch and Live won't repeat it: one failure must not lose the rest. */
-  private shareUpsert(upsert: Upsert): void {
+  private shareUpsert(upsert: Upsert, piece?: Props): void {
     const { scope } = this
     const live = scope.ctx.shadow.get(upsert.up.id)
     if (!live) return
@@ -406,12 +412,13 @@ export class Intake {
     try {
       const { up, isBehind, before } = upsert
       const node = isBehind && scope.nodeOf(live)
-      const place = node && placeAsShown(scope, node, before!, live.props)
+      const place =
+        piece ?? (node && placeAsShown(scope, node, { before: before!, after: live.props }))
       if (!place) return this.onLiveUpsert(live, up, upsert)
-      scope.set(node.id, place)
       const others = Object.entries(up.props).filter(([key]) => !(key in place))
       this.onLiveUpsert(live, { ...up, props: Object.fromEntries(others) }, upsert)
-      scope.giveBack(node.id)
+      scope.set(scope.docIdOf(live), place)
+      scope.giveBack(scope.docIdOf(live))
     } catch (error) {
       const node = scope.docIdOf(live)
       const fields = { node, type: live.type, error: String(error) }

@@ -1,8 +1,9 @@
-// Others have cut a clip, or drawn it out again, and this Live is yet to show that. Whoever trims, cuts or deletes it
-// meanwhile means only what they see: the rest stays, as a clip of its own.
+// Others have cut or moved a clip, or drawn it out again, and this Live is yet to show that. Whoever trims, cuts or
+// deletes it meanwhile means only what they see: the rest stays, as a clip of its own.
 import { clipSpan, copyOps, isArrangementClip, laneOf, spansOverlap } from '@vantoro/core'
 import type { DocNode, Props, Span } from '@vantoro/core'
-import { SAME_BEAT, isUnshared } from '../../context/index.ts'
+import { SAME_BEAT, editLost, isUnshared } from '../../context/index.ts'
+import type { LiveNode } from '../../live/index.ts'
 import type { CaptureScope } from '../scope.ts'
 
 /** The part of the clip that lies there. */
@@ -28,40 +29,52 @@ const isCovered = ({ ctx }: CaptureScope, clip: DocNode, part: Props): boolean =
 
 const isSame = (a: number, b: number): boolean => Math.abs(a - b) < SAME_BEAT
 
+const zeroOf = ({ start, startMarker }: Props): number => Number(start) - Number(startMarker)
+
 /** Where an edge goes that the person has put from one beat to another. */
 function edgeAt(session: number, from: number, to: number): number {
   if (isSame(from, to)) return session
   return to > from ? Math.max(session, to) : Math.min(session, to)
 }
 
-/**
- * `before` and `after`: the clip in Live; none after its delete. Gives the place that the clip gets in the session, or
- * undefined for the one that Live reports.
- */
-export function placeAsShown(
-  scope: CaptureScope,
-  clip: DocNode,
-  before: Props,
-  after?: Props,
-): Props | undefined {
-  if (!isArrangementClip(clip) || isUnshared(clip)) return undefined
-  const zeroOf = ({ start, startMarker }: Props): number => Number(start) - Number(startMarker)
-  const hasMoved = after && !isSame(zeroOf(before), zeroOf(after))
-  if (hasMoved) return undefined
+/** What somebody does to a clip in Live. */
+export interface ShownEdit {
+  before: Props
+  /** None after its delete. */
+  after?: Props
+}
+
+/** The edges that this gives the clip in the session, and where Live's were until then. */
+function edgesOf(clip: DocNode, { before, after }: ShownEdit) {
   const [first, last] = clipSpan(clip)
   // With its beginning where it was, others may also have moved it.
   const by = before.startMarker === clip.props.startMarker ? first - Number(before.start) : 0
-  const [from, to] = clipSpan({ props: before }).map((beat) => beat + by) as [number, number]
-  const [start, end] = after
-    ? (clipSpan({ props: after }).map((beat) => beat + by) as [number, number])
-    : [to, from]
+  const there = (props: Props): Span => {
+    const [start, end] = clipSpan({ props })
+    return [start + by, end + by]
+  }
+  const [from, to] = there(before)
+  const [start, end] = after ? there(after) : [to, from]
   const edges: Span = [edgeAt(first, from, start), edgeAt(last, to, end)]
-  // What the person has left of it is in another clip by now.
-  if (after && edges[1] - edges[0] < SAME_BEAT) return partOf(clip, [first, last])
   const rests: Span[] = [
     [first, start > from ? from : first],
     [end < to ? to : last, last],
   ]
+  // What the person has left of it may be in another clip by now.
+  const isElsewhere = after && edges[1] - edges[0] < SAME_BEAT
+  return isElsewhere ? { edges: [first, last] as const, rests: [], there } : { edges, rests, there }
+}
+
+/** Gives the place that the clip gets in the session, or undefined for the one that Live reports. */
+export function placeAsShown(
+  scope: CaptureScope,
+  clip: DocNode,
+  edit: ShownEdit,
+): Props | undefined {
+  if (!isArrangementClip(clip) || isUnshared(clip)) return undefined
+  const hasMoved = edit.after && !isSame(zeroOf(edit.before), zeroOf(edit.after))
+  if (hasMoved) return undefined
+  const { edges, rests } = edgesOf(clip, edit)
   const { submit, computer } = scope.ctx
   for (const rest of rests) {
     const part = partOf(clip, rest)
@@ -71,4 +84,46 @@ export function placeAsShown(
     scope.giveBack(id)
   }
   return partOf(clip, edges)
+}
+
+interface Reported {
+  up: LiveNode
+  before: Props | undefined
+  isBehind?: boolean
+}
+
+const isPieceOf = (piece: LiveNode, { up: { parent }, before = {} }: Reported): boolean =>
+  piece.parent === parent &&
+  piece.props.take === before.take &&
+  Number(piece.props.start) > Number(before.start) &&
+  isSame(zeroOf(piece.props), zeroOf(before))
+
+/** Gives, by Live id, the places that the session has for what the person has cut off such clips. */
+export function piecesAsShown(scope: CaptureScope, reported: Reported[]): Map<string, Props> {
+  const { ctx, doc } = scope
+  const places = new Map<string, Props>()
+  const made = reported.filter(({ up, before }) => up.type === 'clip' && !before)
+  for (const cut of made.length > 0 ? reported : []) {
+    if (!cut.isBehind) continue
+    const id = scope.docIdOf(cut.up)
+    const edit = { before: cut.before!, after: ctx.shadow.get(cut.up.id)!.props }
+    for (const { up } of made.filter((one) => isPieceOf(one.up, cut))) {
+      const place = partLeft(doc.get(id), edit, up.props)
+      if (place) places.set(up.id, place)
+      else {
+        ctx.unpaired.add(up.id)
+        ctx.problem(editLost(id))
+      }
+    }
+  }
+  return places
+}
+
+/** Null when others have cut the piece off already, or deleted the clip. */
+function partLeft(clip: DocNode | undefined, edit: ShownEdit, piece: Props): Props | null {
+  if (!clip) return null
+  const { edges, there } = edgesOf(clip, edit)
+  const [start, end] = there(piece)
+  const span: Span = [Math.max(start, edges[1]), Math.min(end, clipSpan(clip)[1])]
+  return span[1] - span[0] < SAME_BEAT ? null : partOf(clip, span)
 }
