@@ -237,8 +237,14 @@ export async function runRandomArranging(seed: number, actions = 25): Promise<vo
   const isWhole = seed % 5 === 0
   /** Whether a real script tells of automation before the clips or after them isn't known. */
   const lanesDelayMs = seed % 4 === 0 ? 80 : 0
+  /** Some people's Lives are busy, and show up to a second later what others do. */
+  const busyTicks = seed % 7 === 0 ? [0, 40, 14] : [0, 0, 0]
   const people = names.map((name, place) => {
-    const live = { lanesDelayMs, ...(place === 0 && { tracks: 2 }) }
+    const live = {
+      lanesDelayMs,
+      slowApplyTicks: busyTicks[place]!,
+      ...(place === 0 && { tracks: 2 }),
+    }
     return [name, { live, ...(isWhole && EVERY_WORKER) }]
   })
   const group = await band(null, { seed, people: Object.fromEntries(people) })
