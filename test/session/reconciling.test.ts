@@ -246,7 +246,7 @@ async function movingTake(t: TestContext, when: 'before' | 'after' | 'unshown') 
   return group
 }
 
-test('time that is inserted as a take moves into its lane doubles nothing of it', async (t) => {
+test('time that is inserted as a take moves into its lane doubles nothing of it, and leaves the later one heard', async (t) => {
   for (const when of ['before', 'after', 'unshown'] as const) {
     const { ann, ben, cat, settle } = await movingTake(t, when)
     await ann.do.insertTime({ at: 6, length: 4 })
@@ -256,6 +256,11 @@ test('time that is inserted as a take moves into its lane doubles nothing of it'
       props.name === 'ben' ? Number(props.length) : [],
     )
     assert.deepEqual(new Set(lengths), new Set([2, 6]))
+    const heard = onFirstTrack(ann, 'clip').filter(({ props }) => !props.take)
+    assert.deepEqual(
+      heard.map(({ props }) => props.name),
+      ['cat'],
+    )
   }
 })
 

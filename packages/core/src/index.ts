@@ -298,6 +298,7 @@ export {
   gistOf,
   isArrangementClip,
   reportedChanges,
+  findTakeLaneMoves,
   laneLosers,
   laneOf,
   laneWinners,

@@ -3,22 +3,29 @@
 import {
   SONG_ID,
   createOpOf,
+  cutClips,
+  findTakeLaneMoves,
   inTakeLane,
   isArrangementClip,
   isFileRef,
   laneLosers,
+  laneOf,
   laneWinners,
+  takeLaneIds,
   takeLaneMove,
 } from '@vantoro/core'
 import type { DocChange, DocNode, DocOp, SyncChange } from '@vantoro/core'
 import { textProp } from '../../context/index.ts'
 import type { SyncContext } from '../../context/index.ts'
 import { increment, liveOf, standsInLive } from '../lookups.ts'
+import { unconfirmedClips } from '../corrections/crossed-time.ts'
 import { Placements } from './placements.ts'
 import type { ClashTiming } from './placements.ts'
 
 const TAKE_CLASH_SETTLE_MS = 2500
 const TAKE_FALLBACK_MS = 15_000
+/** Until every Live shows a take in its lane. */
+const SHOWN_MS = 2000
 
 export interface TakeMove {
   /** The names of the track and of the new take lane. */
@@ -57,6 +64,8 @@ export class TakeClashes {
   private readonly placements: Placements
   /** By clip: the collaborator whose batch created it. */
   private readonly makers = new Map<string, string>()
+  /** By node: what takes left behind that have just moved into a lane. */
+  private readonly left = new Map<string, DocChange>()
   /** The tracks whose clips have changed since none clashed there. */
   private readonly changed = new Set<string>()
 
@@ -85,6 +94,34 @@ export class TakeClashes {
     for (const change of event.changes) any = this.note(change, event) || any
     if (any) this.placements.checkIn()
     if (event.origin === 'remote') this.followEdits(event.committed)
+    if (event.origin !== 'resync') this.followCuts(event)
+  }
+
+  /** What somebody cuts off a take that is in a lane by now leaves the song too, or it would silence the later take. */
+  private followCuts(event: SyncChange): void {
+    const { client, clock } = this.ctx
+    const changes = event.origin === 'remote' ? event.committed : event.changes
+    const { originals } = findTakeLaneMoves(changes)
+    for (const change of originals.size > 0 ? changes : []) {
+      if (change.kind !== 'delete') continue
+      const { id, parent } = change.node
+      if (!originals.has(id) && !originals.has(parent!)) continue
+      this.left.set(id, change)
+      clock.after(SHOWN_MS, () => this.left.delete(id))
+    }
+    if (this.left.size === 0) return
+    const isCrossed = event.origin === 'remote' && client.pendingOps > 0
+    const theirs = isCrossed ? changes.filter(({ kind }) => kind === 'create') : []
+    clock.after(0, () => {
+      const { doc } = client
+      const cuts = cutClips([...theirs, ...unconfirmedClips(client), ...this.left.values()], doc)
+      const ops = cuts.flatMap(({ clip, piece }) => {
+        const lane = doc.get(takeLaneIds(clip.id).take)
+        const isHeard = lane && doc.has(piece.id) && laneOf(piece) === ''
+        return (isHeard && takeLaneMove(doc, piece.id, textProp(lane, 'name') ?? '')) || []
+      })
+      if (ops.length > 0) this.options.submit(ops)
+    })
   }
 
   /** What others did to a take before they heard that it is in a lane. */

@@ -39,9 +39,10 @@ export function cutClips(
   /** What a clip plays, under whatever ids. */
   const contentsOf = ({ id, props }: DocNode): Json => {
     if (isFileRef(props.file)) return props.file.sha256
-    const notes = doc.has(id)
-      ? doc.children(id, 'note')
+    const inside = doc.has(id)
+      ? doc.children(id)
       : (goneFrom.get(id) ?? madeInside.get(id)?.map(({ node }) => node) ?? [])
+    const notes = inside.filter(({ type }) => type === 'note')
     return notes.map((note) => JSON.stringify([note.props.pitch, note.props.start])).sort()
   }
   return pieces.flatMap((piece): Cut[] => {

@@ -18,6 +18,7 @@ export {
   takeLaneIds,
   takeLaneMove,
 } from './take-lanes.ts'
+export { findTakeLaneMoves } from './take-lane-moves.ts'
 export type { Span } from './take-lanes.ts'
 export { targetOwner } from './target-labels.ts'
 export { reportedChanges } from './unreported.ts'
