@@ -1132,14 +1132,22 @@ test('whoever edits a clip that their Live still shows cut leaves the rest of it
 
 test('whoever cuts a clip in two that their Live is yet to show as others left it cuts what is there, or is told', async (t) => {
   type Edit = (hand: Musician['do'], id: string) => Promise<unknown>
-  const edits: [Edit, left: string, cut: string][] = [
+  const split: Edit = (hand, clip) => hand.split({ clip, at: 4 })
+  const edits: [Edit, left: string, cut: string, cuts?: Edit][] = [
     [(hand, id) => hand.set({ id, props: { start: 10 } }), '10,8', '10,4 14,4'],
+    // Live puts the new clip into what it cuts.
+    [
+      (hand, clip) => hand.split({ clip, at: 6 }),
+      '0,6 6,2',
+      '4,2 6,2',
+      (hand, clip) => hand.crop({ clip, at: 4, length: 4 }),
+    ],
     [(hand, clip) => hand.crop({ clip, at: 2, length: 4 }), '2,4', '2,2 4,2'],
     [(hand, clip) => hand.crop({ clip, at: 6, length: 2 }), '6,2', '6,2'],
     [(hand, id) => hand.set({ id, props: { start: 2, length: 3 } }), '2,3', '2,3'],
     [(hand, id) => hand.erase({ id }), '', ''],
   ]
-  for (const [edit, left, cut] of edits) {
+  for (const [edit, left, cut, cuts = split] of edits) {
     const { ann, ben, clock, settle } = await band(t, { people: { ann: ONE_TRACK, ben: {} } })
     const props = { view: 'arrangement', length: 8 }
     const notes = [{ pitch: 60 }]
@@ -1148,7 +1156,7 @@ test('whoever cuts a clip in two that their Live is yet to show as others left i
     await keepLiveBusy(ann, ben)
     await edit(ann.do, clip)
     await clock.runAsync('500 ms')
-    await ben.do.split({ clip: onFirstTrack(ben, 'clip')[0]!.id, at: 4 })
+    await cuts(ben.do, onFirstTrack(ben, 'clip')[0]!.id)
     await settle()
     const places = (): string =>
       onFirstTrack(ann, 'clip')

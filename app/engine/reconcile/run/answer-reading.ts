@@ -163,7 +163,11 @@ export function clipsCutOff(ctx: Context, { batch, state }: Answer): Set<string>
       if (!was || !client.doc.has(ids.toDoc(was.id))) return false
       if (was.parent !== clip.parent || laneOf(was) !== laneOf(clip)) return false
       const [, endNow] = clipSpan({ props: { ...was.props, ...other.props } })
-      return sameValue(clipSpan(was)[1], end, 'start') && endNow < start
+      if (endNow >= start) return false
+      // The batch may have drawn it out first.
+      const drawn = batch.map(({ cmd }) => (cmd.c === 'set' && cmd.id === was.id ? cmd.props : {}))
+      const ends = [{}, ...drawn].map((props) => clipSpan({ props: { ...was.props, ...props } })[1])
+      return ends.some((one) => sameValue(one, end, 'start'))
     })
   }
   const rests = clips.filter(

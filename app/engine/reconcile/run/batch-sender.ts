@@ -50,6 +50,7 @@ type Context = Pick<
   | 'ids'
   | 'status'
   | 'localOnly'
+  | 'unpaired'
   | 'changedInMaking'
   | 'personAgo'
   | 'submit'
@@ -242,6 +243,8 @@ export class BatchSender {
       const fields = { id: live.id, type: live.type }
       if (insideMade(live) || cutOff.has(live.id) || isViewer(ctx)) {
         log.debug('removing an object Live added on its own', fields)
+        // Live may report it once more until then.
+        if (cutOff.has(live.id)) ctx.unpaired.add(live.id)
         this.parts.dirty.mark(docId, removalOf(ctx, live))
       } else {
         log.debug('sharing an object made in Live during an update', fields)
