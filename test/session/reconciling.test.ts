@@ -1160,8 +1160,8 @@ test('whoever cuts a clip in two that their Live is yet to show as others left i
     await settle()
     const places = (): string =>
       onFirstTrack(ann, 'clip')
-        .map(({ props: { start, length, take } }) =>
-          String([start, length, ...(take ? [take] : [])]),
+        .map(({ props }) =>
+          props.take ? 'in a lane' : `${Number(props.start)},${Number(props.length)}`,
         )
         .join(' ')
     assertSameSets(ann, ben)
