@@ -172,6 +172,22 @@ test('automation that is new as time moves goes back if that is refused, and fol
   )
 })
 
+test('new automation stays in its clip though its person moves time just after, which is refused', async (t) => {
+  for (const lanesDelayMs of [0, 80]) {
+    const { ann, ben, clock, settle } = await bandWithClips(t, [0, 8, 16, 24])
+    await settle()
+    for (const { computer } of [ann, ben]) computer.network.latency = [100, 100]
+    ben.live.options.lanesDelayMs = lanesDelayMs
+    await ann.do.insertTime({ at: 8, length: 4 })
+    await draw(ben, VOLUME, [[20, 0.5]])
+    await clock.runAsync(100)
+    await ben.do.insertTime({ at: 0, length: 2 })
+    await settle()
+    assertSameSets(ann, ben)
+    assert.deepEqual(laneOf(ann, VOLUME)?.points, [[24, 0.5]])
+  }
+})
+
 test('automation follows inserted time also if a new clip stayed behind that its person had yet to see', async (t) => {
   const { ann, ben, clock, settle } = await band(t, {
     people: { ann: { live: { tracks: 1 } }, ben: {} },

@@ -15,6 +15,8 @@ export interface LiveLane extends LaneName {
   kind: LaneKind
   ver: number
   points: Point[]
+  /** Until its latest change. */
+  before?: Point[]
   /** Live's scripting interface writes its points: only its loop travels here. */
   api: boolean
   /** Absent until one was announced. */

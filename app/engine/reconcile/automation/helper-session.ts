@@ -158,7 +158,8 @@ export class HelperSession {
       return record && owners.has(record.parent) ? [record] : []
     })
     const unreadable = new Set(Array.from(mirror.unreadable.values(), (name) => forms.idOf(name)))
-    return { owners, lanes, unreadable, incomplete: mirror.incomplete }
+    const former = [...mirror.lanes.values()].flatMap(({ before }) => (before ? [before] : []))
+    return { owners, lanes, unreadable, incomplete: mirror.incomplete, former }
   }
 
   /** Writes run one after another. */

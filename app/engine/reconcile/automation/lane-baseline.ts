@@ -52,8 +52,12 @@ const without = (points: readonly Point[], others: ReadonlySet<string> | undefin
   points.filter((point) => !others?.has(String(point)))
 
 /** Drawn just before the person moved time, it stays if the session refuses that. */
-function newLaneOps(id: string, lane: LaneRecord, times: SongTimes | undefined): DocOp[] {
-  const own = times?.own
+function newLaneOps(
+  id: string,
+  lane: LaneRecord,
+  times: SongTimes | undefined,
+  own: OwnTime | null,
+): DocOp[] {
   const drawn = own ? movedPoints(lane.points, own.back) : lane.points
   const points = (times?.unseen(lane.parent) ?? []).reduce(movedPoints, drawn)
   const splice = own && diffPoints(points, movedPoints(points, own.session), samePoint)
@@ -153,7 +157,7 @@ export class LaneBaseline {
         if (node) ops.push(...editOps(node, lane, base, options, former))
         // The device may still turn out to be one that the session knows under another id.
         else if (!options.livesWord && lacksDevice(doc, lane)) early.push(id)
-        else ops.push(...newLaneOps(id, lane, options.times))
+        else ops.push(...newLaneOps(id, lane, options.times, this.timeOf(lane, read, options)))
       }
     }
     for (const [id, lane] of before) {
@@ -191,6 +195,20 @@ export class LaneBaseline {
     })
     this.followed = { own, lanes: new Set(ops.map(({ id }) => id)) }
     return ops
+  }
+
+  /** The person's time, if Live has moved the new lane with it: it may tell of that after the clips. */
+  private timeOf(
+    { points, type }: LaneRecord,
+    { former }: LaneRead,
+    { times }: CaptureOptions,
+  ): OwnTime | null {
+    const own = times?.own
+    if (!own || type === 'envelope') return null
+    const hasMoved =
+      own === this.followed?.own ||
+      former?.some((before) => samePoints(movedPoints(before, own.live), points))
+    return hasMoved ? own : null
   }
 
   /** Live tells only now that it has moved the lane, which the session has already. */

@@ -198,7 +198,7 @@ export class LaneMirror {
     if (points.length !== total) {
       return `a change of ${target} that leaves ${points.length} points, not ${total}`
     }
-    this.put({ ...lane, ver, points })
+    this.put({ ...lane, ver, points, before: lane.points })
     return null
   }
 

@@ -88,6 +88,11 @@ const drawnIn = (changes: readonly DocChange[]): Drawn[] =>
     return points.size > 0 ? { id: 'node' in change ? change.node.id : change.id, points } : []
   })
 
+function pointsIn(op: DocOp): Point[] {
+  if (op.op === 'splice') return op.points
+  return op.op === 'create' ? ((op.props.points ?? []) as Point[]) : []
+}
+
 const isArranging = (op: DocOp): boolean =>
   op.op !== 'set' || 'start' in op.props || 'length' in op.props
 
@@ -152,7 +157,7 @@ export class CrossedTime {
       // Also time that the person has moved and the session has refused: Live still shows that.
       const time = changedTime(event.changes, client.doc)
       if (time) this.places.noteUnseen(time)
-      if (time && !event.isMissed && !client.isMerging) this.crossOwn(time)
+      if (time && !event.isMissed && !client.isMerging) this.crossOwn(time, this.followed)
       return
     }
     const { committed, batch } = event
@@ -214,7 +219,10 @@ export class CrossedTime {
       if (!crossing.isOwn) {
         // What is there now is where the session has it.
         crossing.clips = crossing.clips.filter((id) => !gone.has(id))
-        crossing.lanes = crossing.lanes.filter(({ id }) => !gone.has(id))
+        for (const lane of crossing.lanes) {
+          const ops = refused.filter(({ id }) => id === lane.id)
+          lane.points = lane.points.difference(asTexts(ops.flatMap(pointsIn)))
+        }
       } else if (!crossing.awaited.isDisjointFrom(moved)) crossings.delete(crossing)
     if (places.latest?.ids.some((id) => moved.has(id))) places.latest = null
     const time = places.latest
@@ -257,23 +265,24 @@ export class CrossedTime {
   }
 
   /** What the person has put into the song without having heard of the time. */
-  private crossOwn(time: ChangedTime): void {
+  private crossOwn(time: ChangedTime, followed?: ReadonlyMap<string, Crossing>): void {
     const { client } = this.ctx
-    const edits = client.unconfirmedEdits()
+    const edits = client.unconfirmedEdits().filter(({ id }) => !followed?.has(id))
     const arranged = new Set(edits.flatMap((op) => (isArranging(op) ? op.id : [])))
     const moved = new Set(time.ids)
     // Of time that two people have moved, one is refused or both stand.
-    if (!arranged.isDisjointFrom(moved) && movedAsOne(unconfirmedClips(client), client.doc)) return
+    const isDecided =
+      !arranged.isDisjointFrom(moved) && movedAsOne(unconfirmedClips(client), client.doc)
     const clips = [...arranged].filter(
-      (id) => !moved.has(id) && isArrangementClip(client.doc.get(id)),
+      (id) => !isDecided && !moved.has(id) && isArrangementClip(client.doc.get(id)),
     )
     const tracks = tracksIn(time, client.doc)
-    const lanes = Array.from(new Set(edits.map(({ id }) => id)), (id) => ({
-      id,
-      points: textsIn(client.doc, id).difference(textsIn(client.confirmedDoc, id)),
-    })).filter(
-      ({ id, points }) => points.size > 0 && tracks.has(client.doc.get(id)?.parent ?? null),
-    )
+    const lanes = [...Map.groupBy(edits, ({ id }) => id)]
+      .map(([id, ops]) => ({
+        id,
+        points: asTexts(ops.flatMap(pointsIn)).difference(textsIn(client.confirmedDoc, id)),
+      }))
+      .filter(({ id, points }) => points.size > 0 && tracks.has(client.doc.get(id)?.parent ?? null))
     this.cross({ time, clips, lanes, awaited: new Set([...clips, ...lanes.map(({ id }) => id)]) })
   }
 
@@ -312,9 +321,12 @@ export class CrossedTime {
       if (start !== undefined && start !== clip!.props.start)
         submit({ op: 'set', id, props: { start } }, 'decision')
     }
-    for (const { id, points } of lanes) {
+    const { latest } = this.places
+    for (const { id, points: drawn } of lanes) {
       const lane = client.doc.get(id)
       if (!lane) continue
+      // The person may have moved time since.
+      const points = latest && latest !== time ? drawn.union(movedTexts(drawn, latest)) : drawn
       const move = (point: Point): Point[] =>
         points.has(String(point)) ? movedPoint(point, time) : [point]
       const after = pointsOf(lane)

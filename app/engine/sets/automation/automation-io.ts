@@ -27,6 +27,8 @@ export interface AutomationSnapshot {
   incomplete?: boolean
   /** With the first snapshot: the points of the lanes in an earlier read, whose owners couldn't be told. */
   earlier?: Point[][]
+  /** The points that lanes had until their latest change. */
+  former?: Point[][]
 }
 
 /** The session's lanes under each owner of a snapshot. */
