@@ -13,8 +13,7 @@ export interface Problem {
 export const editLost = (clip: string): Problem => ({
   nodeId: clip,
   code: 'change_undone',
-  message:
-    'Somebody replaced or deleted a clip just before you changed it — your change went with it',
+  message: 'Somebody replaced or deleted a clip as you changed it — your change went with it',
 })
 
 /** Logged and emitted, but shown neither in Live nor in the window. */

@@ -4,6 +4,7 @@ import {
   AFTER_LEASE_MS,
   SONG_ID,
   copiedClips,
+  editsOf,
   inTakeLane,
   isClipSetting,
   isFileRef,
@@ -33,6 +34,8 @@ import type { ReconcilerEvents } from './options.ts'
 /** The delete of the parent may reach this peer after the refusal. */
 const PARENT_LOOK_MS = 1500
 const PARENT_GONE_MS = 60_000
+/** A busy Live may show a change so much later. Until then its person replaces the clip without it. */
+const UNSEEN_MS = 1500
 
 type Context = Pick<
   SyncContext,
@@ -63,6 +66,10 @@ const livesOwnName: RefusalTest = (node, { props }, keys) =>
 
 const IN_CLIPS: ReadonlySet<string> = new Set(['note', 'envelope'])
 
+const hasSettings = ({ type, props }: DocNode, op: SetOp): boolean =>
+  type === 'clip' &&
+  Object.entries(op.props).every(([key, value]) => sameValue(value, props[key] ?? null, key))
+
 const SCENE_GONE = 'the scene that this clip is in was deleted'
 
 const isInScene = ({ type, props }: CreateOp, code: string): boolean =>
@@ -84,6 +91,8 @@ export class DroppedOps {
   private readonly crossed: Pick<CrossedTime, 'noteRefused'>
   /** The oldest first. */
   private readonly deletedAt = new Map<string, number>()
+  /** What the person has just set, of clips among others. */
+  private readonly latest = new Set<DocOp[]>()
 
   constructor(
     ctx: Context,
@@ -105,6 +114,7 @@ export class DroppedOps {
 
   noteDeletes(event: SyncChange): void {
     if (event.origin === 'remote') this.tellLostEdits(event.committed)
+    else if (event.origin === 'local' && event.kind === 'edit') this.noteLatest(event.changes)
     const now = this.clock.monotonic()
     for (const [id, at] of this.deletedAt) {
       if (now - at < PARENT_GONE_MS) break
@@ -117,6 +127,14 @@ export class DroppedOps {
     }
   }
 
+  private noteLatest(changes: readonly DocChange[]): void {
+    const set = changes.filter((change) => change.kind === 'set' && isClipSetting(change.key))
+    if (set.length === 0) return
+    const ops = editsOf(set, this.ctx.client.doc)
+    this.latest.add(ops)
+    this.clock.after(UNSEEN_MS, () => this.latest.delete(ops))
+  }
+
   /** What the person has just changed of a deleted clip, or in it, comes too late. */
   private tellLostEdits(committed: readonly DocChange[]): void {
     const gone = new Map(
@@ -126,10 +144,12 @@ export class DroppedOps {
     )
     if (gone.size === 0) return
     const { client } = this.ctx
-    for (const op of client.unconfirmedEdits()) {
+    const edits = client.unconfirmedEdits()
+    for (const op of [...edits, ...[...this.latest].flat()])
+      if (gone.get(op.id)?.type === 'clip' && this.isLostSetting(op, committed))
+        this.ctx.problem(editLost(op.id))
+    for (const op of edits) {
       const node = gone.get(op.id)
-      if (node?.type === 'clip' && this.isLostSetting(op, committed))
-        this.ctx.problem(editLost(node.id))
       if (!node || !gone.has(node.parent!)) continue
       const moved = inTakeLane(client.doc, op, node)
       // Of other operations the session says that it lacks what they are on.
@@ -139,13 +159,14 @@ export class DroppedOps {
     }
   }
 
-  /** It isn't lost where what is left of the clip gets it. */
+  /** It isn't lost where what is left of the clip gets it, or a new one has it. */
   private isLostSetting(op: DocOp, committed: readonly DocChange[]): boolean {
     const { doc, confirmedDoc } = this.ctx.client
     return (
       op.op === 'set' &&
       Object.keys(op.props).some(isClipSetting) &&
       !inTakeLane(doc, op) &&
+      !committed.some((change) => change.kind === 'create' && hasSettings(change.node, op)) &&
       !copiedClips(committed, confirmedDoc).some(({ clip }) => clip.id === op.id)
     )
   }
