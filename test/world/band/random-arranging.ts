@@ -6,9 +6,10 @@ import { existsSync, statSync } from 'node:fs'
 import { join } from 'node:path'
 import { pause } from '@vantoro/core'
 import { picker, unlessRefused } from './actions.ts'
-import type { Action } from './actions.ts'
+import type { Action, Turn } from './actions.ts'
 import { band, liveFarApart, waitOutThawLimit } from './band.ts'
 import type { Band } from './band.ts'
+import { ClipSettings } from './clip-settings.ts'
 import type { Musician } from './musician.ts'
 import { EVERY_WORKER, decideConflicts, stopEverything } from './random-band.ts'
 import { assertSameSets } from './same-sets.ts'
@@ -30,10 +31,10 @@ const midi = ({ kind }: Record<string, unknown>): boolean => kind === 'midi'
 const isVoice = ({ name }: Record<string, unknown>): boolean => name === 'Voice'
 /** Of a clip that was there from the start, which gave all of its notes their pitch. */
 const pitchOf = ({ name }: Record<string, unknown>): number | undefined =>
-  typeof name === 'string' && name.startsWith('Part ') ? Number(name.slice(5)) : undefined
+  typeof name === 'string' && name.startsWith('Part ') ? parseInt(name.slice(5)) : undefined
 
 /** So that several people have their hands on one clip. */
-const isLastPart = ({ name }: Record<string, unknown>): boolean => name === `Part ${40 + CLIPS - 1}`
+const isLastPart = (props: Record<string, unknown>): boolean => pitchOf(props) === 40 + CLIPS - 1
 
 const ARRANGING: Record<string, Action> = {
   insertTime: ({ hand, beat, random }) =>
@@ -105,7 +106,10 @@ const IN_PLACE = ['split', 'write', 'mark', 'mark', 'colour']
 const MOVES_TIME = ['insertTime', 'deleteTime']
 
 /** Others move time before they have what they removed back. */
-const removeAndUndo: Action = async ({ musician, hand, any, random }) => {
+const removeAndUndo = async (
+  { musician, hand, any, random }: Turn,
+  undo: () => Promise<void>,
+): Promise<void> => {
   const id = any('clip', (props) => pitchOf(props) !== undefined)
   const { parent } = musician.live.set.get(id)
   if (!musician.inSession) return
@@ -113,7 +117,7 @@ const removeAndUndo: Action = async ({ musician, hand, any, random }) => {
     ? hand.erase({ id })
     : hand.draw({ id: parent!, target: MARKED, points: [] }))
   await pause(musician.computer.clock, 1000 + random.int(9000))
-  await musician.session.undo.undoStep()
+  await undo()
 }
 
 const sizeOf = ({ _path }: Record<string, unknown>): number =>
@@ -252,6 +256,7 @@ export async function runRandomArranging(seed: number, actions = 25): Promise<vo
   const [ann] = musicians
   const hasDaysOff = seed % 4 > 1
   const takes = new Takes()
+  const settings = new ClipSettings(seed)
   /** One of them moves time, or both, and whatever anybody has drawn must go with the clips. */
   const isInPlace = seed % 3 === 0
   /** Most of that time is taken back. */
@@ -265,6 +270,7 @@ export async function runRandomArranging(seed: number, actions = 25): Promise<vo
     const more = movesTime ? MOVES_TIME : undoes ? [...IN_PLACE, 'remove'] : []
     const inPlace = [...IN_PLACE, ...more]
     const choice = isInPlace ? inPlace : Object.keys(ARRANGING)
+    const undo = (): Promise<void> => settings.undo(musician)
     const act = async (): Promise<void> => {
       const any = picker(musician.live, random, () => false)
       const isTake = !undoes && random.chance(0.1)
@@ -273,25 +279,29 @@ export async function runRandomArranging(seed: number, actions = 25): Promise<vo
       musician.computer.log.debug('does', { action: isTake ? 'take' : name })
       const beat = BAR * random.int(SONG_BARS)
       const turn = { musician, hand: musician.live.do, random, any, beat, later: () => {} }
+      const other = musicians[(place + 1) % musicians.length]!
+      if (!isTake && other.inSession && musician.inSession) await settings.change(other, beat)
       const meanwhile = async (): Promise<void> => {
         if (!isInPlace && musician.inSession && random.chance(0.3)) await breakOff(group, musician)
       }
       await unlessRefused(() =>
         isTake
           ? takes.record(musician, any('track', isVoice), place, meanwhile)
-          : (ARRANGING[name] ?? removeAndUndo)(turn),
+          : settings.by(musician, name, () =>
+              (ARRANGING[name] ?? ((one: Turn) => removeAndUndo(one, undo)))(turn),
+            ),
       )
       const hasMovedTime = isInPlace && MOVES_TIME.includes(name)
       if (hasMovedTime && !isTake && isUndecided && musician.inSession && random.chance(0.7)) {
         await pause(clock, 1000 + random.int(9000))
         done.push(`${musician.name}: undo`)
-        await musician.session.undo.undoStep()
+        await undo()
       }
       // Whoever moves time hears the song before they go on arranging.
       if (hasMovedTime)
         for (let second = 0; second < 5; second++) {
           await pause(clock, 1000)
-          await unlessRefused(() => ARRANGING.colour!(turn))
+          await unlessRefused(() => settings.by(musician, 'colour', () => ARRANGING.colour!(turn)))
         }
     }
     for (let count = 0; count < actions; count++) {
@@ -301,7 +311,7 @@ export async function runRandomArranging(seed: number, actions = 25): Promise<vo
         await workAtHome(group, musician, act)
       } else if (undoes && random.chance(0.15)) {
         done.push(`${musician.name}: undo`)
-        await musician.session.undo.undoStep()
+        await undo()
       } else await act()
     }
   }
@@ -340,6 +350,7 @@ export async function runRandomArranging(seed: number, actions = 25): Promise<vo
       assertNotesInPlace(musician)
       if (isInPlace && !isDecided) assertMarksInPlace(musician)
       takes.assertThere(musician)
+      if (!isDecided) settings.assertThere(musician)
     }
     deepEqual(
       logged.filter(({ level }) => level === 'error'),

@@ -1,0 +1,129 @@
+// People change clips' settings while others arrange the same clips. Each value is given once, so that it is found
+// again: it stands in what became of its clip, unless somebody who saw it took it away, or its person was told.
+import { deepEqual } from 'node:assert/strict'
+import { nearlyEqual, pause, textOf } from '@vantoro/core'
+import { seededRandom } from '@vantoro/core/testing'
+import type { SeededRandom } from '@vantoro/core/testing'
+import type { Live } from '../../../stand-ins/live/index.ts'
+import { picker, unlessRefused } from './actions.ts'
+import type { Musician } from './musician.ts'
+
+/** The first ones can't be told from other clips'. */
+const KEYS = {
+  midi: ['muted', 'name', 'color'],
+  audio: ['muted', 'pitchCoarse', 'name', 'gain', 'pitchFine'],
+}
+const TOLD_MS = 10_000
+const UNDONE_MS = 2000
+/** What these take away goes without a successor. */
+const REMOVING: ReadonlySet<string> = new Set([
+  'erase',
+  'deleteTime',
+  'moveTime',
+  'duplicate',
+  'duplicateTime',
+  'flatten',
+])
+
+interface Setting {
+  key: string
+  value: string | number
+  by: Musician
+  clip: string
+  isOver: boolean
+}
+
+const clipsIn = ({ set }: Live) => [...set.tree.all()].filter(({ type }) => type === 'clip')
+
+export class ClipSettings {
+  private readonly random: SeededRandom
+  private readonly settings: Setting[] = []
+
+  constructor(seed: number) {
+    this.random = seededRandom(seed)
+  }
+
+  /** Just before somebody else may arrange the clips at that beat. */
+  async change(musician: Musician, beat: number): Promise<void> {
+    const { random, settings } = this
+    const { live, session, computer } = musician
+    const isThere = ({ start, length }: Record<string, unknown>): boolean =>
+      Number(start) < beat + 4 && Number(start) + Number(length) > beat
+    const id = picker(live, random, () => false)('clip', isThere)
+    const { props } = live.set.tree.get(id) ?? {}
+    if (!props) return
+    const key = random.pick(KEYS[props.kind as 'midi' | 'audio'])
+    const count = settings.length + 1
+    const value = {
+      muted: !props.muted,
+      pitchCoarse: count % 12,
+      name: `${textOf(props.name).replace(/ \(.*/, '')} (${count})`,
+      color: count * 0x1111,
+      gain: count / 1000,
+      pitchFine: count / 10,
+    }[key]!
+    const clip = session.sync.ids.toDoc(id)
+    await unlessRefused(async () => {
+      const done = this.by(musician, 'set', () => live.do.set({ id, props: { [key]: value } }))
+      computer.log.debug('sets', { key, value, clip })
+      if (typeof value !== 'boolean' && key !== 'pitchCoarse') {
+        const setting: Setting = { key, value, by: musician, clip, isOver: false }
+        settings.push(setting)
+        // Their change is undone then, and they are told so.
+        const cancel = session.client.on('dropped', ({ dropped, ops }) => {
+          if (dropped.some(({ i, code }) => code === 'busy' && ops[i]?.id === clip))
+            setting.isOver = true
+        })
+        computer.clock.after(TOLD_MS, cancel)
+      }
+      await done
+    })
+    await pause(computer.clock, random.int(400))
+  }
+
+  /** Runs what somebody does by hand: they know what they take away. */
+  by<T>(musician: Musician, name: string, act: () => T): T {
+    const { live, inSession } = musician
+    const seen = this.seenIn(live)
+    const clips = new Set(clipsIn(live).map(({ id }) => id))
+    const result = act()
+    this.end(seen, live)
+    if (!REMOVING.has(name) || !inSession) return result
+    const gone = clips.difference(new Set(clipsIn(live).map(({ id }) => id)))
+    const ids = new Set(Array.from(gone, (id) => musician.session.sync.ids.toDoc(id)))
+    for (const setting of this.settings) if (ids.has(setting.clip)) setting.isOver = true
+    return result
+  }
+
+  async undo(musician: Musician): Promise<void> {
+    const { session, computer, live } = musician
+    const seen = this.seenIn(live)
+    await session.undo.undoStep()
+    for (const setting of this.settings) if (setting.by === musician) seen.add(setting)
+    computer.clock.after(UNDONE_MS, () => this.end(seen, live))
+  }
+
+  private end(seen: ReadonlySet<Setting>, live: Live): void {
+    for (const setting of seen.difference(this.seenIn(live))) setting.isOver = true
+  }
+
+  assertThere({ name, live }: Musician): void {
+    const there = this.seenIn(live)
+    const isTold = ({ by, clip }: Setting): boolean =>
+      by.problems.some(({ nodeId }) => nodeId === clip)
+    const lost = this.settings.filter((one) => !one.isOver && !there.has(one) && !isTold(one))
+    const texts = lost.map(({ by, key, value, clip }) => `${by.name}: ${key} ${value} of ${clip}`)
+    deepEqual(texts, [], `${name}'s clips lack settings`)
+  }
+
+  private seenIn(live: Live): Set<Setting> {
+    const clips = clipsIn(live)
+    const isSame = (a: unknown, b: string | number): boolean =>
+      typeof a === 'number' && typeof b === 'number' ? nearlyEqual(a, b, 1e-5) : a === b
+    return new Set(
+      this.settings.filter(({ key, value }) =>
+        clips.some(({ props }) => isSame(props[key], value)),
+      ),
+    )
+  }
+}
