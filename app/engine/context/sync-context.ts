@@ -28,7 +28,7 @@ export interface LiveWrite {
 export interface SharedState {
   /** Live ids of objects that the session refused: they stay in this Live and are never removed. */
   readonly localOnly: Set<string>
-  /** Live ids of objects that adoption found no node for: never shared, the build writes over them. */
+  /** Live ids of objects that have no place in the session: never shared, and written over or removed. */
   readonly unpaired: Set<string>
   /** Nodes whose last write into Live failed, with the node's signature at that moment. */
   readonly failed: Map<string, string>
