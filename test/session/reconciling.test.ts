@@ -933,25 +933,30 @@ async function keepLiveBusy(ann: Musician, ben: Musician): Promise<void> {
   await ben.computer.clock.runAsync('300 ms')
 }
 
-test('both halves of a clip that somebody has just cut in two move with time that another inserts', async (t) => {
-  const { ann, ben, clock, settle } = await band(t, { people: { ann: ONE_TRACK, ben: {} } })
-  for (const start of [0, 8, 16]) {
-    const props = { view: 'arrangement', start, length: 8 }
-    await ann.do.addClips({ track: firstTrack(ann), props, notes: [{ pitch: 60 }] })
+test('both halves of a clip that somebody has just cut in two stay whole and move with time that another inserts', async (t) => {
+  for (const [cut, at, expected] of [
+    [18, 8, [0, 12, 20, 22]],
+    [10, 12, [0, 8, 10, 20]],
+  ] as const) {
+    const { ann, ben, clock, settle } = await band(t, { people: { ann: ONE_TRACK, ben: {} } })
+    for (const start of [0, 8, 16]) {
+      const props = { view: 'arrangement', start, length: 8 }
+      await ann.do.addClips({ track: firstTrack(ann), props, notes: [{ pitch: 60 }] })
+    }
+    await settle()
+    await keepLiveBusy(ann, ben)
+    await ann.do.split({ clip: onFirstTrack(ann, 'clip')[Math.floor(cut / 8)]!.id, at: cut })
+    // His Live is yet to show it.
+    await clock.runAsync('500 ms')
+    await ben.do.insertTime({ at, length: 4 })
+    await settle()
+    assertSameSets(ann, ben)
+    const starts = onFirstTrack(ben, 'clip').map(({ props }) => Number(props.start))
+    assert.deepEqual(
+      starts.sort((a, b) => a - b),
+      expected,
+    )
   }
-  await settle()
-  await keepLiveBusy(ann, ben)
-  await ann.do.split({ clip: onFirstTrack(ann, 'clip')[2]!.id, at: 18 })
-  // His Live is yet to show it.
-  await clock.runAsync('500 ms')
-  await ben.do.insertTime({ at: 8, length: 4 })
-  await settle()
-  assertSameSets(ann, ben)
-  const starts = onFirstTrack(ben, 'clip').map(({ props }) => Number(props.start))
-  assert.deepEqual(
-    starts.sort((a, b) => a - b),
-    [0, 12, 20, 22],
-  )
 })
 
 test("a clip that is cut while its Live carries out others' changes is refused in one with the rest of that gesture", async (t) => {

@@ -112,7 +112,8 @@ export class Intake {
     const upserts = this.compare(changes.upserts)
     const movedTracks = tracksMoved(shadow, changes)
     const places = scope.mayShare ? scope.reconcile.places?.() : undefined
-    places?.beginReport(this.ownTime(changes.upserts, deleted))
+    const moved = this.ownTime(changes.upserts, deleted)
+    places?.beginReport(moved)
     const sounding = audioOutCame(shadow, changes.upserts)
     const touched = shadow.apply(changes)
 
@@ -124,18 +125,21 @@ export class Intake {
     if (!scope.ready) return
     if (scope.viewer) return this.undo(touched.difference(echoesIn(changes, upserts)), deleted)
 
+    const early = changes.isBegun ? [] : this.early.take()
+    const reported = [
+      ...early.map((up): Upsert => ({ ...OUTSIDE_A_BATCH, up })),
+      ...upserts.filter(({ up, before }) => before || !changes.isBegun || !this.early.hold(up)),
+    ]
+    const gone = deleted.flatMap(({ live, isBehind }) =>
+      live ? { up: live, before: live.props, isBehind } : [],
+    )
+    const pieces = piecesAsShown(scope, [...reported, ...gone], moved?.by)
     this.keepFlattened(upserts, deleted)
     const goneNodes = deleted.length > 0 ? this.forgetGone(touched) : []
     // The document deletes all that is inside: what Live has elsewhere must leave first.
     const waiting = new Set(deleted.filter(({ docId }) => survivorsOf(scope, docId).length > 0))
     for (const one of deleted) if (!waiting.has(one)) this.shareDelete(one)
     this.shareOvertaken(upserts)
-    const early = changes.isBegun ? [] : this.early.take()
-    const reported = [
-      ...early.map((up): Upsert => ({ ...OUTSIDE_A_BATCH, up })),
-      ...upserts.filter(({ up, before }) => before || !changes.isBegun || !this.early.hold(up)),
-    ]
-    const pieces = piecesAsShown(scope, reported)
     for (const upsert of inJudgingOrder(scope, reported))
       this.shareUpsert(upsert, pieces.get(upsert.up.id))
     scope.ctx.changedInMaking.clear()

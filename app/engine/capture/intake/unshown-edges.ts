@@ -38,7 +38,7 @@ function edgeAt(session: number, from: number, to: number): number {
 }
 
 /** What somebody does to a clip in Live. */
-export interface ShownEdit {
+interface ShownEdit {
   before: Props
   /** None after its delete. */
   after?: Props
@@ -92,27 +92,36 @@ interface Reported {
   isBehind?: boolean
 }
 
-const isPieceOf = (piece: LiveNode, { up: { parent }, before = {} }: Reported): boolean =>
-  piece.parent === parent &&
-  piece.props.take === before.take &&
-  Number(piece.props.start) > Number(before.start) &&
-  isSame(zeroOf(piece.props), zeroOf(before))
+const isPieceOf = ({ parent, props }: LiveNode, { up, before = {} }: Reported): boolean =>
+  parent === up.parent &&
+  props.take === before.take &&
+  Number(props.startMarker) > Number(before.startMarker)
 
-/** Gives, by Live id, the places that the session has for what the person has cut off such clips. */
-export function piecesAsShown(scope: CaptureScope, reported: Reported[]): Map<string, Props> {
+/**
+ * Gives, by Live id, the places that the session has for what the person has cut off such clips. `moved`: how far it went
+ * with the time that they have moved.
+ */
+export function piecesAsShown(
+  scope: CaptureScope,
+  reported: Reported[],
+  moved = 0,
+): Map<string, Props> {
   const { ctx, doc } = scope
   const places = new Map<string, Props>()
   const made = reported.filter(({ up, before }) => up.type === 'clip' && !before)
   for (const cut of made.length > 0 ? reported : []) {
     if (!cut.isBehind) continue
     const id = scope.docIdOf(cut.up)
-    const edit = { before: cut.before!, after: ctx.shadow.get(cut.up.id)!.props }
+    const live = ctx.shadow.get(cut.up.id)
+    const edit = { before: cut.before!, ...(live && { after: live.props }) }
     for (const { up } of made.filter((one) => isPieceOf(one.up, cut))) {
-      const place = partLeft(doc.get(id), edit, up.props)
-      if (place) places.set(up.id, place)
+      const by = [0, moved].find((one) => isSame(zeroOf(up.props), zeroOf(edit.before) + one))
+      if (by === undefined) continue
+      const part = partLeft(doc.get(id), edit, { ...up.props, start: Number(up.props.start) - by })
+      if (part) places.set(up.id, { ...part, start: Number(part.start) + by })
       else {
         ctx.unpaired.add(up.id)
-        ctx.problem(editLost(id))
+        if (by === 0) ctx.problem(editLost(id))
       }
     }
   }
@@ -123,7 +132,8 @@ export function piecesAsShown(scope: CaptureScope, reported: Reported[]): Map<st
 function partLeft(clip: DocNode | undefined, edit: ShownEdit, piece: Props): Props | null {
   if (!clip) return null
   const { edges, there } = edgesOf(clip, edit)
+  const [first, last] = clipSpan(clip)
   const [start, end] = there(piece)
-  const span: Span = [Math.max(start, edges[1]), Math.min(end, clipSpan(clip)[1])]
+  const span: Span = [Math.max(start, first, edges[1]), Math.min(end, last)]
   return span[1] - span[0] < SAME_BEAT ? null : partOf(clip, span)
 }
