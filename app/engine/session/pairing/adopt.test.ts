@@ -162,10 +162,13 @@ const CASES: [name: string, nodes: Row[], objects: Row[], pairs: object, confide
     [track('keys', 'K'), lain('vers', 'keys', 0, 'Verse'), note('not1', 'vers', 1)].concat([
       lain('chor', 'keys', 8, 'Chorus'),
       note('not2', 'chor', 1),
+      lain('solo', 'keys', 16, 'Solo'),
+      note('not3', 'solo', 1),
     ]),
     [track('keys', 'K'), lain('c1', 'keys', 0, 'Intro'), note('n1', 'c1', 2)].concat([
       lain('c2', 'keys', 8, 'Chorus, again'),
       note('n2', 'c2', 1),
+      lain('c3', 'keys', 16, 'Without notes'),
     ]),
     { c2: 'chor', n2: 'not2' },
     1,

@@ -33,7 +33,6 @@ const likenessOf = (one: PlacedClip): string => `${laneOf(one)} ${one.content}`
 const isReplaced = (node: Node, live: Live): boolean =>
   node.name !== live.name &&
   node.notes.length > 0 &&
-  live.notes.length > 0 &&
   2 * node.notes.filter((note) => live.notes.includes(note)).length <= node.notes.length
 
 export function pairClips(nodes: readonly Node[], lives: readonly Live[]): [DocNode, LiveNode][] {
