@@ -134,6 +134,7 @@ export class Absences {
     }
     const how = random.pick(['kill', 'leave'] as const)
     const { broughtIn } = musician.session.sync
+    const saidBefore = musician.live.record.length
     // The app may not even have heard of the last edit.
     if (random.chance(0.5)) await edit()
     if (!broughtIn)
@@ -141,6 +142,9 @@ export class Absences {
     await pause(clock, random.pick([0, 30, 300]))
     log.debug('does', { action: how })
     await musician[how]()
+    // Somebody else was at the same thing, and the person knows.
+    const said = JSON.stringify(musician.live.record.slice(saidBefore))
+    if (said.includes('your change was undone')) made = []
     for (let isBack = false; !isBack;) {
       for (let count = random.int(8); count > 0; count--) {
         await pause(clock, random.pick([0, 300, 3000]))
