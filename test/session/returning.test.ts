@@ -502,6 +502,23 @@ test('what is deleted just as somebody leaves, and then brought back, is not del
   )
 })
 
+test('what is added at home is not taken for what others had deleted as somebody left', async (t) => {
+  const { ann, ben, away, clock, settle } = await song(t)
+  const [track, scene] = [await ann.do.addTracks({ name: '' }), await ann.do.add({ type: 'scene' })]
+  await settle()
+  await ann.do.erase({ id: track })
+  await ann.do.erase({ id: scene })
+  await clock.runAsync('70 ms')
+  await away(async () => {
+    await ben.do.addTracks({ name: 'Bass' })
+    await ben.do.rename({ id: await ben.do.add({ type: 'scene' }), name: 'Chorus' })
+    await ben.do.save({})
+    await clock.finish(ben.restartLive())
+  })
+  deepEqual([has(ann, 'Bass'), has(ann, 'Chorus'), statuses(ben)], [true, true, []])
+  assertSameSets(ann, ben)
+})
+
 test('a Set from some saves ago, of which no resume point is left, takes nothing back', async (t) => {
   const { ann, ben, settle, away } = await song(t)
   const path = ben.live.set.record.path!

@@ -18,6 +18,8 @@ export interface KnownDocs {
   between: readonly Doc[]
   /** What this person's app had last created there. */
   made: ReadonlySet<string>
+  /** What the session deleted in the last moments before the app closed. */
+  deleted: ReadonlySet<string>
   /** The session soon after the point, if it got more by then: this may have been changed or deleted since. */
   soon: Doc | undefined
   /** The point is of a saved file, and `point` may have what was made long after that. */
@@ -27,11 +29,8 @@ export interface KnownDocs {
 }
 
 /** `ids` holds the point's pairs, and is filled anew. */
-export function pairReopened(
-  shadow: Shadow,
-  ids: IdMap,
-  { mirror, point, session, between, made, soon, isSave, former }: KnownDocs,
-): void {
+export function pairReopened(shadow: Shadow, ids: IdMap, known: KnownDocs): void {
+  const { mirror, point, session, between, made, soon, isSave, former } = known
   adopt(former ?? mirror, shadow, ids, { keep: true })
   if (former) {
     // The file may have been saved before the rest was made: what is new in it mustn't pass for that.
@@ -39,6 +38,7 @@ export function pairReopened(
       !former.has(node.id) && !former.has(ids.toDoc(live.id)) && isTwin(ids, node, live)
     pairMore(shadow, ids, mirror, isRest)
   }
+  partFromGone(shadow, ids, known)
   pairStanding(shadow, ids, mirror, [session, ...between.toReversed(), point])
   const isUnknown = (docId: string): boolean => !mirror.has(docId) && !point.has(docId)
   const isRest = (node: DocNode, live: LiveNode): boolean =>
@@ -70,6 +70,29 @@ export function pairReopened(
   for (const { id, type, parent } of shadow.nodes.values()) {
     const known = type === 'note' && session.get(ids.toDoc(id))
     if (known && known.parent !== ids.toDoc(parent)) ids.bind(id, deriveId(id, 'apart', parent!))
+  }
+}
+
+/**
+ * What others had deleted was still to leave Live at the point. If something stands in its place that has another name
+ * and nothing of what it held, that is the person's, and new.
+ */
+function partFromGone(
+  shadow: Shadow,
+  ids: IdMap,
+  { mirror, point, session, deleted }: KnownDocs,
+): void {
+  const isGone = (id: string): boolean => !session.has(id) && (!point.has(id) || deleted.has(id))
+  const isKnown = ({ id }: LiveNode): boolean => mirror.has(ids.toDoc(id))
+  for (const [type, name] of [
+    ['track', NAME_OWN],
+    ['scene', 'name'],
+  ] as const) {
+    for (const live of shadow.children(SONG_ID, type)) {
+      const node = mirror.get(ids.toDoc(live.id))
+      if (!node || !isGone(node.id) || node.props[name] === live.props[name]) continue
+      if (![...shadow.children(live.id)].some(isKnown)) ids.forgetLive(live.id)
+    }
   }
 }
 

@@ -177,6 +177,11 @@ export class Resumer {
         session: client.confirmedDoc,
         between: plan.sameLive ? [] : this.clipsSince(point, confirmed),
         made,
+        deleted: new Set(
+          this.lastBatches(point).flatMap(({ ops }) =>
+            ops.flatMap(({ op, id }) => (op === 'delete' ? id : [])),
+          ),
+        ),
         soon: plan.sameLive ? undefined : this.soonAfter(point, confirmed, atPoint),
         isSave: isOfSave(point) || point.savedAgain === true,
         former: plan.former && (await mirror.former(plan.former)),
