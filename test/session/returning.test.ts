@@ -519,6 +519,21 @@ test('what is added at home is not taken for what others had deleted as somebody
   assertSameSets(ann, ben)
 })
 
+test('a saved file that is only saved once more takes back nothing of what was done beyond it', async (t) => {
+  const { ann, ben, away, clock } = await song(t)
+  await away(async () => {
+    await ben.do.addTracks({ name: 'Night' })
+    await ben.do.save({})
+    await ben.do.rename({ id: named(ben, 'Night'), name: 'Day' })
+  })
+  await away(async () => {
+    await clock.finish(ben.restartLive())
+    await ben.do.save({})
+  })
+  deepEqual([has(ann, 'Day'), has(ann, 'Night'), statuses(ben), ben.asked], [true, false, [], []])
+  assertSameSets(ann, ben)
+})
+
 test('a Set from some saves ago, of which no resume point is left, takes nothing back', async (t) => {
   const { ann, ben, settle, away } = await song(t)
   const path = ben.live.set.record.path!

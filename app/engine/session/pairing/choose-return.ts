@@ -78,13 +78,14 @@ async function keptPoint(
 
 /**
  * `takeLook` compares Live with the Set's file; it is called only when the Set names a point. `live` is what the Set
- * holds.
+ * holds. `compare` says whether two files hold the same.
  */
 export async function chooseReturn(
   store: SessionStore,
   welcome: Welcome | null,
   takeLook?: () => Promise<SetLook>,
   live?: Iterable<LiveNode>,
+  compare?: (copy: string, file: string) => Promise<{ same?: boolean | null }>,
 ): Promise<ReturnChoice> {
   const latest = await store.loadLatest()
   const named = namedPoint(welcome)
@@ -135,7 +136,11 @@ export async function chooseReturn(
     if (!kept) return { plan: null, ...looked }
     const origin = (!kept.file && saveBehind(store, file, save, kept, named)) || kept
     if (!consumed) return planAmong([async () => origin, ...former], CONSUMED_WHY.earlier)
-    if (!(await isMergedFile(store, welcome, consumed))) return planBetween(CONSUMED_WHY.otherFile)
+    if (!(await isMergedFile(store, welcome, consumed))) {
+      // It may only have been saved once more.
+      const isSame = look?.copy && (await compare?.(look.copy, store.mergedFile))?.same
+      return isSame ? { plan: null, merged: kept, look } : planBetween(CONSUMED_WHY.otherFile)
+    }
   }
   const mergedAt = isMerged ? save : kept
   if (look?.same === true && mergedAt) return { plan: null, merged: mergedAt, look }

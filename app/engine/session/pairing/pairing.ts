@@ -221,7 +221,13 @@ export class Pairing {
     const { bridge, shadow, log } = this.ctx
     const { starting, again, agreed, sameLive } = occasion
     const choice: ReturnChoice = returns
-      ? await chooseReturn(store, bridge.welcome, () => this.look(store), shadow.nodes.values())
+      ? await chooseReturn(
+          store,
+          bridge.welcome,
+          () => this.look(store),
+          shadow.nodes.values(),
+          (copy, file) => this.options.questions.compare(copy, file),
+        )
       : { plan: null }
     if (choice.plan) {
       if (sameLive) this.options.hooks.returning('returning')

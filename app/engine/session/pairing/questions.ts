@@ -263,7 +263,7 @@ export class Questions {
     })
   }
 
-  private async compare(copy: string, file: string | undefined): Promise<Partial<SetLook>> {
+  async compare(copy: string, file: string | undefined): Promise<Partial<SetLook>> {
     const { compare } = this.options
     if (file === undefined) return { note: 'not compared: the Set has no file' }
     try {

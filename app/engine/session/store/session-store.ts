@@ -23,6 +23,7 @@ const LATEST = 'latest.json.gz'
 const CHANGES = 'latest-changes.jsonl'
 const SAVED = 'saved.json.gz'
 const PAIRED = 'paired.json'
+const MERGED = 'merged.als'
 const CHOICES = 'conflicts.json'
 const OWED = 'owed.json'
 const RETURNS = 'returns'
@@ -181,6 +182,17 @@ export class SessionStore {
     )
     await Promise.allSettled(stale.map(({ path }) => rm(path)))
     return copy
+  }
+
+  /** A copy of the Set's file as it was when work beyond it was merged. */
+  get mergedFile(): string {
+    return join(this.dir, MERGED)
+  }
+
+  keepMergedFile(source: string, isStill: () => Promise<boolean>): Promise<void> {
+    return this.queueWrite(MERGED, async (path) => {
+      await replaceFile(path, await readFile(source), isStill, this.computer)
+    })
   }
 
   /** Protects a copy from pruning until the returned function is called. */

@@ -202,6 +202,8 @@ export class SetSaves {
    * that.
    */
   async noteMerged(file: SetFileStamp, point: TakenPoint): Promise<TakenPoint | undefined> {
+    const isStill = async (): Promise<boolean> => sameFile(file, await stampOf(file.path))
+    await this.store.keepMergedFile(file.path, isStill).catch(() => {})
     if (this.saved) return undefined
     const stored = await this.store.loadSaved()
     if (!stored?.file || !sameFile(stored.file, file)) {
