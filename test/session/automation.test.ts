@@ -109,6 +109,18 @@ test('two people draw in one lane at once: at one beat the first to reach the re
   }
 })
 
+test('two people draw the first points of one lane at once, and both are heard', async (t) => {
+  const { ann, ben, inStepAfter } = await begin(t)
+  ann.computer.network.latency = [100, 100]
+  void draw(ann, 'mixer:pan', [[4, 0.25]])
+  await draw(ben, 'mixer:pan', [[8, 0.75]])
+  await inStepAfter('1 s')
+  assert.deepEqual(laneOf(ann, 'mixer:pan')?.points, [
+    [4, 0.25],
+    [8, 0.75],
+  ])
+})
+
 test('automation that somebody draws without having seen that time was inserted or deleted goes with it', async (t) => {
   const { ann, ben, clock, settle } = await bandWithClips(t, [0, 8, 16, 24])
   await settle()

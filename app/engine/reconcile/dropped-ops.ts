@@ -88,7 +88,7 @@ export class DroppedOps {
   private readonly rechecks: Pick<ValueRechecks, 'retryRefused'>
   private readonly events: Pick<ReconcilerEvents, 'shareNew'>
   private readonly changes: Pick<DocChanges, 'noteDraggedOut' | 'submitOwn'>
-  private readonly crossed: Pick<CrossedTime, 'noteRefused'>
+  private readonly crossed: Pick<CrossedTime, 'noteRefused' | 'drawAgain'>
   /** The oldest first. */
   private readonly deletedAt = new Map<string, number>()
   /** What the person has just set, of clips among others. */
@@ -101,7 +101,7 @@ export class DroppedOps {
     rechecks: ValueRechecks,
     events: Pick<ReconcilerEvents, 'shareNew'>,
     changes: Pick<DocChanges, 'noteDraggedOut' | 'submitOwn'>,
-    crossed: Pick<CrossedTime, 'noteRefused'>,
+    crossed: Pick<CrossedTime, 'noteRefused' | 'drawAgain'>,
   ) {
     this.crossed = crossed
     this.events = events
@@ -242,6 +242,8 @@ export class DroppedOps {
     } else if (op.op === 'delete' && (code === 'last' || code === 'kind_mismatch')) {
       ctx.log.info('the session kept what this Live deleted', { node: op.id, why: reason })
       this.dirty.mark(op.id)
+    } else if (op.op === 'create' && op.type === 'lane' && code === 'exists') {
+      this.crossed.drawAgain(op)
     } else if (op.op === 'create' && code !== 'exists') {
       ctx.localOnly.add(ctx.ids.liveIdOf(op))
       // What is in an object that stays local was told with it.

@@ -3,6 +3,7 @@
 import { arrangedClips, diffPointRanges, isArrangementClip, pointsOf } from '@vantoro/core'
 import type {
   Clock,
+  CreateOp,
   Doc,
   DocChange,
   DocNode,
@@ -238,6 +239,23 @@ export class CrossedTime {
     const lanes = splices.map(({ id }) => ({ id, points: textsIn(confirmedDoc, id) }))
     this.clock.after(0, () => this.follow({ time, clips: [], lanes, awaited: new Set() }))
     return new Set(splices)
+  }
+
+  /** Somebody else has just drawn the first points of the lane, which the person's join. */
+  drawAgain(op: CreateOp): void {
+    const { client, submit } = this.ctx
+    const { latest } = this.places
+    const lane = client.doc.get(op.id)
+    if (!lane) return
+    const theirs = pointsOf(lane)
+    const [beats, texts] = [new Set(theirs.map(([beat]) => beat)), asTexts(theirs)]
+    // The person may have moved time since, and the points with it.
+    const hasMoved = (point: Point): boolean =>
+      latest !== null && movedPoint(point, latest).every((moved) => texts.has(String(moved)))
+    const own = pointsIn(op).filter((point) => !beats.has(point[0]) && !hasMoved(point))
+    const all = [...theirs, ...own].sort(([a], [b]) => a! - b!)
+    for (const splice of diffPointRanges(theirs, all))
+      submit({ op: 'splice', id: op.id, ...splice })
   }
 
   /** Others have changed these again and again since. Gives whether they follow later. */
