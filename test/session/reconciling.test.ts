@@ -851,17 +851,24 @@ test('whoever drags or edits a clip before their Live shows that it was consolid
 })
 
 test('whoever changes a clip is told if somebody replaces it whose Live has yet to show that', async (t) => {
-  const { ann, ben, clock, settle } = await band(t, { people: { ann: ONE_TRACK, ben: {} } })
-  const props = { view: 'arrangement', start: 0, length: 8 }
-  const id = await ann.do.addClips({ track: firstTrack(ann), props, notes: [{ pitch: 60 }] })
-  await settle()
-  await keepLiveBusy(ann, ben)
-  await ann.do.set({ id, props: { muted: true } })
-  await clock.runAsync('500 ms')
-  await ben.do.consolidate({ track: firstTrack(ben), at: 0, length: 8 })
-  await settle()
-  assertSameSets(ann, ben)
-  assert.deepEqual(codes(ann), ['change_undone'])
+  const edits: ((ann: Musician, id: string) => unknown)[] = [
+    (ann, id) => ann.do.set({ id, props: { muted: true } }),
+    (ann, id) => ann.do.notes({ clip: id, add: [{ props: { pitch: 72, start: 2, duration: 1 } }] }),
+    (ann, id) => ann.do.draw({ id, target: 'mixer:volume', points: [[1, 0.5]] }),
+  ]
+  for (const edit of edits) {
+    const { ann, ben, clock, settle } = await band(t, { people: { ann: ONE_TRACK, ben: {} } })
+    const props = { view: 'arrangement', start: 0, length: 8 }
+    const id = await ann.do.addClips({ track: firstTrack(ann), props, notes: [{ pitch: 60 }] })
+    await settle()
+    await keepLiveBusy(ann, ben)
+    await edit(ann, id)
+    await clock.runAsync('500 ms')
+    await ben.do.consolidate({ track: firstTrack(ben), at: 0, length: 8 })
+    await settle()
+    assertSameSets(ann, ben)
+    assert.deepEqual(codes(ann), ['change_undone'])
+  }
 })
 
 test("an undone delete brings a clip back where it was, although another track's last clips were dragged since", async (t) => {

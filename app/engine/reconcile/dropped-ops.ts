@@ -10,6 +10,7 @@ import {
   isFileRef,
   isNestedSoundKey,
   needsOf,
+  textOf,
 } from '@vantoro/core'
 import type {
   Clock,
@@ -70,6 +71,12 @@ const hasSettings = ({ type, props }: DocNode, op: SetOp): boolean =>
   type === 'clip' &&
   Object.entries(op.props).every(([key, value]) => sameValue(value, props[key] ?? null, key))
 
+/** Without its beat, which a new clip may change. */
+const contentText = ({ type, props }: DocNode): string =>
+  type === 'note'
+    ? JSON.stringify([props.pitch, Math.fround(Number(props.duration)), props.velocity])
+    : `${type} ${textOf(props.target)}`
+
 const SCENE_GONE = 'the scene that this clip is in was deleted'
 
 const isInScene = ({ type, props }: CreateOp, code: string): boolean =>
@@ -91,7 +98,7 @@ export class DroppedOps {
   private readonly crossed: Pick<CrossedTime, 'noteRefused' | 'drawAgain'>
   /** The oldest first. */
   private readonly deletedAt = new Map<string, number>()
-  /** What the person has just set, of clips among others. */
+  /** What the person has just done to clips and in them, and to other things of the same settings. */
   private readonly latest = new Set<DocOp[]>()
 
   constructor(
@@ -128,9 +135,15 @@ export class DroppedOps {
   }
 
   private noteLatest(changes: readonly DocChange[]): void {
-    const set = changes.filter((change) => change.kind === 'set' && isClipSetting(change.key))
-    if (set.length === 0) return
-    const ops = editsOf(set, this.ctx.client.doc)
+    const { doc } = this.ctx.client
+    const ops = editsOf(
+      changes.filter((change) => {
+        const { type = '' } = ('node' in change ? change.node : doc.get(change.id)) ?? {}
+        return IN_CLIPS.has(type) || (change.kind === 'set' && isClipSetting(change.key))
+      }),
+      doc,
+    )
+    if (ops.length === 0) return
     this.latest.add(ops)
     this.clock.after(UNSEEN_MS, () => this.latest.delete(ops))
   }
@@ -145,9 +158,19 @@ export class DroppedOps {
     if (gone.size === 0) return
     const { client } = this.ctx
     const edits = client.unconfirmedEdits()
-    for (const op of [...edits, ...[...this.latest].flat()])
+    const latest = [...this.latest].flat()
+    for (const op of [...edits, ...latest])
       if (gone.get(op.id)?.type === 'clip' && this.isLostSetting(op, committed))
         this.ctx.problem(editLost(op.id))
+    const made = new Set(
+      committed.flatMap((change) => (change.kind === 'create' ? contentText(change.node) : [])),
+    )
+    for (const op of latest) {
+      const node = gone.get(op.id)
+      if (!node || !IN_CLIPS.has(node.type) || !gone.has(node.parent!)) continue
+      const isThere = made.has(contentText(node)) || inTakeLane(client.doc, op, node) !== null
+      if (!isThere) this.ctx.problem(editLost(node.parent!))
+    }
     for (const op of edits) {
       const node = gone.get(op.id)
       if (!node || !gone.has(node.parent!)) continue
