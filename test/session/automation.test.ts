@@ -402,6 +402,33 @@ test('who inserts time just after two drew the same new lane takes the other one
   assert.ok(laneOf(ann, VOLUME)?.points.some(([beat]) => beat === 14))
 })
 
+test('what others draw just before time is inserted moves once, though Live tells of automation after the clips', async (t) => {
+  const { ann, ben, clock, settle } = await bandWithClips(t, [0, 8, 16], { lanesDelayMs: 80 })
+  await draw(ann, VOLUME, [[20, 0.5]])
+  await settle()
+  let beat = 20
+  // Their point reaches the session after the clips, or before them.
+  for (const ms of [20, 60, 100, 150]) {
+    await draw(ben, VOLUME, [
+      [beat, 0.5],
+      [beat + 1, ms / 1000],
+    ])
+    await clock.runAsync(ms)
+    await ann.do.insertTime({ at: 8, length: 4 })
+    await settle()
+    beat += 4
+    assertSameSets(ann, ben)
+    assert.deepEqual(
+      laneOf(ann, VOLUME)?.points,
+      [
+        [beat, 0.5],
+        [beat + 1, ms / 1000],
+      ],
+      `${ms} ms`,
+    )
+  }
+})
+
 test('what is deleted just as somebody else inserts time comes back where the time has moved it', async (t) => {
   const { ann, ben, clock, settle } = await bandWithClips(t, [0, 8, 16, 24], { lanesDelayMs: 80 })
   await draw(ann, VOLUME, [[20, 0.5]])

@@ -60,6 +60,8 @@ export interface SongTimes {
   /** When it had carried out the latest. */
   readonly answeredAt: number
   own: OwnTime | null
+  /** By lane, as texts: what others have drawn and that time moves no more. It has, or their apps see to it. */
+  readonly inPlace: ReadonlyMap<string, ReadonlySet<string>>
   /** What others have moved and Live is yet to show on the track. */
   unseen(track: string | null): ChangedTime[]
 }

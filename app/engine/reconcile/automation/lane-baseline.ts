@@ -4,7 +4,7 @@ import { diffPoints, hasPoints, pointsOf, targetRef } from '@vantoro/core'
 import type { ApplyResult, Doc, DocChange, DocNode, DocOp, Point } from '@vantoro/core'
 import { isDefaultPoint } from '../../sets/index.ts'
 import type { AutomationSnapshot, LaneRecord } from '../../sets/index.ts'
-import { movedPoints, samePoint, samePoints } from '../../context/index.ts'
+import { movedPoint, movedPoints, samePoint, samePoints } from '../../context/index.ts'
 import type { OwnTime, SongTimes } from '../../context/index.ts'
 import { sameCurve, sameLoop } from './compare-lanes.ts'
 import { createLane, loopOf } from './doc-lanes.ts'
@@ -190,7 +190,7 @@ export class LaneBaseline {
       const points = without(now.get(id)?.points ?? [], late?.get(id))
       const isStill = samePoints(movedPoints(points, own.live), points)
       if (ids.has(id) || !isStill) return []
-      const splice = diffPoints(pointsOf(lane), movedPoints(pointsOf(lane), own.session), samePoint)
+      const splice = moveLane(lane, times)
       return splice ? { op: 'splice', id, ...splice } : []
     })
     this.followed = { own, lanes: new Set(ops.map(({ id }) => id)) }
@@ -290,6 +290,19 @@ export class LaneBaseline {
   }
 }
 
+/** The lane follows the person's time. */
+function moveLane(lane: DocNode, { own, inPlace }: SongTimes): Splice | null {
+  const points = pointsOf(lane)
+  const others = inPlace.get(lane.id)
+  const isOthers = (point: Point): boolean => others?.has(String(point)) === true
+  const after = points.flatMap((one) => (isOthers(one) ? [one] : movedPoint(one, own!.session)))
+  return diffPoints(
+    points,
+    after.sort(([a], [b]) => a! - b!),
+    samePoint,
+  )
+}
+
 /** Where the person only moved time, that also moves what others have drawn and this Live is yet to show. */
 function spliceOf(
   node: DocNode,
@@ -300,8 +313,7 @@ function spliceOf(
   const own = node.type === 'lane' ? times?.own : null
   const isMoved = (others?: ReadonlySet<string>): boolean =>
     samePoints(movedPoints(without(former, others), own!.live), without(points, others))
-  if (own && (isMoved() || isMoved(late?.get(node.id))))
-    return diffPoints(pointsOf(node), movedPoints(pointsOf(node), own.session), samePoint)
+  if (own && (isMoved() || isMoved(late?.get(node.id)))) return moveLane(node, times!)
   const splice = diffPoints(former, points, samePoint)
   if (!splice || !times || node.type !== 'lane') return splice
   return times.unseen(node.parent).reduce(

@@ -31,6 +31,7 @@ const AGAIN_MS = 50
 /** Until everybody's app has a new clip. */
 const ARRIVES_MS = 1000
 
+type Places = Pick<SongPlaces, 'latest' | 'noteLatest' | 'noteUnseen' | 'inPlace'>
 type Context = Pick<SyncContext, 'client' | 'ids' | 'shadow' | 'submit'>
 
 /** Points of one lane, each as a text. */
@@ -134,18 +135,14 @@ export interface LiveSight {
 export class CrossedTime {
   private readonly ctx: Context
   private readonly clock: Clock
-  private readonly places: Pick<SongPlaces, 'latest' | 'noteLatest' | 'noteUnseen'>
+  private readonly places: Places
   /** Clips that have just come, with who made them: others may have moved time without them. */
   private readonly fresh = new Map<string, string>()
   private readonly crossings = new Set<Crossing>()
   /** By clip or lane: what has just moved it, until the session answers. */
   private readonly followed = new Map<string, Crossing>()
 
-  constructor(
-    ctx: Context,
-    clock: Clock,
-    places: Pick<SongPlaces, 'latest' | 'noteLatest' | 'noteUnseen'>,
-  ) {
+  constructor(ctx: Context, clock: Clock, places: Places) {
     this.ctx = ctx
     this.clock = clock
     this.places = places
@@ -236,7 +233,10 @@ export class CrossedTime {
     const ids = new Set(splices.map(({ id }) => id))
     for (const crossing of crossings)
       if (crossing.isOwn) crossing.lanes = crossing.lanes.filter(({ id }) => !ids.has(id))
-    const lanes = splices.map(({ id }) => ({ id, points: textsIn(confirmedDoc, id) }))
+    const lanes = splices.map(({ id }) => ({
+      id,
+      points: textsIn(confirmedDoc, id).difference(places.inPlace.get(id) ?? new Set()),
+    }))
     this.clock.after(0, () => this.follow({ time, clips: [], lanes, awaited: new Set() }))
     return new Set(splices)
   }
@@ -308,7 +308,8 @@ export class CrossedTime {
   private crossTheirs(committed: readonly DocChange[]): void {
     const { doc } = this.ctx.client
     const own = unconfirmedClips(this.ctx.client)
-    if (own.length === 0) return
+    // The session has the person's time already, and may get the automation that moved with it only now.
+    if (own.length === 0) return this.noteInPlace(drawnIn(committed))
     const made = committed.filter(
       (change) => change.kind === 'create' && isArrangementClip(change.node),
     )
@@ -325,12 +326,18 @@ export class CrossedTime {
     })
   }
 
+  private noteInPlace(lanes: readonly Drawn[]): void {
+    const { latest, inPlace } = this.places
+    if (!latest) return
+    for (const { id, points } of lanes) inPlace.set(id, points.union(inPlace.get(id) ?? new Set()))
+  }
+
   private cross(crossing: Crossing): void {
     if (crossing.clips.length + crossing.lanes.length > 0) this.crossings.add(crossing)
   }
 
   private follow(crossing: Crossing): void {
-    const { time, clips, lanes } = crossing
+    const { time, clips, lanes, isOwn } = crossing
     for (const id of [...clips, ...lanes.map((lane) => lane.id)]) this.followed.set(id, crossing)
     const { client, submit } = this.ctx
     for (const id of clips) {
@@ -344,12 +351,14 @@ export class CrossedTime {
       const lane = client.doc.get(id)
       if (!lane) continue
       // The person may have moved time since.
-      const points = latest && latest !== time ? drawn.union(movedTexts(drawn, latest)) : drawn
+      const isSince = latest && latest !== time && !isOwn
+      const points = isSince ? drawn.union(movedTexts(drawn, latest)) : drawn
       const move = (point: Point): Point[] =>
         points.has(String(point)) ? movedPoint(point, time) : [point]
       const after = pointsOf(lane)
         .flatMap(move)
         .sort(([a], [b]) => a! - b!)
+      if (isOwn) this.noteInPlace([{ id, points: movedTexts(points, time) }])
       for (const splice of diffPointRanges(pointsOf(lane), after))
         submit({ op: 'splice', id, ...splice }, 'decision')
       for (const crossing of this.crossings)

@@ -49,6 +49,7 @@ export class SongPlaces implements SongTimes {
   own: OwnTime | null = null
   /** In the session's beats. Also once Live has told of its automation, until the session has answered that. */
   latest: ChangedTime | null = null
+  readonly inPlace = new Map<string, ReadonlySet<string>>()
 
   constructor(
     ctx: Pick<SyncContext, 'client' | 'ids' | 'shadow' | 'submit'>,
@@ -150,6 +151,7 @@ export class SongPlaces implements SongTimes {
 
   noteLatest(time: ChangedTime): void {
     this.latest = time
+    this.inPlace.clear()
     this.clock.after(LANES_SHARED_MS, () => this.forgetAnswered(time))
   }
 
