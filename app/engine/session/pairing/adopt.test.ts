@@ -26,11 +26,11 @@ const clip = (id: string, parent: string, scene: string): Row => [
   parent,
   { kind: 'midi', view: 'session', scene, length: 4 },
 ]
-const lain = (id: string, parent: string, start: number, name = 'Loop'): Row => [
+const lain = (id: string, parent: string, start: number, name = 'Loop', length = 4): Row => [
   id,
   'clip',
   parent,
-  { kind: 'midi', view: 'arrangement', start, length: 4, name },
+  { kind: 'midi', view: 'arrangement', start, length, name },
 ]
 const sample = (id: string, start: number, length: number, seconds: number): Row => [
   id,
@@ -164,11 +164,15 @@ const CASES: [name: string, nodes: Row[], objects: Row[], pairs: object, confide
       note('not2', 'chor', 1),
       lain('solo', 'keys', 16, 'Solo'),
       note('not3', 'solo', 1),
+      lain('last', 'keys', 24, ''),
+      note('not4', 'last', 1),
     ]),
     [track('keys', 'K'), lain('c1', 'keys', 0, 'Intro'), note('n1', 'c1', 2)].concat([
       lain('c2', 'keys', 8, 'Chorus, again'),
       note('n2', 'c2', 1),
       lain('c3', 'keys', 16, 'Without notes'),
+      lain('c4', 'keys', 24, '', 2),
+      note('n4', 'c4', 3),
     ]),
     { c2: 'chor', n2: 'not2' },
     1,

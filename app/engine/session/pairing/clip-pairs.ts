@@ -29,9 +29,13 @@ const isNear = (a: number, b: number): boolean => Math.abs(a - b) < SAME_PLACE
 const laneOf = ({ track, lane }: PlacedClip): string => JSON.stringify([track, lane])
 const likenessOf = (one: PlacedClip): string => `${laneOf(one)} ${one.content}`
 
+/** Many clips have no name. */
+const isCalledAlike = (node: Node, live: Live): boolean =>
+  node.name === live.name && (!!node.name || isNear(node.end - node.start, live.end - live.start))
+
 /** Another clip was put in this one's place, or several were joined to one. */
 const isReplaced = (node: Node, live: Live): boolean =>
-  node.name !== live.name &&
+  !isCalledAlike(node, live) &&
   node.notes.length > 0 &&
   2 * node.notes.filter((note) => live.notes.includes(note)).length <= node.notes.length
 
