@@ -264,6 +264,15 @@ test('time that is inserted as a take moves into its lane doubles nothing of it,
   }
 })
 
+test('a piece of the same loop that somebody puts elsewhere as a take moves into its lane is heard there', async (t) => {
+  const { ann, settle } = await movingTake(t, 'before')
+  const props = { view: 'arrangement', start: 48, startMarker: 4, length: 4 }
+  await ann.do.addClips({ track: firstTrack(ann), props, notes: [{}, { pitch: 70 }] })
+  await settle(30)
+  const piece = onFirstTrack(ann, 'clip').find(({ props: { start } }) => start === 48)
+  assert.equal(piece?.props.take ?? '', '')
+})
+
 test('what somebody does in a take as it moves into its lane is done there', async (t) => {
   for (const when of ['before', 'after', 'unshown'] as const) {
     const { ann, ben, cat, settle } = await movingTake(t, when)

@@ -118,7 +118,9 @@ export class TakeClashes {
       const ops = cuts.flatMap(({ clip, piece }) => {
         const lane = doc.get(takeLaneIds(clip.id).take)
         const isHeard = lane && doc.has(piece.id) && laneOf(piece) === ''
-        return (isHeard && takeLaneMove(doc, piece.id, textProp(lane, 'name') ?? '')) || []
+        // An equal clip elsewhere may have been made by itself.
+        const silences = isHeard && laneWinners(doc, piece, new Set()).length > 0
+        return (silences && takeLaneMove(doc, piece.id, textProp(lane, 'name') ?? '')) || []
       })
       if (ops.length > 0) this.options.submit(ops)
     })
