@@ -286,8 +286,10 @@ test('what somebody does in a take as it moves into its lane is done there', asy
       remove: [second!.id],
     })
     await ann.do.draw({ id: bens(), target: 'mixer:volume', points: [[3, 0.9]] })
+    await ann.do.set({ id: bens(), props: { muted: true } })
     await settle(30)
     assertSameSets(ann, ben, cat)
+    assert.equal(ann.live.set.get(bens()).props.muted, true)
     const notes = notesIn(bens()).map(({ props }) => [props.pitch, props.velocity])
     assert.deepEqual(notes, [
       [60, 5],

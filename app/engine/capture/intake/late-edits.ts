@@ -65,7 +65,8 @@ export class LateEdits {
     this.edits.set(docId, { ...this.edits.get(docId), ...props })
     if (live.type !== 'clip') return this.tellLost(live)
     scope.ctx.client.submitLate(set)
-    if (Object.keys(props).some(isClipSetting)) scope.ctx.problem(editLost(docId))
+    const isLost = Object.keys(props).some(isClipSetting) && !inTakeLane(scope.doc, set)
+    if (isLost) scope.ctx.problem(editLost(docId))
   }
 
   /** The person removed what is in a clip that the session has lost. */
