@@ -94,6 +94,11 @@ test('a new kind, envelope points and base values travel as operations of their 
       ['edit', { op: 'splice', id: envelope, from: 1, to: 1, points: [[1, 1]] }],
     ],
   )
+  // A build that holds back the value holds back its base, too.
+  assert.equal(
+    rig.submitted.some(({ theirs }) => theirs),
+    false,
+  )
 })
 
 test('clips that move down a column each leave their slot before the next one enters it', (t) => {

@@ -176,7 +176,7 @@ export class NodeEdits {
       const base = baseValue(up, key)
       if (base !== undefined && typeof base !== 'object') bases[key] = base
     }
-    this.scope.setBase(id, bases)
+    this.scope.set(id, bases, 'sync')
   }
 
   /** Takes out of the change what travels as an operation of its own. */
