@@ -110,3 +110,11 @@ for (const [cases, isSure] of [
     })
   }
 }
+
+test('a copy of the last file, with its time rounded down, comes from that file', async () => {
+  const [last, before] = await Promise.all([pointOf([lead, idea])(), pointOf([lead])()])
+  const saved = { ...last, file: { ...file, mtimeMs: file.mtimeMs + 1900 } }
+  const loads = [saved, before].map((point) => async () => point)
+  const found = await nearestPoint(loads, setOf([lead, idea]), { file, platform: 'linux' })
+  equal(found?.nearest, saved)
+})

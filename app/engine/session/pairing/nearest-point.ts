@@ -6,6 +6,8 @@ import type { LiveNode } from '../../live/index.ts'
 import type { ResumePoint, SetFileStamp } from '../store/index.ts'
 
 const NODES_IN_TURN = 2000
+/** A copy from a stick or an archive may have a time in steps of two seconds. */
+const STAMP_STEP_MS = 2000
 
 interface NearestPoint {
   nearest: ResumePoint
@@ -116,7 +118,8 @@ export async function nearestPoint(
   for (const load of loads) {
     const point = await load()
     // No file comes from a later one.
-    if (!point || (file && point.file && file.mtimeMs < point.file.mtimeMs)) continue
+    if (!point || (file && point.file && file.mtimeMs <= point.file.mtimeMs - STAMP_STEP_MS))
+      continue
     const things = await inTurns(thingsIn(point.live.nodes, numbers))
     const isLast = !last && !!file && !!point.set && samePath(file.path, point.set, platform)
     if (isLast) last = point
