@@ -882,6 +882,18 @@ test('whoever changes a clip is told if somebody replaces it whose Live has yet 
   }
 })
 
+test('nobody is told of the colour that they gave a clip just before somebody else deletes it', async (t) => {
+  const { ann, ben, clock, settle } = await band(t, { people: { ann: ONE_TRACK, ben: {} } })
+  const props = { view: 'arrangement', start: 0, length: 8 }
+  const id = await ann.do.addClips({ track: firstTrack(ann), props })
+  await settle()
+  await ann.do.set({ id, props: { color: 0x1111 } })
+  await clock.runAsync('1 s')
+  await ben.do.erase({ id: onFirstTrack(ben, 'clip')[0]!.id })
+  await settle()
+  assert.deepEqual([onFirstTrack(ann, 'clip'), codes(ann)], [[], []])
+})
+
 test("an undone delete brings a clip back where it was, although another track's last clips were dragged since", async (t) => {
   const { ann, ben, clock, settle } = await band(t)
   const [lead, voice] = [await ann.do.addTracks({}), await ann.do.addTracks({})]

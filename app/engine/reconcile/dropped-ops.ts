@@ -159,12 +159,13 @@ export class DroppedOps {
     const { client } = this.ctx
     const edits = client.unconfirmedEdits()
     const latest = [...this.latest].flat()
-    for (const op of [...edits, ...latest])
-      if (gone.get(op.id)?.type === 'clip' && this.isLostSetting(op, committed))
-        this.ctx.problem(editLost(op.id))
     const made = new Set(
       committed.flatMap((change) => (change.kind === 'create' ? contentText(change.node) : [])),
     )
+    // Nobody misses the colour of a clip that has no successor.
+    for (const op of made.size > 0 ? [...edits, ...latest] : edits)
+      if (gone.get(op.id)?.type === 'clip' && this.isLostSetting(op, committed))
+        this.ctx.problem(editLost(op.id))
     for (const op of latest) {
       const node = gone.get(op.id)
       if (!node || !IN_CLIPS.has(node.type) || !gone.has(node.parent!)) continue
