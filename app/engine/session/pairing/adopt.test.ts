@@ -158,7 +158,7 @@ const CASES: [name: string, nodes: Row[], objects: Row[], pairs: object, confide
     1,
   ],
   [
-    'a clip that was put in the place of another is a new one',
+    'a clip that was put in the place of another is a new one, unlike one that was edited',
     [track('keys', 'K'), lain('vers', 'keys', 0, 'Verse'), note('not1', 'vers', 1)].concat([
       lain('chor', 'keys', 8, 'Chorus'),
       note('not2', 'chor', 1),
@@ -166,15 +166,19 @@ const CASES: [name: string, nodes: Row[], objects: Row[], pairs: object, confide
       note('not3', 'solo', 1),
       lain('last', 'keys', 24, ''),
       note('not4', 'last', 1),
+      lain('fast', 'keys', 32, ''),
+      note('not5', 'fast', 1),
     ]),
     [track('keys', 'K'), lain('c1', 'keys', 0, 'Intro'), note('n1', 'c1', 2)].concat([
       lain('c2', 'keys', 8, 'Chorus, again'),
       note('n2', 'c2', 1),
       lain('c3', 'keys', 16, 'Without notes'),
-      lain('c4', 'keys', 24, '', 2),
+      lain('c4', 'keys', 26, '', 2),
       note('n4', 'c4', 3),
+      lain('c5', 'keys', 32, '', 2),
+      note('n5', 'c5', 0.5),
     ]),
-    { c2: 'chor', n2: 'not2' },
+    { c2: 'chor', n2: 'not2', c5: 'fast' },
     1,
   ],
   [

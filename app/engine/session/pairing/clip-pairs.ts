@@ -29,13 +29,9 @@ const isNear = (a: number, b: number): boolean => Math.abs(a - b) < SAME_PLACE
 const laneOf = ({ track, lane }: PlacedClip): string => JSON.stringify([track, lane])
 const likenessOf = (one: PlacedClip): string => `${laneOf(one)} ${one.content}`
 
-/** Many clips have no name. */
-const isCalledAlike = (node: Node, live: Live): boolean =>
-  node.name === live.name && (!!node.name || isNear(node.end - node.start, live.end - live.start))
-
-/** Another clip was put in this one's place, or several were joined to one. */
-const isReplaced = (node: Node, live: Live): boolean =>
-  !isCalledAlike(node, live) &&
+/** Another clip was put in this one's place, or several were joined to one. Many clips have no name. */
+const isReplaced = (node: Node, live: Live, edge: 'start' | 'end'): boolean =>
+  (node.name !== live.name || (!node.name && edge === 'end')) &&
   node.notes.length > 0 &&
   2 * node.notes.filter((note) => live.notes.includes(note)).length <= node.notes.length
 
@@ -77,7 +73,9 @@ export function pairClips(nodes: readonly Node[], lives: readonly Live[]): [DocN
   for (const edge of ['start', 'end'] as const) {
     for (const by of [...ways, () => 0])
       pairBy(laneOf, (node, free) =>
-        free.find((live) => isNear(live[edge], node[edge] + by(node)) && !isReplaced(node, live)),
+        free.find(
+          (live) => isNear(live[edge], node[edge] + by(node)) && !isReplaced(node, live, edge),
+        ),
       )
   }
   return [...pairs].map(([node, live]) => [node.clip, live.clip])
