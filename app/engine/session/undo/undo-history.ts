@@ -204,7 +204,7 @@ export class UndoHistory extends Emitter<{ state: [state: UndoState] }> {
         // Offline work that finds no place is a conflict.
         if (!client.isMerging) this.refused.note(late, client.doc)
         const busy = dropped.flatMap(({ i, code }) => (code === 'busy' && ops[i]) || [])
-        this.forgetDeletes(busy.filter(({ op }) => op === 'delete'))
+        this.forgetRefused(busy)
       }),
     ]
   }
@@ -454,14 +454,24 @@ export class UndoHistory extends Emitter<{ state: [state: UndoState] }> {
     return planInverse(withDrawn(step, doc), doc)
   }
 
-  /** The session refused them: what is gone all the same, somebody else has deleted or put into another clip. */
-  private forgetDeletes(refused: readonly DocOp[]): void {
-    if (refused.length === 0) return
+  /**
+   * Of deletes: what is gone all the same, somebody else has deleted or put into another clip. Of automation: what the
+   * person had removed is there, perhaps elsewhere.
+   */
+  private forgetRefused(busy: readonly DocOp[]): void {
+    const deletes = busy.filter(({ op }) => op === 'delete')
+    const splices = busy.filter((op) => op.op === 'splice')
+    if (deletes.length + splices.length === 0) return
     this.live?.placeAll()
-    const ids = new Set<string | null>(refused.map(({ id }) => id))
+    const ids = new Set<string | null>(deletes.map(({ id }) => id))
+    const isDrawn = ({ id, from, to, points }: Splice): boolean =>
+      splices.some(
+        (op) => op.id === id && valuesEqual([op.from, op.to, op.points], [from, to, points]),
+      )
     for (const which of ['undo', 'redo'] as const)
       for (const step of Array.from(this.lists[which])) {
         const left = step.changes.filter((change) => {
+          if (change.kind === 'splice') return !isDrawn(change)
           if (change.kind !== 'delete') return true
           const { id, parent } = change.node
           // What was inside follows.

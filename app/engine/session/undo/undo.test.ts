@@ -547,6 +547,16 @@ test('a delete that the session refused is no step, even if somebody else has de
   equal(doc.has('t002'), false)
 })
 
+test('automation that the session refused to take out is not put back', () => {
+  const { client, doc, edit, undo } = history()
+  const pan = lane('mixer:pan', [[4, 0.5]])
+  doc.apply(pan)
+  const erase: DocOp = { op: 'splice', id: pan.id, from: 4, to: 4, points: [] }
+  edit(erase)
+  client.emit('dropped', { b: 'b001', ops: [erase], dropped: [{ i: 0, code: 'busy', reason: '' }] })
+  equal(undo.state().canUndo, false)
+})
+
 test('a step stays when it can not be applied just now', () => {
   const { edit, undo } = history({ apply: () => [] })
   edit(set('t001', { name: 'Lead' }))
