@@ -220,6 +220,8 @@ export class Pairing {
   ): Promise<ResumePlan | null> {
     const { bridge, shadow, log } = this.ctx
     const { starting, again, agreed, sameLive } = occasion
+    const named = namedPoint(bridge.welcome)
+    if (named) await store.renewLeft(named)
     const choice: ReturnChoice = returns
       ? await chooseReturn(
           store,

@@ -146,6 +146,12 @@ export class SessionStore {
     await this.removeStale(LEFT_FILE)
   }
 
+  /** The open Set names this one, so others go first. */
+  async renewLeft(id: string): Promise<void> {
+    const now = this.computer.clock.now() / 1000
+    if (POINT_ID.test(id)) await utimes(join(this.dir, leftFile(id)), now, now).catch(ignore)
+  }
+
   private async removeStale(pattern: RegExp): Promise<void> {
     const stale = (await newestFirst(this.dir, pattern)).slice(LEFT_KEPT)
     await Promise.allSettled(stale.map(({ path }) => rm(path)))

@@ -95,6 +95,11 @@ test('a point that was kept apart is found by its id, and only the newest four s
     (await Promise.all(found)).map((one) => one?.id),
     [undefined, 'p5', 'p3', 'a/b', undefined],
   )
+  // A Set that is opened again and again, and never saved, goes on naming it.
+  await store.renewLeft('p2')
+  await store.saveLatest(takenPoint(point('p6', 'before6')))
+  await store.keepLeft()
+  deepEqual([(await store.loadById('p2'))?.id, await store.loadById('p3')], ['p2', null])
 })
 
 test('what changed since a point costs as much disk as it is long, and is part of it', async (t) => {
