@@ -37,7 +37,9 @@ const clipsIn = ({ set }: Live) => [...set.tree.all()].filter(({ type }) => type
 
 export class ClipSettings {
   private readonly random: SeededRandom
-  private readonly settings: Setting[] = []
+  /** Those that the session has taken, and what is on its way there. */
+  private readonly settings = new Set<Setting>()
+  private count = 0
 
   constructor(seed: number) {
     this.random = seededRandom(seed)
@@ -53,7 +55,7 @@ export class ClipSettings {
     const { props } = live.set.tree.get(id) ?? {}
     if (!props) return
     const key = random.pick(KEYS[props.kind as 'midi' | 'audio'])
-    const count = settings.length + 1
+    const count = ++this.count
     const value = {
       muted: !props.muted,
       pitchCoarse: count % 12,
@@ -68,11 +70,11 @@ export class ClipSettings {
       computer.log.debug('sets', { key, value, clip })
       if (typeof value !== 'boolean' && key !== 'pitchCoarse') {
         const setting: Setting = { key, value, by: musician, clip, isOver: false }
-        settings.push(setting)
+        settings.add(setting)
         // Their change is undone then, and they are told so.
         const cancel = session.client.on('dropped', ({ dropped, ops }) => {
           if (dropped.some(({ i, code }) => code === 'busy' && ops[i]?.id === clip))
-            setting.isOver = true
+            settings.delete(setting)
         })
         computer.clock.after(TOLD_MS, cancel)
       }
@@ -111,7 +113,17 @@ export class ClipSettings {
     const there = this.seenIn(live)
     const isTold = ({ by, clip }: Setting): boolean =>
       by.problems.some(({ nodeId }) => nodeId === clip)
-    const lost = this.settings.filter((one) => !one.isOver && !there.has(one) && !isTold(one))
+    const given = [...this.settings]
+    // Whoever gives a clip a name before their busy Live shows another's replaces that, as with any control.
+    const isReplaced = ({ key, clip }: Setting, place: number): boolean =>
+      given
+        .slice(place + 1)
+        .some(
+          (later) => later.key === key && later.clip === clip && (later.isOver || there.has(later)),
+        )
+    const lost = given.filter(
+      (one, place) => !one.isOver && !there.has(one) && !isTold(one) && !isReplaced(one, place),
+    )
     const texts = lost.map(({ by, key, value, clip }) => `${by.name}: ${key} ${value} of ${clip}`)
     deepEqual(texts, [], `${name}'s clips lack settings`)
   }
@@ -121,7 +133,7 @@ export class ClipSettings {
     const isSame = (a: unknown, b: string | number): boolean =>
       typeof a === 'number' && typeof b === 'number' ? nearlyEqual(a, b, 1e-5) : a === b
     return new Set(
-      this.settings.filter(({ key, value }) =>
+      [...this.settings].filter(({ key, value }) =>
         clips.some(({ props }) => isSame(props[key], value)),
       ),
     )
