@@ -35,8 +35,8 @@ import type { ReconcilerEvents } from './options.ts'
 /** The delete of the parent may reach this peer after the refusal. */
 const PARENT_LOOK_MS = 1500
 const PARENT_GONE_MS = 60_000
-/** A busy Live may show a change so much later. Until then its person replaces the clip without it. */
-const UNSEEN_MS = 1500
+/** So long after a change a busy Live may still tell that its person replaced the clip as it was before. */
+const UNSEEN_MS = 2500
 
 type Context = Pick<
   SyncContext,
