@@ -73,7 +73,7 @@ export class ClipSettings {
         settings.add(setting)
         // Their change is undone then, and they are told so.
         const cancel = session.client.on('dropped', ({ dropped, ops }) => {
-          if (dropped.some(({ i, code }) => code === 'busy' && ops[i]?.id === clip))
+          if (dropped.some(({ i, keys }) => ops[i]?.id === clip && keys?.includes(key)))
             settings.delete(setting)
         })
         computer.clock.after(TOLD_MS, cancel)
