@@ -35,6 +35,9 @@ interface Setting {
 
 const clipsIn = ({ set }: Live) => [...set.tree.all()].filter(({ type }) => type === 'clip')
 
+const isSame = (a: unknown, b: string | number): boolean =>
+  typeof a === 'number' && typeof b === 'number' ? nearlyEqual(a, b, 1e-5) : a === b
+
 export class ClipSettings {
   private readonly random: SeededRandom
   /** Those that the session has taken, and what is on its way there. */
@@ -87,9 +90,15 @@ export class ClipSettings {
   by<T>(musician: Musician, name: string, act: () => T): T {
     const { live, inSession } = musician
     const seen = this.seenIn(live)
-    const clips = new Set(clipsIn(live).map(({ id }) => id))
+    const before = new Map(clipsIn(live).map(({ id, props }) => [id, { ...props }]))
+    const clips = new Set(before.keys())
     const result = act()
     this.end(seen, live)
+    // Of a clip that was cut in two, each part may get another value by somebody else.
+    for (const { id, props } of clipsIn(live))
+      for (const one of this.settings)
+        if (isSame(before.get(id)?.[one.key], one.value) && !isSame(props[one.key], one.value))
+          one.isOver = true
     if (!REMOVING.has(name) || !inSession) return result
     const gone = clips.difference(new Set(clipsIn(live).map(({ id }) => id)))
     const ids = new Set(Array.from(gone, (id) => musician.session.sync.ids.toDoc(id)))
@@ -130,8 +139,6 @@ export class ClipSettings {
 
   private seenIn(live: Live): Set<Setting> {
     const clips = clipsIn(live)
-    const isSame = (a: unknown, b: string | number): boolean =>
-      typeof a === 'number' && typeof b === 'number' ? nearlyEqual(a, b, 1e-5) : a === b
     return new Set(
       [...this.settings].filter(({ key, value }) =>
         clips.some(({ props }) => isSame(props[key], value)),
