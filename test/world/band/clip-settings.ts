@@ -80,6 +80,8 @@ export class ClipSettings {
             settings.delete(setting)
         })
         computer.clock.after(TOLD_MS, cancel)
+        // Live refuses it, as in a frozen track.
+        done.catch(() => settings.delete(setting))
       }
       await done
     })
