@@ -136,11 +136,14 @@ class Takes {
     meanwhile: () => Promise<void>,
   ): Promise<void> {
     const seconds = 2 + this.begun++ / 100
-    const ends = [...live.set.tree.all()].map(
-      ({ props }) => Number(props.start) + Number(props.length),
-    )
-    const last = Math.max(TAKES_AT, ...ends.filter(Number.isFinite))
-    await live.do.play({ at: last + APART * (1 + place) })
+    const freePlace = (): number => {
+      const ends = [...live.set.tree.all()].map(
+        ({ props }) => Number(props.start) + Number(props.length),
+      )
+      return Math.max(TAKES_AT, ...ends.filter(Number.isFinite)) + APART * (1 + place)
+    }
+    // A busy Live may show another's take there before it plays: nobody records over that.
+    for (let at; at !== freePlace(); await live.do.play({ at })) at = freePlace()
     const clip = await live.do.record({ track })
     await Promise.all([pause(clock, seconds * 1000), meanwhile()])
     await live.do.finishTake({ clip, seconds })
