@@ -110,15 +110,15 @@ test('two people draw in one lane at once: at one beat the first to reach the re
 })
 
 test('two people draw the first points of one lane at once, and both are heard', async (t) => {
-  const { ann, ben, inStepAfter } = await begin(t)
+  const { ann, ben, clock, inStepAfter } = await begin(t)
   ann.computer.network.latency = [100, 100]
-  void draw(ann, 'mixer:pan', [[4, 0.25]])
-  await draw(ben, 'mixer:pan', [[8, 0.75]])
+  void draw(ben, 'mixer:pan', [[4, 0.25]])
+  const drawn = [8, 0.75]
+  await draw(ann, 'mixer:pan', [drawn, [12, 0.5]])
+  await clock.runAsync(100)
+  await draw(ann, 'mixer:pan', [drawn, [13, 0.5]])
   await inStepAfter('1 s')
-  assert.deepEqual(laneOf(ann, 'mixer:pan')?.points, [
-    [4, 0.25],
-    [8, 0.75],
-  ])
+  assert.deepEqual(laneOf(ben, 'mixer:pan')?.points, [[4, 0.25], drawn, [13, 0.5]])
 })
 
 test('automation that somebody draws without having seen that time was inserted or deleted goes with it', async (t) => {

@@ -252,7 +252,13 @@ export class CrossedTime {
     // The person may have moved time since, and the points with it.
     const hasMoved = (point: Point): boolean =>
       latest !== null && movedPoint(point, latest).every((moved) => texts.has(String(moved)))
-    const own = pointsIn(op).filter((point) => !beats.has(point[0]) && !hasMoved(point))
+    // Or have dragged them elsewhere.
+    const since = client.unconfirmedEdits().filter((edit) => edit.op === 'splice')
+    const isChanged = ([beat]: Point): boolean =>
+      since.some(({ id, from, to }) => id === op.id && from <= beat! && beat! <= to)
+    const own = pointsIn(op).filter(
+      (point) => !beats.has(point[0]) && !hasMoved(point) && !isChanged(point),
+    )
     const all = [...theirs, ...own].sort(([a], [b]) => a! - b!)
     for (const splice of diffPointRanges(theirs, all))
       submit({ op: 'splice', id: op.id, ...splice })
