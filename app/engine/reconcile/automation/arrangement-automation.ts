@@ -87,6 +87,8 @@ export class ArrangementAutomation extends Emitter<AutomationEvents> {
   private readonly options: AutomationOptions
   private readonly log: Logger
   private readonly ids = new LaneIds()
+  /** What was read may have moved with clips of which Live is yet to tell. */
+  private awaitsClips = false
   private readonly docLanes = new DocLaneIndex()
   private readonly baseline = new LaneBaseline()
   private readonly agreed: AgreedLanes
@@ -295,6 +297,9 @@ export class ArrangementAutomation extends Emitter<AutomationEvents> {
     if (!read) return
     if (run.joinsLate) this.joinLate(read)
     run.joinsLate = false
+    const times = this.options.times?.()
+    this.awaitsClips = !this.awaitsClips && times?.own === null && this.baseline.hasMoved(read)
+    if (this.awaitsClips) return this.refreshIn(READ_DELAY_MS)
     // By the next resume point, the person or the session may have gone on.
     const noteAgreed = (): unknown => this.agreed.list(this.baseline.lanes)
     noteAgreed()

@@ -130,6 +130,14 @@ export class LaneBaseline {
     this.current = new Map([...this.current].filter(([id]) => !lost.has(id)))
   }
 
+  /** Whether a lane ends as before at another beat, as when clips have moved with it. */
+  hasMoved({ lanes }: LaneRead): boolean {
+    return [...lanes].some(([id, { points, type }]) => {
+      const [last, now] = [this.current.get(id)?.points.at(-1), points.at(-1)]
+      return type !== 'envelope' && !!last && !!now && last[1] === now[1] && last[0] !== now[0]
+    })
+  }
+
   /** Takes the read as the new baseline, and gives the operations that share what changed in Live. */
   capture(doc: Doc, read: LaneRead, options: CaptureOptions): DocOp[] {
     const { current: before, lastOwners } = this
