@@ -14,7 +14,7 @@ const KEYS = {
   audio: ['muted', 'pitchCoarse', 'name', 'gain', 'pitchFine'],
 }
 const TOLD_MS = 10_000
-const UNDONE_MS = 2000
+const UNDONE_MS = 5000
 /** What these take away goes without a successor. */
 const REMOVING: ReadonlySet<string> = new Set([
   'erase',
