@@ -42,6 +42,8 @@ export class ClipSettings {
   private readonly random: SeededRandom
   /** Those that the session has taken, and what is on its way there. */
   private readonly settings = new Set<Setting>()
+  /** Clips that somebody removed by hand, also just before others changed them. */
+  private readonly gone = new Set<string>()
   private count = 0
 
   constructor(seed: number) {
@@ -96,15 +98,20 @@ export class ClipSettings {
     const clips = new Set(before.keys())
     const result = act()
     this.end(seen, live)
-    // Of a clip that was cut in two, each part may get another value by somebody else.
-    for (const { id, props } of clipsIn(live))
-      for (const one of this.settings)
-        if (isSame(before.get(id)?.[one.key], one.value) && !isSame(props[one.key], one.value))
-          one.isOver = true
+    // As with any control, the last value counts, though a busy Live may not have shown the one before. Of a clip that was
+    // cut in two, each part may get another one.
+    for (const { id, props } of clipsIn(live)) {
+      const clip = musician.session.sync.ids.toDoc(id)
+      for (const one of this.settings) {
+        const was = before.get(id)?.[one.key]
+        const isChanged = was !== undefined && was !== props[one.key]
+        if (isChanged && (one.clip === clip || isSame(was, one.value))) one.isOver = true
+      }
+    }
     if (!REMOVING.has(name) || !inSession) return result
     const gone = clips.difference(new Set(clipsIn(live).map(({ id }) => id)))
     const ids = new Set(Array.from(gone, (id) => musician.session.sync.ids.toDoc(id)))
-    for (const setting of this.settings) if (ids.has(setting.clip)) setting.isOver = true
+    for (const id of ids) this.gone.add(id)
     return result
   }
 
@@ -133,7 +140,12 @@ export class ClipSettings {
           (later) => later.key === key && later.clip === clip && (later.isOver || there.has(later)),
         )
     const lost = given.filter(
-      (one, place) => !one.isOver && !there.has(one) && !isTold(one) && !isReplaced(one, place),
+      (one, place) =>
+        !one.isOver &&
+        !this.gone.has(one.clip) &&
+        !there.has(one) &&
+        !isTold(one) &&
+        !isReplaced(one, place),
     )
     const texts = lost.map(({ by, key, value, clip }) => `${by.name}: ${key} ${value} of ${clip}`)
     deepEqual(texts, [], `${name}'s clips lack settings`)
