@@ -70,6 +70,8 @@ export class ClipSettings {
       pitchFine: count / 10,
     }[key]!
     const clip = session.sync.ids.toDoc(id)
+    // With a new one the session may refuse all that is done in it.
+    if (!session.client.confirmedDoc.has(clip)) return
     await unlessRefused(async () => {
       const done = this.by(musician, 'set', () => live.do.set({ id, props: { [key]: value } }))
       computer.log.debug('sets', { key, value, clip })
