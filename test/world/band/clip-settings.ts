@@ -103,7 +103,7 @@ export class ClipSettings {
     // As with any control, the last value counts, though a busy Live may not have shown the one before. Of a clip that was
     // cut in two, each part may get another one.
     for (const { id, props } of clipsIn(live)) {
-      const clip = musician.session.sync.ids.toDoc(id)
+      const clip = inSession ? musician.session.sync.ids.toDoc(id) : undefined
       for (const one of this.settings) {
         const was = before.get(id)?.[one.key]
         const isChanged = was !== undefined && was !== props[one.key]
