@@ -184,9 +184,10 @@ export async function runRandomReopenings(seed: number, steps = 40): Promise<voi
       const before = stateOf(other.musician)
       await work(other)
       const after = stateOf(other.musician)
-      for (const key of changedKeys(before, after))
-        if (after.has(key)) expected.set(key, after.get(key)!)
-        else expected.delete(key)
+      for (const state of [expected, session])
+        for (const key of changedKeys(before, after))
+          if (after.has(key)) state.set(key, after.get(key)!)
+          else state.delete(key)
     }
     await clock.finish(joined)
     await settle(15)
