@@ -208,7 +208,7 @@ function pairDragged(
 interface Draggable {
   clip: { id: string }
   notes: string[]
-  /** By what it is known in another track, under another name, and with other notes. */
+  /** By what it is known in another track, and in its own lane under another name or with other notes. */
   moved: string
   renamed: string
   edited: string
@@ -220,14 +220,15 @@ function draggable(
   props: Props,
   held: { props: Props }[],
 ): Draggable {
-  const { name, view } = props
+  const { name } = props
+  const lane = JSON.stringify([track, props.view, props.take ?? null])
   const { notes, content } = heldIn({ props }, held)
   return {
     clip,
     notes,
     moved: JSON.stringify([placeOf(null, props), name, content]),
-    renamed: JSON.stringify([track, view, content]),
-    edited: JSON.stringify([track, view, name]),
+    renamed: JSON.stringify([lane, content]),
+    edited: JSON.stringify([lane, name]),
   }
 }
 
