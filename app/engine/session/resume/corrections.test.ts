@@ -78,6 +78,13 @@ test('only what Live may never have been given of an object that was just arrivi
   }
 })
 
+test('what the person deleted while it was still arriving in Live stays deleted, with all that is in it', () => {
+  const base = Doc.empty()
+  const docs = { base, mine: docWith({}), point: docWith({}), session: docWith({}) }
+  onTheWay(docs, { pending: [{ op: 'delete', id: 'lead' }] })
+  deepEqual([docs.mine.has('lead'), base.has('shaper')], [false, true])
+})
+
 test('a setting that changes while away is no conflict with a session that never had it', () => {
   const [base, mine] = ['No Input', 'Main'].map((value) => docWith({ [ROUTING]: value }))
   for (const [inSession, inBase] of [

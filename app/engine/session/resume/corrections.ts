@@ -381,12 +381,14 @@ export function onTheWay(
     }
   }
   const arrived = late.map(({ id }) => id).filter((id) => base.has(id))
-  const pendingOn = Map.groupBy(pending, ({ id }) => id)
   for (const id of arrived) {
     const node = point.get(id)!
-    const sent = { ...node, props: { ...node.props, ...outdated[id] } }
-    baseOfLate(docs, sent, pendingOn.get(id) ?? [])
+    baseOfLate(docs, { ...node, props: { ...node.props, ...outdated[id] } })
   }
+  // After all of them, as it may delete one that others lie in.
+  const own = pending.filter(({ id }) => arrived.includes(id))
+  for (const op of own) mine.apply(cloneValue(op))
+  revertOps(base, point, own)
   return { ids: arrived, values }
 }
 
@@ -415,11 +417,7 @@ function isGivenAtOnce({ type, props }: DocNode, key: string): boolean {
  * A value in which Live differs from what it was sent is either the person's later work or was never
  * written. Where nothing says which, it becomes a conflict.
  */
-function baseOfLate(
-  { base, mine, point, session }: MergeDocs,
-  sent: DocNode,
-  pending: readonly DocOp[],
-): void {
+function baseOfLate({ base, mine, session }: MergeDocs, sent: DocNode): void {
   const now = mine.get(sent.id)!
   const inSession = session.get(sent.id)?.props
   // Live was sent no such file: it is the first one, and the person's. Of a new device it tells some
@@ -440,8 +438,6 @@ function baseOfLate(
     [now.props, sent.props].some(({ outType }) => outType === 'none')
   )
     putValue(base, sent.id, 'outType', 'none')
-  for (const op of pending) mine.apply(cloneValue(op))
-  revertOps(base, point, pending)
 }
 
 /**
