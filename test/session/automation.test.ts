@@ -121,6 +121,31 @@ test('two people draw the first points of one lane at once, and both are heard',
   assert.deepEqual(laneOf(ben, 'mixer:pan')?.points, [[4, 0.25], drawn, [13, 0.5]])
 })
 
+test('whoever clears a lane takes out only what they see there', async (t) => {
+  const ofAnn: Point = [4, 0.25]
+  const ofBen: Point = [8, 0.75]
+  /** When each draws and Ann clears the lane, in ms. */
+  for (const { slow, clears, draws } of [
+    { slow: 'ann', clears: 150, draws: 0 },
+    { slow: 'ben', clears: 150, draws: 0 },
+    { slow: 'ann', clears: 1000, draws: 1000 },
+    { slow: 'ben', clears: 1000, draws: 1000 },
+    { slow: 'ben', clears: 1000, draws: 1100 },
+  ] as const) {
+    const { ann, ben, clock, inStepAfter } = await begin(t)
+    const { network } = slow === 'ann' ? ann.computer : ben.computer
+    network.latency = [100, 100]
+    const at = (ms: number, who: Musician, points: () => Point[] | null) =>
+      pause(clock, ms).then(() => draw(who, 'mixer:pan', points()))
+    void at(0, ann, () => [ofAnn])
+    void at(clears, ann, () => null)
+    void at(draws, ben, () => [...(laneOf(ben, 'mixer:pan')?.points ?? []), ofBen])
+    await inStepAfter('3 s')
+    const points = laneOf(ben, 'mixer:pan')?.points
+    assert.deepEqual(points, [ofBen], JSON.stringify({ slow, clears, draws }))
+  }
+})
+
 test('automation that somebody draws without having seen that time was inserted or deleted goes with it', async (t) => {
   const { ann, ben, clock, settle } = await bandWithClips(t, [0, 8, 16, 24])
   await settle()

@@ -1,8 +1,16 @@
 // The lanes as Live had them at the last read or write. What a read has beyond that is the person's
 // doing and becomes operations; what the document has beyond a read is to be written.
-import { diffPoints, hasPoints, pointsOf, targetRef } from '@vantoro/core'
+import {
+  applySplice,
+  diffPointRanges,
+  diffPoints,
+  hasPoints,
+  pointsOf,
+  pointsWithin,
+  targetRef,
+} from '@vantoro/core'
 import type { ApplyResult, Doc, DocChange, DocNode, DocOp, Point } from '@vantoro/core'
-import { isDefaultPoint } from '../../sets/index.ts'
+import { isDefaultPoint, ownPoints } from '../../sets/index.ts'
 import type { AutomationSnapshot, LaneRecord } from '../../sets/index.ts'
 import { movedPoint, movedPoints, samePoint, samePoints } from '../../context/index.ts'
 import type { OwnTime, SongTimes } from '../../context/index.ts'
@@ -29,6 +37,9 @@ export interface CaptureOptions {
 
 type Splice = NonNullable<ReturnType<typeof diffPoints>>
 
+/** Beats that are this close are the same one to Live. */
+const NEAR = 0.001
+
 const NO_DEVICE: ReadonlySet<string> = new Set(['mixer', 'clip', 'midi'])
 
 function laneDeviceId(target: string): string {
@@ -50,6 +61,9 @@ export const isSwapped = (
 
 const without = (points: readonly Point[], others: ReadonlySet<string> | undefined): Point[] =>
   points.filter((point) => !others?.has(String(point)))
+
+const drawnSince = (before: LaneRecord, now: LaneRecord): Point[] =>
+  diffPointRanges(before.points, now.points, samePoint).flatMap(({ points }) => points)
 
 /** Drawn just before the person moved time, it stays if the session refuses that. */
 function newLaneOps(
@@ -160,12 +174,18 @@ export class LaneBaseline {
       if (lane.api) ops.push(...(node ? this.apiLoopOps(node, lane, base, options) : []))
       else if (!base || (!sameCurve(base, lane) && !this.hasFollowed(base, id, lane, options))) {
         // Where Live had no lane just now, what the session has comes from others who drew at the same time.
-        const isNew = !base && lastOwners.has(lane.parent)
+        const isNew = !base && !options.livesWord && lastOwners.has(lane.parent)
         const former = base?.points ?? (isNew ? lane.points.filter(isDefaultPoint) : undefined)
         if (node) ops.push(...editOps(node, lane, base, options, former))
         // The device may still turn out to be one that the session knows under another id.
         else if (!options.livesWord && lacksDevice(doc, lane)) early.push(id)
-        else ops.push(...newLaneOps(id, lane, options.times, this.timeOf(lane, read, options)))
+        else {
+          // Of a lane that others have cleared only what is new stands.
+          const points = base && !this.leftOver.has(id) ? drawnSince(base, lane) : lane.points
+          const own = this.timeOf(lane, read, options)
+          if (!base || points.length > 0)
+            ops.push(...newLaneOps(id, { ...lane, points }, options.times, own))
+        }
       }
     }
     for (const [id, lane] of before) {
@@ -173,7 +193,7 @@ export class LaneBaseline {
       // An owner that is listed for the first time can't have lost anything.
       const wasListed = read.owners.has(lane.parent) && lastOwners.has(lane.parent)
       if (wasListed && !isSwapped(lane, options) && !hasTwin(lane, read.lanes))
-        ops.push({ op: 'delete', id })
+        ops.push(...clearOps(doc.get(id)!, lane, options))
     }
     ops.push(...this.unseenOps(doc, now, options, ops))
     for (const id of this.leftOver) if (doc.has(id)) this.leftOver.delete(id)
@@ -323,15 +343,30 @@ function spliceOf(
     samePoints(movedPoints(without(former, others), own!.live), without(points, others))
   if (own && (isMoved() || isMoved(late?.get(node.id)))) return moveLane(node, times!)
   const splice = diffPoints(former, points, samePoint)
-  if (!splice || !times || node.type !== 'lane') return splice
-  return times.unseen(node.parent).reduce(
-    ({ from, to, points: drawn }, time) => ({
-      from: time.nearestTo(from),
-      to: time.nearestTo(to),
-      points: movedPoints(drawn, time),
-    }),
-    splice,
+  const unseen = (node.type === 'lane' && times?.unseen(node.parent)) || []
+  return (
+    splice &&
+    besideOthers(
+      node,
+      unseen.reduce(movedPoints, former),
+      unseen.reduce(
+        ({ from, to, points: drawn }, time) => ({
+          from: time.nearestTo(from),
+          to: time.nearestTo(to),
+          points: movedPoints(drawn, time),
+        }),
+        splice,
+      ),
+    )
   )
+}
+
+/** What others have drawn in that range, and Live is yet to show, stays. */
+function besideOthers(node: DocNode, former: Point[], { from, to, points }: Splice): Splice {
+  const isSeen = ([beat]: Point): boolean =>
+    [former, points].some((seen) => pointsWithin(seen, beat! - NEAR, beat! + NEAR).length > 0)
+  const others = pointsWithin(pointsOf(node), from, to).filter((point) => !isSeen(point))
+  return { from, to, points: [...points, ...others].sort(([a], [b]) => a! - b!) }
 }
 
 function editOps(
@@ -344,6 +379,16 @@ function editOps(
   const splice = spliceOf(node, lane, former, options)
   const ops = loopOps(node, lane, base)
   return splice ? [{ op: 'splice', id: node.id, ...splice }, ...ops] : ops
+}
+
+/** The relay keeps the lane if others have drawn there by then. */
+function clearOps(node: DocNode, lane: LaneRecord, options: CaptureOptions): DocOp[] {
+  const { id } = node
+  const splice = spliceOf(node, { ...lane, points: [] }, ownPoints(lane.points), options)
+  const left = [...pointsOf(node)]
+  if (splice) applySplice(left, splice)
+  const ops: DocOp[] = splice ? [{ op: 'splice', id, ...splice }] : []
+  return ownPoints(left).length > 0 ? ops : [...ops, { op: 'delete', id }]
 }
 
 function loopOps(node: DocNode, { loop }: LaneRecord, base: LaneRecord | undefined): DocOp[] {

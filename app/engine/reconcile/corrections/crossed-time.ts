@@ -1,6 +1,13 @@
 // Somebody inserts or deletes time while somebody else puts a clip or automation behind that beat, and neither has heard
 // of the other: that goes where it was meant. Whoever did the later of the two sees to it.
-import { arrangedClips, diffPointRanges, isArrangementClip, pointsOf } from '@vantoro/core'
+import {
+  applySplice,
+  arrangedClips,
+  diffPointRanges,
+  hasPoints,
+  isArrangementClip,
+  pointsOf,
+} from '@vantoro/core'
 import type {
   Clock,
   CreateOp,
@@ -95,6 +102,9 @@ function pointsIn(op: DocOp): Point[] {
   return op.op === 'create' ? ((op.props.points ?? []) as Point[]) : []
 }
 
+const asSplice = (op: DocOp): Pick<SpliceOp, 'from' | 'to' | 'points'> =>
+  op.op === 'splice' ? op : { from: -Infinity, to: Infinity, points: pointsIn(op) }
+
 const isArranging = (op: DocOp): boolean =>
   op.op !== 'set' || 'start' in op.props || 'length' in op.props
 
@@ -159,6 +169,7 @@ export class CrossedTime {
       return
     }
     const { committed, batch } = event
+    this.drawAlone(committed, batch.ops)
     const unseen = [...this.fresh].flatMap(([id, author]) => (author === batch.from ? [] : id))
     const time = changedTime(committed, client.confirmedDoc, unseen)
     this.noteFresh(committed, batch.from)
@@ -262,6 +273,28 @@ export class CrossedTime {
     const all = [...theirs, ...own].sort(([a], [b]) => a! - b!)
     for (const splice of diffPointRanges(theirs, all))
       submit({ op: 'splice', id: op.id, ...splice })
+  }
+
+  /** Somebody else has cleared automation in which the person has just drawn: that stands alone then. */
+  private drawAlone(committed: readonly DocChange[], ops: readonly DocOp[]): void {
+    const { client, submit } = this.ctx
+    const cleared = new Set(ops.flatMap(({ op, id }) => (op === 'delete' ? id : [])))
+    const edits = client.unconfirmedEdits()
+    for (const change of committed) {
+      if (change.kind !== 'delete' || !hasPoints(change.node.type)) continue
+      const { id, type, parent, props } = change.node
+      if (!cleared.has(id)) continue
+      const before = committed.flatMap((one) =>
+        one.kind === 'splice' && one.id === id ? one.removed : [],
+      )
+      const known = asTexts([...before, ...pointsOf(change.node)])
+      const drawn: Point[] = []
+      for (const op of edits) if (op.id === id) applySplice(drawn, asSplice(op))
+      const points = drawn.filter((point) => !known.has(String(point)))
+      if (points.length === 0) continue
+      const again: DocOp = { op: 'create', id, type, parent: parent!, props: { ...props, points } }
+      this.clock.after(0, () => submit(again))
+    }
   }
 
   /** Others have changed these again and again since. Gives whether they follow later. */

@@ -12,6 +12,7 @@ import {
   dropOldest,
   lacksMidiTrack,
   lastOne,
+  pointsOf,
   tracksKeepingKind,
 } from '@vantoro/core'
 import { errorText } from '../logger.ts'
@@ -47,6 +48,9 @@ const RESERVED_KEYS = new Set(Object.getOwnPropertyNames(Object.prototype))
 // Many times what the largest batch of a person takes. Deletes among tens of thousands of tracks can
 // take minutes, in which nobody in any session is served.
 const MAX_BATCH_MS = 5000
+
+/** Live keeps a point of its own there. */
+const BEFORE_SONG = -63_000_000
 
 // A few large batches at a time: the whole log may not fit into memory.
 const READ_AT_ONCE = 10
@@ -189,6 +193,10 @@ export class Sequencer {
         dropped.push({ i, code: 'kind_mismatch', reason })
         continue
       }
+      if (!isMerge && isDrawnAnew(this.doc, ops, i)) {
+        dropped.push({ i, code: 'last', reason: 'somebody else has drawn there' })
+        continue
+      }
       const before = this.doc.get(op.id)
       const result = this.doc.apply(admitted)
       if (result.status === 'dropped') {
@@ -270,6 +278,14 @@ export class Sequencer {
 
 const countOps = (batches: readonly BatchRecord[]): number =>
   batches.reduce((count, batch) => count + batch.ops.length, 0)
+
+/** Whoever clears automation takes out the points that they see, and then the lane. */
+function isDrawnAnew(doc: Doc, ops: readonly DocOp[], at: number): boolean {
+  const [clear, { op, id }] = [ops[at - 1], ops[at]!]
+  if (op !== 'delete' || clear?.op !== 'splice' || clear.id !== id) return false
+  const lane = doc.get(id)
+  return lane !== undefined && pointsOf(lane).some(([beat]) => beat! > BEFORE_SONG)
+}
 
 const changedNode = (change: DocChange): string =>
   change.kind === 'create' || change.kind === 'delete' ? change.node.id : change.id
