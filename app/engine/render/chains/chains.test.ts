@@ -141,6 +141,11 @@ test('of two entries for one path only the greater signature counts, even when i
     innerSoundsOf(song.node(rack)).map(({ path, pluginId }) => [path, pluginId]),
     [['0.3', '0123abcd']],
   )
+  const state = 'c'.repeat(64)
+  const summary = { v: 1, state, by: 'ben', libs: [], dllsMissing: [], silent: false }
+  // The author's check of a sound ends after somebody has rearranged the rack.
+  song.set(rack, { 'np:0b0000:0.3:c': summary })
+  assert.equal(innerSoundsOf(song.node(rack)).length, 1)
 })
 
 test('a unit inside a rack is named and placed by the document and by Live', () => {

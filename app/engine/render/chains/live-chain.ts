@@ -49,7 +49,8 @@ export function innerSoundsOf(device: DocNode | undefined): InnerSound[] {
   const entries = new Map<string, { sig: string } & { [part in NestedSoundPart]?: Json }>()
   for (const [key, value] of Object.entries(device.props)) {
     const parsed = value === null ? null : parseNestedSoundKey(key)
-    if (!parsed) continue
+    // The author's summary can come under the layout that the rack had before.
+    if (!parsed || parsed.what === 'c') continue
     const { sig, path, what } = parsed
     const entry = entries.get(path)
     if (!entry || sig > entry.sig) entries.set(path, { sig, [what]: value })
