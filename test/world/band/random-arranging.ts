@@ -178,11 +178,18 @@ async function breakOff({ random, clock }: Band, musician: Musician): Promise<vo
 }
 
 /** They work on the saved Set without the app, mostly in a Live that was started again. */
-async function workAtHome({ random, clock }: Band, musician: Musician, act: () => Promise<void>) {
+async function workAtHome(
+  { random, clock }: Band,
+  musician: Musician,
+  leaving: Set<Musician>,
+  act: () => Promise<void>,
+) {
   // Nobody goes as soon as they have come.
   await pause(clock, 3000)
+  leaving.add(musician)
   await musician.do.save({})
   await musician.leave()
+  leaving.delete(musician)
   if (random.chance(0.5)) await musician.restartLive()
   for (let edits = 1 + random.int(6); edits > 0; edits--) {
     await pause(clock, random.pick([300, 3000]))
@@ -260,6 +267,8 @@ export async function runRandomArranging(seed: number, actions = 25): Promise<vo
   const hasDaysOff = seed % 4 > 1
   const takes = new Takes()
   const settings = new ClipSettings(seed)
+  /** They have saved their Set, and touch it no more. */
+  const leaving = new Set<Musician>()
   /** One of them moves time, or both, and whatever anybody has drawn must go with the clips. */
   const isInPlace = seed % 3 === 0
   /** Most of that time is taken back. */
@@ -283,7 +292,8 @@ export async function runRandomArranging(seed: number, actions = 25): Promise<vo
       const beat = BAR * random.int(SONG_BARS)
       const turn = { musician, hand: musician.live.do, random, any, beat, later: () => {} }
       const other = musicians[(place + 1) % musicians.length]!
-      if (!isTake && other.inSession && musician.inSession) await settings.change(other, beat)
+      const areHere = other.inSession && musician.inSession && !leaving.has(other)
+      if (!isTake && areHere) await settings.change(other, beat)
       const meanwhile = async (): Promise<void> => {
         if (!isInPlace && musician.inSession && random.chance(0.3)) await breakOff(group, musician)
       }
@@ -311,7 +321,7 @@ export async function runRandomArranging(seed: number, actions = 25): Promise<vo
       await pause(clock, random.pick(PACES))
       if (hasDaysOff && random.chance(0.08)) {
         done.push(`${musician.name}: at home`)
-        await workAtHome(group, musician, act)
+        await workAtHome(group, musician, leaving, act)
       } else if (undoes && random.chance(0.15)) {
         done.push(`${musician.name}: undo`)
         await undo()
