@@ -34,6 +34,7 @@ import type { ChainsClient, ChangedTime } from '../../context/index.ts'
 import type { UndoHist, UndoneStep } from '../../live/index.ts'
 import { besideLocators, coversClips, moveAside } from './covered-clips.ts'
 import { followCut } from './cut-clips.ts'
+import { followParts } from './cut-ends.ts'
 import { LackedObjects } from './lacked-objects.ts'
 import { LateWork } from './late-work.ts'
 import { LiveAlignment } from './live-alignment.ts'
@@ -419,6 +420,7 @@ export class UndoHistory extends Emitter<{ state: [state: UndoState] }> {
     } else if (placed.length > 0) this.live?.placeOverdue()
     if (time) this.theirTime = { time, until: this.now + LANES_FOLLOW_MS }
     for (const steps of [this.lists.undo, this.lists.redo]) {
+      followParts(steps, committed, doc)
       if (time) followTime(steps, time, committed, doc)
       for (const cut of cuts) steps.reduceRight((later, step) => followCut(step, later), cut)
       if (placed.length > 0) followPlaced(steps, placed, doc)
@@ -629,7 +631,8 @@ export class UndoHistory extends Emitter<{ state: [state: UndoState] }> {
       return kept > 0 ? drop(isOthers, kept) : drop('That change is already gone.')
     if (coversClips(ops, this.client.doc)) return drop(isOthers, kept)
     const made = this.stepMadeFrom(step)
-    const aside = moveAside(ops, this.client.doc)
+    // What others cut off a clip meanwhile stays in place.
+    const aside = moveAside([...ops, ...this.late.inside(ops)], this.client.doc)
     const results = this.applyInto(made, [...besideLocators(ops, this.client.doc), ...aside])
     // What a conflict hid has come back by itself, as the session has it.
     const isBack = (): boolean => this.inverseOf(step).ops.length === 0

@@ -39,6 +39,7 @@ const slotClip = (id: string, parent: string, slot: string): DocOp => ({
   parent,
   props: { view: 'session', kind: 'midi', scene: slot, length: 4 },
 })
+const NOTE = { pitch: 60, start: 0, duration: 1 }
 const clipAt = (id: string, start: number, startMarker = 0): DocOp => {
   const props = { view: 'arrangement', kind: 'midi', start, length: 8 - startMarker, startMarker }
   return { op: 'create', id, type: 'clip', parent: 't001', props }
@@ -340,10 +341,13 @@ test('a clip gets back the beginning that a step trimmed, and what others have c
 
 test("a clip that an Undo brings back over another's lies in a take lane, and a Redo takes it away", () => {
   const { doc, edit, byOthers, undo } = history()
-  const note = (id: string, parent: string): DocOp => {
-    const props = { pitch: 60, start: 0, duration: 1 }
-    return { op: 'create', id, type: 'note', parent, props }
-  }
+  const note = (id: string, parent: string): DocOp => ({
+    op: 'create',
+    id,
+    type: 'note',
+    parent,
+    props: NOTE,
+  })
   const heard = (): string[] =>
     doc.children('t001', 'clip').flatMap(({ id, props }) => (props.take ? 'aside' : id))
   changesOf(doc, [clipAt('c001', 8), note('n001', 'c001')])
@@ -428,6 +432,62 @@ test('of a clip that a step cut, only that comes back which nobody else has dele
   equal(again?.op === 'create' && again.props.length, 2)
 })
 
+test('what a step cut in two is whole again, unless others have put, trimmed or deleted a part of it since', () => {
+  const [cut, end] = ['c001', 'c002']
+  const cases: [byOthers: DocOp[], places: number[][]][] = [
+    [[set(cut, { start: 10, startMarker: 2, length: 2 })], [[10, 6]]],
+    [[set(cut, { start: 40 }), set(end, { start: 44 })], [[40, 8]]],
+    [
+      [set(cut, { start: 40 })],
+      [
+        [40, 4],
+        [12, 4],
+      ],
+    ],
+    [[{ op: 'delete', id: cut }], [[12, 4]]],
+    [
+      [set(end, { start: 40 })],
+      [
+        [8, 4],
+        [40, 4],
+      ],
+    ],
+    [
+      [set(end, { length: 1 })],
+      [
+        [8, 4],
+        [12, 1],
+      ],
+    ],
+  ]
+  for (const insertedBeats of [0, 4])
+    // Who drags both parts takes them as far.
+    for (const [others, places] of insertedBeats ? cases.slice(2) : cases) {
+      const { doc, edit, byOthers, undo } = history()
+      // What lies behind inserted time goes back with it.
+      const moved = others.map((op) =>
+        op.op === 'set' && Number(op.props.start) > 16
+          ? set(op.id, { start: Number(op.props.start) + insertedBeats })
+          : op,
+      )
+      changesOf(doc, [clipAt(cut, 8), clipAt('c003', 16)])
+      edit(
+        set('c003', { start: 16 + insertedBeats }),
+        clipAt(end, 12 + insertedBeats, 4),
+        set(cut, { length: 4 }),
+      )
+      byOthers(...moved)
+      undo.undo()
+      deepEqual(
+        doc
+          .children('t001', 'clip')
+          .flatMap(({ id, props }) => (id === 'c003' ? [] : [[props.start, props.length]])),
+        places,
+        JSON.stringify([insertedBeats, others]),
+      )
+    }
+})
+
 test('what went with new contents of a rack stays where others have changed those since', () => {
   const doc = Doc.empty()
   const said = { 'np:aaaaaa:0.0:s': file('1'), presetFiles: [file('2')], 'c:0:mute': false }
@@ -477,6 +537,25 @@ test('what others did in a track before the session heard of its delete comes ba
     equal(doc.has('t001'), isBack)
   }
   deepEqual([props().volume, doc.get('d001')?.props.name], [0.9, 'Hall'])
+})
+
+test('a clip that others cut in two as it was deleted comes back beside what they cut off it', async () => {
+  const { client, doc, edit, undo } = history()
+  const note = { op: 'create', id: 'n001', type: 'note', parent: 'c001', props: NOTE } as const
+  changesOf(doc, [clipAt('c001', 8), note])
+  edit({ op: 'delete', id: 'c001' })
+  const late = [set('c001', { length: 5 }), clipAt('c002', 13, 5)]
+  const inside = { ...note, id: 'n002', parent: 'c002' }
+  changesOf(doc, [late[1]!, inside])
+  client.emit('batch', { ops: [...late, inside] } as BatchMessage, false)
+  await undo.undoStep()
+  deepEqual(
+    doc.children('t001', 'clip').map(({ props }) => [props.start, props.length, props.take]),
+    [
+      [8, 5, undefined],
+      [13, 3, undefined],
+    ],
+  )
 })
 
 test('values that Live tells late are no step', () => {
