@@ -1,11 +1,55 @@
-// What the steps from before somebody cut a clip in two did to the clip, they did to both pieces.
-import { cloneNode } from '@vantoro/core'
-import type { Cut, DocChange, DocNode } from '@vantoro/core'
+// What the steps from before somebody cut a clip in two did to the clip and in it, they did to both pieces.
+import { cloneNode, editInCopy, envelopeId, isClipSetting, textOf } from '@vantoro/core'
+import type { Cut, Doc, DocChange, DocNode } from '@vantoro/core'
 import { idOfChange, restore } from './plan-inverse.ts'
-import type { HistoryStep } from './step-lists.ts'
+import type { HistoryStep, StepChange } from './step-lists.ts'
+
+/** `steps`: the newest last. `doc`: as the session has just got it. */
+export function followCut(steps: readonly HistoryStep[], cut: Cut, doc: Doc): void {
+  const followInside = insideFollower(cut, doc)
+  steps.reduceRight((later, step) => {
+    const isMade = step.changes.some(
+      (change) => change.kind === 'create' && change.node.id === cut.clip.id,
+    )
+    if (!isMade) followInside(step)
+    return followEdges(step, later)
+  }, cut)
+}
+
+/** Repeats in the piece what steps did in the clip. */
+function insideFollower({ clip, piece }: Cut, doc: Doc): (step: HistoryStep) => void {
+  const editIn = editInCopy({ clip, piece, by: 0 }, doc)
+  const copies = new Map<string, string | undefined>()
+  const noteCopy = ({ id, type, parent, props }: DocNode): void => {
+    if (parent !== clip.id || copies.has(id)) return
+    if (type === 'envelope') return void copies.set(id, envelopeId(piece.id, textOf(props.target)))
+    // What the session lacks by now, or as yet, gets the id there that every peer would give it.
+    const [copy] = editIn(
+      doc.has(id)
+        ? { op: 'set', id, props: {} }
+        : { op: 'create', id, type: 'note', parent, props },
+    )
+    copies.set(id, copy?.id)
+  }
+  return (step) => {
+    for (const change of step.changes) {
+      const node = 'node' in change ? change.node : doc.get(change.id)
+      if (node) noteCopy(node)
+    }
+    const followed = step.changes.flatMap((change): StepChange[] => {
+      const id = copies.get(idOfChange(change))
+      if (id === undefined) return [change]
+      if (!('node' in change)) return [change, { ...change, id }]
+      return [change, { ...change, node: { ...change.node, id, parent: piece.id } }]
+    })
+    if (followed.length === step.changes.length) return
+    step.turned = undefined
+    step.changes = followed
+  }
+}
 
 /** `cut` has the pieces as the step left them. Returns them as they were before it. */
-export function followCut(step: HistoryStep, cut: Cut): Cut {
+function followEdges(step: HistoryStep, cut: Cut): Cut {
   const { clip, piece, inside } = cut
   const concerned = step.changes.filter((change) => idOfChange(change) === clip.id)
   if (concerned.length === 0) return cut
@@ -14,7 +58,10 @@ export function followCut(step: HistoryStep, cut: Cut): Cut {
   step.changes = step.changes.flatMap((change): DocChange[] => {
     if (change.kind === 'create' && change.node.id === clip.id)
       return [change, { kind: 'create', node: piece }, ...inside]
-    if (change.kind !== 'set' || change.id !== clip.id || change.prev === undefined) return [change]
+    if (idOfChange(change) !== clip.id) return [change]
+    if (change.kind === 'move' || (change.kind === 'set' && isClipSetting(change.key)))
+      return [change, { ...change, id: piece.id }]
+    if (change.kind !== 'set' || change.prev === undefined) return [change]
     const by = Number(change.value) - Number(change.prev)
     const on = ({ id, props }: DocNode): DocChange => {
       const value = Number(props[change.key])

@@ -422,7 +422,7 @@ export class UndoHistory extends Emitter<{ state: [state: UndoState] }> {
     for (const steps of [this.lists.undo, this.lists.redo]) {
       followParts(steps, committed, doc)
       if (time) followTime(steps, time, committed, doc)
-      for (const cut of cuts) steps.reduceRight((later, step) => followCut(step, later), cut)
+      for (const cut of cuts) followCut(steps, cut, confirmedDoc)
       if (placed.length > 0) followPlaced(steps, placed, doc)
     }
   }

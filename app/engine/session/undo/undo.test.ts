@@ -1,7 +1,15 @@
 import { deepEqual, equal, match, ok } from 'node:assert/strict'
 import { test } from 'node:test'
 import { Doc, Emitter, NO_CHAIN, canonicalJson, laneId, parseOp } from '@vantoro/core'
-import type { BatchMessage, DocChange, DocOp, Props, SyncEvents } from '@vantoro/core'
+import type {
+  BatchMessage,
+  CreateOp,
+  DocChange,
+  DocNode,
+  DocOp,
+  Props,
+  SyncEvents,
+} from '@vantoro/core'
 import { ManualClock, randomOp, randomSong, seededRandom } from '@vantoro/core/testing'
 import type { UndoHist } from '../../live/index.ts'
 import { UndoHistory, planInverse } from './index.ts'
@@ -486,6 +494,46 @@ test('what a step cut in two is whole again, unless others have put, trimmed or 
         JSON.stringify([insertedBeats, others]),
       )
     }
+})
+
+test('what a step changed in a clip is taken back in both parts once others have cut that in two', () => {
+  const note = (id: string, parent: string, start: number): DocOp => {
+    return { op: 'create', id, type: 'note', parent, props: { ...NOTE, start } }
+  }
+  const edits: DocOp[] = [
+    note('n003', 'c001', 2),
+    set('n002', { start: 7 }),
+    { op: 'delete', id: 'n002' },
+    set('c001', { color: 5, name: 'Verse' }),
+  ]
+  for (const made of edits) {
+    const { doc, edit, byOthers, undo } = history()
+    const notes = (id: string): DocNode[] => doc.children(id, 'note')
+    const contents = (): unknown[] =>
+      doc.children('t001', 'clip').map(({ id, props }) => [
+        props.color,
+        props.name,
+        notes(id)
+          .map((one) => one.props.start)
+          .sort(),
+      ])
+    changesOf(doc, [clipAt('c001', 8), set('c001', { color: 1, name: 'Part' })])
+    changesOf(doc, [note('n001', 'c001', 1), note('n002', 'c001', 5)])
+    const [before] = contents()
+    edit(made)
+    const copy = clipAt('c002', 12, 4) as CreateOp
+    const { color, name } = doc.get('c001')!.props
+    byOthers(
+      { ...copy, props: { ...copy.props, color: color!, name: name! } },
+      ...notes('c001').map(({ id, props }) => note(`${id}b`, 'c002', Number(props.start))),
+      set('c001', { length: 4 }),
+    )
+    const after = contents()
+    undo.undo()
+    deepEqual(contents(), [before, before], JSON.stringify(made))
+    undo.redo()
+    deepEqual(contents(), after)
+  }
 })
 
 test('what went with new contents of a rack stays where others have changed those since', () => {
