@@ -1,5 +1,5 @@
 // Others may have put something where an Undo brings clips back: that goes on to play.
-import { SONG_ID, isFileRef, laneLosers, takeLaneMove } from '@vantoro/core'
+import { SONG_ID, isArrangementClip, isFileRef, laneLosers, takeLaneMove } from '@vantoro/core'
 import type { Doc, DocOp } from '@vantoro/core'
 
 function docAfter(doc: Doc, ops: readonly DocOp[]): Doc {
@@ -13,21 +13,27 @@ function docAfter(doc: Doc, ops: readonly DocOp[]): Doc {
  * deleted comes back all the same.
  */
 export function coversClips(ops: readonly DocOp[], doc: Doc): boolean {
-  const places = ops.some((op) => op.op === 'set' && ('start' in op.props || 'length' in op.props))
+  const places = ops.some(
+    (op) => op.op === 'move' || (op.op === 'set' && ('start' in op.props || 'length' in op.props)),
+  )
   if (!places || ops.some((op) => op.op === 'create')) return false
   return laneLosers(docAfter(doc, ops)).size > laneLosers(doc).size
 }
 
-/** What moves the clips that `ops` make over others into take lanes. */
+/** What moves the clips that `ops` put over others into take lanes. */
 export function moveAside(ops: readonly DocOp[], doc: Doc): DocOp[] {
-  const made = new Set(ops.flatMap((op) => (op.op === 'create' && op.type === 'clip' ? op.id : [])))
-  if (made.size === 0) return []
+  if (!ops.some((op) => op.op === 'create' && op.type === 'clip')) return []
   const after = docAfter(doc, ops)
+  const isPut = (op: DocOp): boolean =>
+    op.op === 'create' || op.op === 'move' || (op.op === 'set' && 'start' in op.props)
+  const put = new Set(
+    ops.flatMap((op) => (isPut(op) && isArrangementClip(after.get(op.id)) ? op.id : [])),
+  )
   // An empty clip never silences another.
   const isEmpty = (id: string): boolean =>
     after.get(id)!.props.kind === 'midi' && after.children(id, 'note').length === 0
-  const lateness = (id: string): number => (made.has(id) ? 1 : isEmpty(id) ? 0 : 2)
-  const covered = laneLosers(after, null, lateness).intersection(made)
+  const lateness = (id: string): number => (put.has(id) ? 1 : isEmpty(id) ? 0 : 2)
+  const covered = laneLosers(after, null, lateness).intersection(put)
   return [...covered].flatMap((id) => {
     const { parent, props } = after.get(id)!
     // Only who has a sound can bring it into another clip.

@@ -98,9 +98,11 @@ function leaveDeleted(changes: readonly DocChange[], doc: Doc): readonly DocChan
 /** A take that lay under a collaborator's has moved into a take lane, and has new ids there. */
 function followTakes(changes: readonly DocChange[], doc: Doc): readonly DocChange[] {
   const moved = new Map<string, string>()
-  for (const id of new Set(changes.map(idOfChange))) {
+  const ids = new Set(changes.map(idOfChange))
+  for (const id of ids) {
     const inLane = doc.has(id) ? id : takeLaneIds(id).clip
-    if (inLane !== id && doc.has(inLane)) moved.set(id, inLane)
+    // An Undo may have moved it there itself.
+    if (!ids.has(inLane) && doc.has(inLane)) moved.set(id, inLane)
   }
   if (moved.size === 0) return changes
   const nowOf = (id: string): string => moved.get(id) ?? id

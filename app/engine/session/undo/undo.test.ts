@@ -371,6 +371,28 @@ test("a clip that an Undo brings back over another's lies in a take lane, and a 
   deepEqual(heard(), ['c002'])
 })
 
+test("a clip that was dragged over one and comes back over another's lies in a take lane, and a Redo drags it again", () => {
+  const { doc, edit, byOthers, undo } = history()
+  const note = { op: 'create', id: 'n003', type: 'note', parent: 'c003', props: NOTE } as const
+  const starts = (): unknown[] =>
+    doc
+      .children('t001', 'clip')
+      .map(({ props }) => [props.start, props.take !== undefined])
+      .sort()
+  changesOf(doc, [clipAt('c001', 8), clipAt('c002', 16)])
+  edit({ op: 'delete', id: 'c002' }, set('c001', { start: 16 }))
+  byOthers(clipAt('c003', 8), note)
+  const dragged = starts()
+  match(undo.undo().message, /is in a take lane/)
+  deepEqual(starts(), [
+    [16, false],
+    [8, false],
+    [8, true],
+  ])
+  undo.redo()
+  deepEqual(starts(), dragged)
+})
+
 test('deleted time comes back between what others have left of both its sides', () => {
   const { clock, doc, edit, byOthers, undo } = history()
   const start = (id: string, beat: number): DocOp => set(id, { start: beat })
