@@ -14,7 +14,9 @@ function docAfter(doc: Doc, ops: readonly DocOp[]): Doc {
  */
 export function coversClips(ops: readonly DocOp[], doc: Doc): boolean {
   const places = ops.some(
-    (op) => op.op === 'move' || (op.op === 'set' && ('start' in op.props || 'length' in op.props)),
+    (op) =>
+      isArrangementClip(doc.get(op.id)) &&
+      (op.op === 'move' || (op.op === 'set' && ('start' in op.props || 'length' in op.props))),
   )
   if (!places || ops.some((op) => op.op === 'create')) return false
   return laneLosers(docAfter(doc, ops)).size > laneLosers(doc).size
