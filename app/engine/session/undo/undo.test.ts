@@ -374,21 +374,17 @@ test("a clip that an Undo brings back over another's lies in a take lane, and a 
 test("a clip that was dragged over one and comes back over another's lies in a take lane, and a Redo drags it again", () => {
   const { doc, edit, byOthers, undo } = history()
   const note = { op: 'create', id: 'n003', type: 'note', parent: 'c003', props: NOTE } as const
-  const starts = (): unknown[] =>
+  const starts = (): string[] =>
     doc
       .children('t001', 'clip')
-      .map(({ props }) => [props.start, props.take !== undefined])
+      .map(({ props }) => `${Number(props.start)}${props.take ? ' aside' : ''}`)
       .sort()
   changesOf(doc, [clipAt('c001', 8), clipAt('c002', 16)])
   edit({ op: 'delete', id: 'c002' }, set('c001', { start: 16 }))
   byOthers(clipAt('c003', 8), note)
   const dragged = starts()
   match(undo.undo().message, /is in a take lane/)
-  deepEqual(starts(), [
-    [16, false],
-    [8, false],
-    [8, true],
-  ])
+  deepEqual(starts(), ['16', '8', '8 aside'])
   undo.redo()
   deepEqual(starts(), dragged)
 })
@@ -536,7 +532,7 @@ test('what a step changed in a clip is taken back in both parts once others have
         props.color,
         props.name,
         notes(id)
-          .map((one) => one.props.start)
+          .map((one) => `${Number(one.props.start)}`)
           .sort(),
       ])
     changesOf(doc, [clipAt('c001', 8), set('c001', { color: 1, name: 'Part' })])
