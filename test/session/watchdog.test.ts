@@ -243,16 +243,18 @@ test("a clip's copy for which the disk has no room is loaded once it has some", 
   assert.deepEqual(told(), ['ann sent', 'ben healed'])
 })
 
-test("a device's copy that the full disk of the relay refused is sent once that has room", async (t) => {
+test('a copy that the full disk of the relay refused is sent once that has room', async (t) => {
   const { ann, ben, clock, relay } = await watched(t)
   let isFull = true
   intercept(t, ['open'], (path) => isFull && path.startsWith(relay.filesDir) && failure('ENOSPC'))
-  await drift(ann, 'Saturator', 1)
+  const names = ['Saturator', 'Riff']
+  for (const name of names) await drift(ann, name, 1)
+  const atBen = (): unknown[] => names.flatMap((name) => hidden(name, ben))
   await clock.runAsync('5 min')
-  assert.deepEqual(hidden('Saturator', ben), [undefined])
+  assert.deepEqual(atBen(), [undefined, undefined])
   isFull = false
   await clock.runAsync('4 min')
-  assert.deepEqual(hidden('Saturator', ben), [1])
+  assert.deepEqual(atBen(), [1, 1])
 })
 
 test('a change made while a heal waits and a conflict is open is kept', async (t) => {

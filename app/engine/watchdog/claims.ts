@@ -5,6 +5,7 @@ import type { DocNode } from '@vantoro/core'
 import { mayPass } from '../capture/index.ts'
 import { fileHash, heldPreset, textProp } from '../context/index.ts'
 import { compareLive } from '../setup/index.ts'
+import { transferTrouble } from '../storage/index.ts'
 import { noteOwnCopy, shareCopy } from './copies.ts'
 import type { Heals } from './heals.ts'
 import { authorityOf, isHealable } from './peer-looks.ts'
@@ -182,8 +183,9 @@ export class Claims {
     const played = scope.samples.lastContent(textProp(live, '_path') ?? '')
     this.claiming.add(id)
     const copy = await shareCopy(scope, node, live).catch((error: unknown) => {
-      // While a disk is full, the hour's copies must not be used up.
-      if (!mayPass(error)) this.cap.count(id, scope.now)
+      // While a disk is full, here or at the relay, the hour's copies must not be used up.
+      const isFull = transferTrouble(error).kind === 'server-full'
+      if (!isFull && !mayPass(error)) this.cap.count(id, scope.now)
       log.warn('watchdog: could not save a copy to send it', { node: id, error: messageOf(error) })
     })
     this.claiming.delete(id)
