@@ -432,6 +432,25 @@ test("what Live's own Undo brings back is what it was, and the steps before can 
   equal(doc.get(clip)?.props.name, '')
 })
 
+test("what others reorder just before something beside it is deleted stays so when Live's own Undo brings that back", async (t) => {
+  const { ann, ben, clock, settle } = await band(t)
+  const track = await ann.do.addTracks({ name: 'Lead' })
+  const [first, second] = [
+    await ann.do.load({ track, device: 'Echo' }),
+    await ann.do.load({ track, device: 'Reverb' }),
+  ]
+  await settle()
+  const { tree } = ben.live.set
+  await ben.do.move({ id: ben.session.sync.ids.toLive(second), index: 0 })
+  await ann.do.erase({ id: first })
+  await settle()
+  equal((await clock.finish(ann.session.undo.undoStep())).live, true)
+  await settle()
+  const names = tree.order(`devices:${track}`).map((id) => tree.get(id)!.props.name)
+  deepEqual(names, ['Reverb', 'Echo'])
+  assertSameSets(ann, ben)
+})
+
 test("a track that Live's own Redo froze stays frozen when the next step is taken back", async (t) => {
   const { ann, ben, clock, settle } = await band(t)
   const id = firstTrack(ann)

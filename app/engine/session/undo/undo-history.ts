@@ -521,7 +521,7 @@ export class UndoHistory extends Emitter<{ state: [state: UndoState] }> {
         : []
     })
     // After this change has been heard by everyone.
-    if (moves.length > 0) queueMicrotask(() => this.options.share?.(moves))
+    if (moves.length > 0) queueMicrotask(() => this.options.apply(moves))
   }
 
   /** The document may lack the key's former value, or have another length of the clip than Live had. */
