@@ -451,6 +451,34 @@ test("what others reorder just before something beside it is deleted stays so wh
   assertSameSets(ann, ben)
 })
 
+test('what Live tells of at once but the session gets later can be undone at once, also with an edit of others on top', async (t) => {
+  const { ann, ben, clock, settle } = await band(t)
+  const track = await ann.do.addTracks({ name: 'Lead' })
+  const chains = ['Low', 'High'].map((name) => ({ name, devices: [] }))
+  const rack = await ann.do.load({ track, device: 'Audio Effect Rack', chains })
+  await settle()
+  const { tree } = ann.live.set
+  const state = (): unknown => {
+    const { inside } = tree.get(tree.order(`devices:${track}`)[0]!)!
+    return [tree.get(track)!.props.frozen, inside?.chains?.map(({ name }) => name)]
+  }
+  const before = state()
+  const edits = [
+    () => ann.do.eraseChain({ id: rack, chain: '0' }),
+    () => ann.do.freeze({ id: track }),
+  ]
+  for (const [place, edit] of edits.entries()) {
+    await clock.finish(edit())
+    await ben.do.set({ id: 'song', props: { tempo: 90 + place } })
+    await clock.runAsync('500 ms')
+    const { done, live } = await clock.finish(ann.session.undo.undoStep())
+    deepEqual([done, live], [true, undefined])
+    await settle()
+    deepEqual(state(), before)
+    assertSameSets(ann, ben)
+  }
+})
+
 test("a track that Live's own Redo froze stays frozen when the next step is taken back", async (t) => {
   const { ann, ben, clock, settle } = await band(t)
   const id = firstTrack(ann)

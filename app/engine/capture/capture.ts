@@ -185,6 +185,11 @@ export class Capture {
     return this.scope.heldEdits()
   }
 
+  /** Whether something that the person did is still to reach the session: frozen tracks, what is inside racks. */
+  get isSharing(): boolean {
+    return this.heldEdits().length > 0 || this.shares.contents.flow.isBusy
+  }
+
   shareFreezes(): void {
     this.trackers.holds.shareFreezes()
   }

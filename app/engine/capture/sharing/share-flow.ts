@@ -94,6 +94,10 @@ export class ShareFlow<Start, Prepared> {
     this.timers = new KeyedTimers(scope.ctx.clock)
   }
 
+  get isBusy(): boolean {
+    return this.timers.keys().length + this.attempts.size > 0
+  }
+
   settling(slot: Slot): boolean {
     return this.timers.has(keyOf(slot))
   }

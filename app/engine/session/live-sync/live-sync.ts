@@ -407,6 +407,10 @@ export class LiveSync extends Emitter<LiveSyncEvents> {
     return this.workers.build.asPerson(undo).finally(unsubscribe)
   }
 
+  get isSharing(): boolean {
+    return this.workers.capture.isSharing
+  }
+
   priorValue(docId: string, key: string): Json | undefined {
     return this.workers.capture.priorValue(docId, key)
   }

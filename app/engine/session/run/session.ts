@@ -267,6 +267,7 @@ export class Session extends Emitter<SessionEvents> {
       passThrough: (which, serial) => sync.undoLive(which, serial),
       heardAll: () => bridge.heardAll(),
       awaitsLive: (ids) => sync.awaitsLive(ids),
+      isSharing: () => sync.isSharing,
       priorValue: (id, key) => sync.priorValue(id, key),
       wasRecording: (id) => sync.wasRecording(id),
       clock: this.opts.computer.clock,

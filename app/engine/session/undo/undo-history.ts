@@ -65,6 +65,9 @@ const MOST_DRAWN = 1000
 const LANES_FOLLOW_MS = 1000
 /** Until what others drew without having heard of moved time has followed it. */
 const DRAWN_FOLLOWS_MS = 500
+/** Until what is inside a rack has been read, after Live told of the step. */
+const LONGEST_SHARE_MS = 5000
+const SHARE_LOOK_MS = 100
 
 /** What Live itself writes of a clip into which it records. */
 const RECORDED_KEYS: ReadonlySet<string> = new Set(['length', 'loopEnd', 'endMarker', 'warps'])
@@ -101,6 +104,8 @@ export interface UndoOptions {
   passThrough?(which: Which, serial: number): Promise<UndoneStep>
   /** Ends once Live has told all that the person did so far; false when it doesn't answer. */
   heardAll?(): Promise<boolean>
+  /** Whether something that the person did is still to reach the session. */
+  isSharing?(): boolean
   /** Whether any of the nodes still has to be written into Live. */
   awaitsLive?(ids: string[]): boolean
   /** The key's value in Live before the person's latest change. */
@@ -555,8 +560,17 @@ export class UndoHistory extends Emitter<{ state: [state: UndoState] }> {
     if (byLive) return byLive
     // Live may have declined because the person has done something since, which it is yet to tell.
     if ((await this.options.heardAll?.()) === false) return notDone(NOT_NOW)
+    const end = this.now + LONGEST_SHARE_MS
+    while (this.isUnread(this.nextStep(which)) && this.now < end)
+      await pause(this.options.clock, SHARE_LOOK_MS)
     const step = this.nextStep(which)
     return (await this.throughLive(which, step)) ?? this.invert(which, step)
+  }
+
+  /** Live has told of the step, and what it changed may be still to come. */
+  private isUnread(step?: HistoryStep): boolean {
+    if (step?.serial === undefined || step.changes.length > 0) return false
+    return this.options.isSharing?.() === true
   }
 
   private nextStep(which: Which): HistoryStep | undefined {
