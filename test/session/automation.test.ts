@@ -146,6 +146,39 @@ test('whoever clears a lane takes out only what they see there', async (t) => {
   }
 })
 
+test('automation that two people draw in a new lane at once follows time that one of them moves then', async (t) => {
+  for (const { slow, draws, moves } of [
+    { slow: 10, draws: 120, moves: 150 },
+    { slow: 100, draws: 60, moves: 210 },
+  ]) {
+    const { ann, ben, clock, settle } = await bandWithClips(t, [0, 8, 16, 24])
+    await settle()
+    ann.computer.network.latency = [slow, slow]
+    const at = (ms: number, act: () => Promise<unknown>) => pause(clock, ms).then(act)
+    void draw(ben, 'mixer:pan', [[26, 0.75]])
+    void at(draws, () => draw(ann, 'mixer:pan', [[18, 0.25]]))
+    void at(moves, () => ann.do.insertTime({ at: 8, length: 4 }))
+    await settle()
+    assertSameSets(ann, ben)
+    assert.deepEqual(laneOf(ann, 'mixer:pan')?.points, [
+      [22, 0.25],
+      [30, 0.75],
+    ])
+  }
+})
+
+test('a lane that somebody clears just before others move time stays empty', async (t) => {
+  const { ann, ben, clock, settle } = await bandWithClips(t, [0, 8, 16, 24], { lanesDelayMs: 80 })
+  const points = [2, 18, 26].map((beat): Point => [beat, beat / 100])
+  await draw(ann, 'mixer:pan', points)
+  await settle()
+  void draw(ben, 'mixer:pan', null)
+  void pause(clock, 150).then(() => ann.do.insertTime({ at: 8, length: 4 }))
+  await settle()
+  assertSameSets(ann, ben)
+  assert.equal(laneOf(ann, 'mixer:pan'), undefined)
+})
+
 test('automation that somebody draws without having seen that time was inserted or deleted goes with it', async (t) => {
   const { ann, ben, clock, settle } = await bandWithClips(t, [0, 8, 16, 24])
   await settle()

@@ -62,8 +62,14 @@ export const isSwapped = (
 const without = (points: readonly Point[], others: ReadonlySet<string> | undefined): Point[] =>
   points.filter((point) => !others?.has(String(point)))
 
-const drawnSince = (before: LaneRecord, now: LaneRecord): Point[] =>
-  diffPointRanges(before.points, now.points, samePoint).flatMap(({ points }) => points)
+/** Without what was there before, which may have moved with the person's time. */
+function drawnSince({ points }: LaneRecord, now: LaneRecord, own?: OwnTime | null): Point[] {
+  const before = [points, own ? movedPoints(points, own.live) : []]
+  return before.reduce(
+    (drawn, old) => diffPointRanges(old, drawn, samePoint).flatMap((range) => range.points),
+    now.points,
+  )
+}
 
 /** Drawn just before the person moved time, it stays if the session refuses that. */
 function newLaneOps(
@@ -176,13 +182,21 @@ export class LaneBaseline {
         // Where Live had no lane just now, what the session has comes from others who drew at the same time.
         const isNew = !base && !options.livesWord && lastOwners.has(lane.parent)
         const former = base?.points ?? (isNew ? lane.points.filter(isDefaultPoint) : undefined)
-        if (node) ops.push(...editOps(node, lane, base, options, former))
+        const own = this.timeOf(lane, read, options)
+        if (node) {
+          // What others have drawn in it, and Live is yet to show, follows too.
+          const splice =
+            isNew && own && own !== this.followed?.own && moveLane(node, options.times!)
+          if (splice) ops.push({ op: 'splice', id, ...splice })
+          const now = splice ? splicedNode(node, splice) : node
+          ops.push(...editOps(now, lane, base, options, former))
+        }
         // The device may still turn out to be one that the session knows under another id.
         else if (!options.livesWord && lacksDevice(doc, lane)) early.push(id)
         else {
           // Of a lane that others have cleared only what is new stands.
-          const points = base && !this.leftOver.has(id) ? drawnSince(base, lane) : lane.points
-          const own = this.timeOf(lane, read, options)
+          const isCleared = base && !this.leftOver.has(id)
+          const points = isCleared ? drawnSince(base, lane, options.times?.own) : lane.points
           if (!base || points.length > 0)
             ops.push(...newLaneOps(id, { ...lane, points }, options.times, own))
         }
@@ -344,29 +358,22 @@ function spliceOf(
   if (own && (isMoved() || isMoved(late?.get(node.id)))) return moveLane(node, times!)
   const splice = diffPoints(former, points, samePoint)
   const unseen = (node.type === 'lane' && times?.unseen(node.parent)) || []
-  return (
-    splice &&
-    besideOthers(
-      node,
-      unseen.reduce(movedPoints, former),
-      unseen.reduce(
-        ({ from, to, points: drawn }, time) => ({
-          from: time.nearestTo(from),
-          to: time.nearestTo(to),
-          points: movedPoints(drawn, time),
-        }),
-        splice,
-      ),
-    )
+  const placed = unseen.reduce(
+    (drawn, time) =>
+      drawn && {
+        from: time.nearestTo(drawn.from),
+        to: time.nearestTo(drawn.to),
+        points: movedPoints(drawn.points, time),
+      },
+    splice,
   )
+  return placed && besideOthers(drawnBeside(former, pointsOf(node)), placed)
 }
 
 /** What others have drawn in that range, and Live is yet to show, stays. */
-function besideOthers(node: DocNode, former: Point[], { from, to, points }: Splice): Splice {
-  const isSeen = ([beat]: Point): boolean =>
-    [former, points].some((seen) => pointsWithin(seen, beat! - NEAR, beat! + NEAR).length > 0)
-  const others = pointsWithin(pointsOf(node), from, to).filter((point) => !isSeen(point))
-  return { from, to, points: [...points, ...others].sort(([a], [b]) => a! - b!) }
+function besideOthers(others: Point[], { from, to, points }: Splice): Splice {
+  const left = pointsWithin(others, from, to).filter((point) => !isIn(point, points))
+  return { from, to, points: [...points, ...left].sort(([a], [b]) => a! - b!) }
 }
 
 function editOps(
@@ -381,14 +388,39 @@ function editOps(
   return splice ? [{ op: 'splice', id: node.id, ...splice }, ...ops] : ops
 }
 
+function splicedNode(node: DocNode, splice: Splice): DocNode {
+  const points = [...pointsOf(node)]
+  applySplice(points, splice)
+  return { ...node, props: { ...node.props, points } }
+}
+
+const isIn = ([beat]: Point, points: Point[]): boolean =>
+  pointsWithin(points, beat! - NEAR, beat! + NEAR).length > 0
+
+/** What others have added to the points that Live had, also where they have moved those. */
+function drawnBeside(inLive: Point[], present: Point[]): Point[] {
+  const moved = inLive.filter((point) => !isIn(point, present))
+  return present.filter((point) => {
+    if (isDefaultPoint(point)) return true
+    if (isIn(point, inLive)) return false
+    const at = moved.findIndex(([, ...values]) => samePoint(values, point.slice(1)))
+    if (at >= 0) moved.splice(at, 1)
+    return at < 0
+  })
+}
+
 /** The relay keeps the lane if others have drawn there by then. */
-function clearOps(node: DocNode, lane: LaneRecord, options: CaptureOptions): DocOp[] {
+function clearOps(node: DocNode, lane: LaneRecord, { times }: CaptureOptions): DocOp[] {
   const { id } = node
-  const splice = spliceOf(node, { ...lane, points: [] }, ownPoints(lane.points), options)
-  const left = [...pointsOf(node)]
-  if (splice) applySplice(left, splice)
-  const ops: DocOp[] = splice ? [{ op: 'splice', id, ...splice }] : []
-  return ownPoints(left).length > 0 ? ops : [...ops, { op: 'delete', id }]
+  const own = node.type === 'lane' ? times?.own : null
+  const isCut = own && ownPoints(movedPoints(lane.points, own.live)).length === 0
+  const followed = isCut ? moveLane(node, times!) : null
+  const present = pointsOf(followed ? splicedNode(node, followed) : node)
+  const left = drawnBeside(lane.points, present)
+  if (ownPoints(left).length > 0)
+    return diffPointRanges(pointsOf(node), left).map((range) => ({ op: 'splice', id, ...range }))
+  const clear = diffPoints(ownPoints(pointsOf(node)), [])
+  return [...(clear ? [{ op: 'splice', id, ...clear } as const] : []), { op: 'delete', id }]
 }
 
 function loopOps(node: DocNode, { loop }: LaneRecord, base: LaneRecord | undefined): DocOp[] {

@@ -273,12 +273,22 @@ export class CrossedTime {
     const all = [...theirs, ...own].sort(([a], [b]) => a! - b!)
     for (const splice of diffPointRanges(theirs, all))
       submit({ op: 'splice', id: op.id, ...splice })
+    // Until now theirs were hidden here, so they are yet to follow.
+    if (latest && client.unconfirmedEdits().some(({ id }) => latest.ids.includes(id)))
+      this.cross({
+        time: latest,
+        clips: [],
+        lanes: [{ id: op.id, points: textsIn(client.confirmedDoc, op.id) }],
+        awaited: new Set(latest.ids),
+        isOwn: true,
+      })
   }
 
   /** Somebody else has cleared automation in which the person has just drawn: that stands alone then. */
   private drawAlone(committed: readonly DocChange[], ops: readonly DocOp[]): void {
     const { client, submit } = this.ctx
     const cleared = new Set(ops.flatMap(({ op, id }) => (op === 'delete' ? id : [])))
+    const { latest } = this.places
     const edits = client.unconfirmedEdits()
     for (const change of committed) {
       if (change.kind !== 'delete' || !hasPoints(change.node.type)) continue
@@ -288,9 +298,11 @@ export class CrossedTime {
         one.kind === 'splice' && one.id === id ? one.removed : [],
       )
       const known = asTexts([...before, ...pointsOf(change.node)])
+      // What was there may have moved with the person's time.
+      const moved = latest ? movedTexts(known, latest) : known
       const drawn: Point[] = []
       for (const op of edits) if (op.id === id) applySplice(drawn, asSplice(op))
-      const points = drawn.filter((point) => !known.has(String(point)))
+      const points = drawn.filter((point) => !known.union(moved).has(String(point)))
       if (points.length === 0) continue
       const again: DocOp = { op: 'create', id, type, parent: parent!, props: { ...props, points } }
       this.clock.after(0, () => submit(again))
