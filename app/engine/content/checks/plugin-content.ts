@@ -126,7 +126,7 @@ export class PluginContent {
       bridge.on('changes', soon),
       bridge.on('connected', () => this.paired()),
       bridge.on('disconnected', now),
-      clock.every(settings.beatMs, soon, true),
+      clock.every(settings.beatMs, () => void loop.evaluate(), true),
       this.sandbox?.onKey(now),
     ]
     this.paired()

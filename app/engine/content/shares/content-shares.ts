@@ -84,7 +84,7 @@ export class ContentShares implements ContentSharesPort {
     const subscriptions = [
       ctx.client.on('change', soon),
       onPluginPresence(ctx, soon),
-      ctx.clock.every(BEAT_MS, soon, true),
+      ctx.clock.every(BEAT_MS, () => void loop.evaluate(), true),
     ]
     loop.schedule(0)
     return () => {

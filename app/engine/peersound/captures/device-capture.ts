@@ -206,7 +206,7 @@ export class DeviceCapture implements LimitedAudio {
     const needed = [...hooks.needs(), ...this.words().need, ...neededUnits(ctx)]
     const isWanted = this.recorders.kept.size + needed.length > 0
     if (isWanted || this.quietBeats < QUIET_AFTER_BEATS || this.quietBeats % QUIET_BEATS === 0)
-      loop.schedule()
+      void loop.evaluate()
   }
 
   private gates(paired: boolean): Gates {

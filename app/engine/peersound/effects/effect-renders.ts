@@ -101,7 +101,7 @@ export class EffectRenders {
       onPluginPresence(ctx, () => loop.schedule()),
       ctx.bridge.on('connected', () => loop.schedule(0)),
       // By then a sound may have been lost.
-      ctx.clock.every(BEAT_MS, () => loop.schedule(), true),
+      ctx.clock.every(BEAT_MS, () => void loop.evaluate(), true),
       ctx.bridge.on('changes', (changes) => this.routesMoved(changes) && loop.schedule()),
     ]
     loop.schedule(0)

@@ -120,7 +120,7 @@ export class PluginRender {
       bridge.on('connected', () => this.paired()),
       bridge.on('disconnected', () => loop.schedule(0)),
       clock.every(PROVIDE_MS, () => void maker.provideMissing(), true),
-      clock.every(this.scope.timings.beatMs, () => this.touched(), true),
+      clock.every(this.scope.timings.beatMs, () => void loop.evaluate(), true),
     ]
     this.paired()
     return () => {

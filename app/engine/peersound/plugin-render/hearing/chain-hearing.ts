@@ -76,7 +76,8 @@ export class ChainHearing {
       lines.push(line)
       if (one.inexactFrom <= to) for (const why of inexactWords(one.exact, to)) reasons.add(why)
     }
-    if (reasons.size > 0) this.tellInexact(standIn, [...reasons], who)
+    // Until somebody renders it, there is nothing to say of their sound.
+    if (reasons.size > 0 && step >= 0) this.tellInexact(standIn, [...reasons], who)
     const names = chain.plugins.slice(from, to + 1).map((plugin) => here.nameOf(plugin))
     if (effect) players.tellArmed(standIn, listOfNames(names))
     const local = localPlayOf(here.live(trackId)?.props)
