@@ -383,6 +383,12 @@ test('no copy stands alone of what somebody else has just deleted or renamed', (
   dropped(ann, [set('c002', { name: 'Chorus', start: 48 })])
   const dragged = [{ op: 'delete', id: 'c002' }, addClip('c003', 40), note('c003', 50)] as DocOp[]
   assert.equal(dropped(ben, dragged)?.length, 3)
+
+  // He consolidates what she has just dragged to another track.
+  session.clock.run(2000)
+  dropped(ann, [{ op: 'move', id: 'c002', parent: 't001' }])
+  const replaced = [{ op: 'delete', id: 'c002' }, addClip('c004', 48, 't002'), note('c004', 50)]
+  assert.equal(dropped(ben, replaced as DocOp[])?.length, 3)
 })
 
 test('automation is drawn in different beats of one lane at once', () => {

@@ -71,6 +71,7 @@ export function clipsDrawnApart(
   const created = ops.filter((op) => op.op === 'create')
   const made = Map.groupBy(created, ({ parent }) => parent)
   const clips = created.filter(isNewClip)
+  const deleted = ops.flatMap(({ op, id }) => (op === 'delete' && doc.get(id)) || [])
   const edited = [...tracks, ...ops.flatMap((op) => [...tracksOf([op], doc)])]
   const alone = clips.filter(
     ({ parent, props }) =>
@@ -83,9 +84,12 @@ export function clipsDrawnApart(
       ...ops.flatMap(({ id }) => doc.get(id) ?? []),
       ...doc.children(clip.parent, 'clip'),
     ]
+    const replaced = deleted.filter(
+      (node) => isNamesake(node) || !clips.some(({ props }) => props.name === node.props.name),
+    )
     const others = [
-      // A clip that is gone.
-      [],
+      // Clips that are consolidated in it, or are gone already.
+      replaced.flatMap((node) => contentsIn(doc, node)),
       ...there.filter(isNamesake).map((node) => contentsIn(doc, node)),
       ...clips.filter(isNamesake).map(({ id, props }) => contentsOf(props, made.get(id) ?? [])),
     ]
