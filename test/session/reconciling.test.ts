@@ -652,6 +652,26 @@ test('clips that are moved under a running take, or away from it, wait for its e
   assert.deepEqual(places.sort(), ['[0,20]', '[12,4]', '[56,4]', '[64,4]'])
 })
 
+test('what is left of a clip behind a take is heard, also if others insert time before both meanwhile', async (t) => {
+  const { ann, ben, clock, settle } = await band(t)
+  const track = await ann.do.addTracks({ kind: 'audio' })
+  const path = ann.computer.writeFile('vocals.wav', 'vocals')
+  await ann.do.addClips({ track, props: { view: 'arrangement', length: 32 }, path })
+  await settle()
+  const take = await ann.do.record({ track })
+  await clock.runAsync('2 s')
+  await ben.do.insertTime({ at: 0, length: 4 })
+  await clock.runAsync('2 s')
+  await ann.do.finishTake({ clip: take, seconds: 4 })
+  await settle(30)
+  assertSameSets(ann, ben)
+  const clips = ann.live.set.tree.children(track, 'clip')
+  assert.deepEqual(clips.map(({ props }) => [props.start, props.length, props.take]).sort(), [
+    [12, 24, undefined],
+    [4, 8, undefined],
+  ])
+})
+
 test('whoever undoes a take at once doubles no clip that others moved away from under it', async (t) => {
   const { ann, ben, clock, settle } = await band(t)
   const track = await ann.do.addTracks({ kind: 'audio' })

@@ -12,7 +12,7 @@ import {
   valuesEqual,
 } from '@vantoro/core'
 import type { DocOp, Json, Props } from '@vantoro/core'
-import { TOLD_MS, audioOutCame, tracksMoved } from '../../context/index.ts'
+import { SAME_BEAT, TOLD_MS, audioOutCame, tracksMoved } from '../../context/index.ts'
 import type { MovedClips } from '../../context/index.ts'
 import { docProps } from '../../live/index.ts'
 import type { LiveChanges, LiveFocus, LiveNode, LiveUpsert, Shadow } from '../../live/index.ts'
@@ -225,12 +225,18 @@ export class Intake {
     if (clip?.props.view !== 'arrangement' || clip.props._recording === true) return false
     const takes = this.runningOn(clip.parent!).filter((take) => this.hasReached(take, clip))
     if (takes.length === 0) return false
-    const node = this.scope.doc.get(docId)
-    // It has another place in the session, and only waited for the end of the take to go there.
-    if (node && node.props.start !== clip.props.start) return true
+    // It has another place beside the take in the session, and only waited for the take's end to go there.
+    const by = this.shift(clip)
+    if (takes.every((take) => Math.abs(this.shift(take) - by) > SAME_BEAT)) return true
     if (takes.some(({ id }) => this.takes.get(id)?.movedUnder.has(docId))) return true
     const inTrack = shadow.children(clip.parent!, 'clip').map(({ id }) => id)
     return !clipsMadeHere.has(docId) && inTrack.indexOf(takes[0]!.id) < inTrack.indexOf(clip.id)
+  }
+
+  /** How far others have moved the clip, which this Live has yet to follow. */
+  private shift(clip: LiveNode): number {
+    const start = this.scope.nodeOf(clip)?.props.start
+    return start === undefined ? 0 : Number(start) - Number(clip.props.start)
   }
 
   /** Undo of a take has Live bring back what that covered. This Live is about to get it from the session. */
