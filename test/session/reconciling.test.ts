@@ -3,6 +3,7 @@ import assert from 'node:assert/strict'
 import { join } from 'node:path'
 import { test } from 'node:test'
 import type { TestContext } from 'node:test'
+import { pause } from '@vantoro/core'
 import { seededRandom } from '@vantoro/core/testing'
 import { assertSameSets, automationOf, band } from '../world/index.ts'
 import type { Musician } from '../world/index.ts'
@@ -670,6 +671,49 @@ test('what is left of a clip behind a take is heard, also if others insert time 
     [12, 24, undefined],
     [4, 8, undefined],
   ])
+})
+
+for (const [what, act, places] of [
+  ['splits', (hand, clip) => hand.split({ clip, at: 4 }), '[0,4] [4,2] [6,4] [10,6]'],
+  ['inserts time in', (hand) => hand.insertTime({ at: 4, length: 4 }), '[0,4] [8,2] [10,4] [14,6]'],
+  ['trims', (hand, clip) => hand.crop({ clip, at: 1, length: 4 }), '[1,4] [6,4] [10,6]'],
+] satisfies [string, (hand: Musician['do'], clip: string) => unknown, string][])
+  test(`a clip that is drawn over others cuts them where they are, also as somebody else ${what} one`, async (t) => {
+    const { ann, ben, clock, settle } = await band(t, { people: { ann: ONE_TRACK, ben: {} } })
+    const track = firstTrack(ann)
+    const part = (start: number, length: number, pitch: number) => {
+      const props = { view: 'arrangement', start, length }
+      return { track, props, notes: [{ pitch, start: 0 }] }
+    }
+    const clip = await ann.do.addClips(part(0, 8, 60))
+    await ann.do.addClips(part(8, 8, 61))
+    await settle()
+    for (const { computer } of [ann, ben]) computer.network.latency = [100, 100]
+    const drawn = pause(clock, 50).then(() => ann.live.do.addClips(part(6, 4, 62)))
+    await clock.finish(Promise.all([act(ben.live.do, clip), drawn]))
+    await settle()
+    assertSameSets(ann, ben)
+    const clips = onFirstTrack(ann, 'clip').filter(({ props }) => !props.take)
+    clips.sort((a, b) => Number(a.props.start) - Number(b.props.start))
+    const spans = clips.map(({ props }) => JSON.stringify([props.start, props.length]))
+    assert.equal(spans.join(' '), places)
+    assert.deepEqual(codes(ann), [])
+  })
+
+test('a clip that is consolidated as somebody duplicates its time stays in front of its copy', async (t) => {
+  const { ann, ben, clock, settle } = await band(t, { people: { ann: ONE_TRACK, ben: {} } })
+  const track = firstTrack(ann)
+  for (const start of [0, 8, 16])
+    await ann.do.addClips({ track, props: { view: 'arrangement', start, length: 8 }, notes: [{}] })
+  await settle()
+  for (const { computer } of [ann, ben]) computer.network.latency = [100, 100]
+  const stretch = { at: 0, length: 8 }
+  const duplicated = pause(clock, 50).then(() => ben.live.do.duplicateTime(stretch))
+  await clock.finish(Promise.all([ann.live.do.consolidate({ track, ...stretch }), duplicated]))
+  await settle()
+  assertSameSets(ann, ben)
+  const places = onFirstTrack(ann, 'clip').map(({ props }) => (props.take ? 'lane' : props.start))
+  assert.deepEqual(new Set(places), new Set([0, 8, 16, 24]))
 })
 
 test('whoever undoes a take at once doubles no clip that others moved away from under it', async (t) => {

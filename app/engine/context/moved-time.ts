@@ -182,8 +182,14 @@ export function movedTime(
   const gone = changes.flatMap((change) =>
     change.kind === 'delete' && isArrangementClip(change.node) && by < 0 ? endOf(change.node) : [],
   )
+  // Duplicated time is filled with copies, whose originals somebody else may just have replaced.
+  const copied = changes.flatMap((change) => {
+    if (change.kind !== 'create' || !isArrangementClip(change.node) || by < 0) return []
+    const end = endOf(change.node)
+    return end < from + by + SAME_BEAT ? end - by : []
+  })
   const last = stayed.reduce((latest, clip) => Math.max(latest, endOf(clip)), 0)
-  return { ...moved, from: Math.min(from, Math.max(last + Math.max(0, -by), ...gone)) }
+  return { ...moved, from: Math.min(from, Math.max(last + Math.max(0, -by), ...gone, ...copied)) }
 }
 
 export const movedBeat = (beat: number, { from, by }: MovedTime): number =>

@@ -26,6 +26,7 @@ import { editLost, sameValue, textProp } from '../context/index.ts'
 import type { SyncContext } from '../context/index.ts'
 import type { LiveNode } from '../live/index.ts'
 import type { CrossedTime } from './corrections/crossed-time.ts'
+import type { RefusedCuts } from './corrections/refused-cuts.ts'
 import type { ValueRechecks } from './corrections/value-rechecks.ts'
 import type { DirtySet } from './dirty-set.ts'
 import type { DocChanges } from './doc-changes.ts'
@@ -96,6 +97,7 @@ export class DroppedOps {
   private readonly events: Pick<ReconcilerEvents, 'shareNew'>
   private readonly changes: Pick<DocChanges, 'noteDraggedOut' | 'submitOwn'>
   private readonly crossed: Pick<CrossedTime, 'noteRefused' | 'drawAgain'>
+  private readonly cuts: Pick<RefusedCuts, 'noteRefused'>
   /** The oldest first. */
   private readonly deletedAt = new Map<string, number>()
   /** What the person has just done to clips and in them, and to other things of the same settings. */
@@ -109,7 +111,9 @@ export class DroppedOps {
     events: Pick<ReconcilerEvents, 'shareNew'>,
     changes: Pick<DocChanges, 'noteDraggedOut' | 'submitOwn'>,
     crossed: Pick<CrossedTime, 'noteRefused' | 'drawAgain'>,
+    cuts: Pick<RefusedCuts, 'noteRefused'>,
   ) {
+    this.cuts = cuts
     this.crossed = crossed
     this.events = events
     this.changes = changes
@@ -232,7 +236,7 @@ export class DroppedOps {
 
   handle(dropped: readonly DroppedOp[], ops: readonly DocOp[]): void {
     const refused = dropped.flatMap(({ i, code }) => (code === 'busy' && ops[i]) || [])
-    const later = this.crossed.noteRefused(refused)
+    const later = this.crossed.noteRefused(refused).union(this.cuts.noteRefused(refused, ops))
     for (const drop of dropped) {
       const op = ops[drop.i]
       if (op && later.has(op)) this.dirty.mark(op.id)

@@ -14,6 +14,7 @@ import { ValueCorrections } from './corrections/value-corrections.ts'
 import { ValueRechecks } from './corrections/value-rechecks.ts'
 import { DirtySet } from './dirty-set.ts'
 import { DocChanges } from './doc-changes.ts'
+import { RefusedCuts } from './corrections/refused-cuts.ts'
 import { DroppedOps } from './dropped-ops.ts'
 import { standsInLive } from './lookups.ts'
 import type { Managers, ReconcilerEvents, ReconcilerOptions } from './options.ts'
@@ -95,6 +96,8 @@ export function buildParts(
   }
   const places = new SongPlaces(ctx, clock, sight)
   const crossedTime = new CrossedTime(ctx, clock, places)
+  const cutEdits = new CutEdits(ctx, clock, sight)
+  const refusedCuts = new RefusedCuts(ctx, clock, cutEdits)
   const contents = new ContentResults(ctx, shared)
   const successes = new Successes(ctx, {
     ...shared,
@@ -130,9 +133,10 @@ export function buildParts(
     loop,
     chainEdits: new ChainEdits(ctx, clock, submit),
     crossedTime,
+    refusedCuts,
     places,
-    cutEdits: new CutEdits(ctx, clock, sight),
-    dropped: new DroppedOps(ctx, clock, dirty, rechecks, events, changes, crossedTime),
+    cutEdits,
+    dropped: new DroppedOps(ctx, clock, dirty, rechecks, events, changes, crossedTime, refusedCuts),
     activity: new ActivityReporter(ctx, (activity) => events.activity(activity)),
   }
 }

@@ -154,7 +154,8 @@ export class Reconciler {
   // ---- the document ----
 
   onDocChange(event: SyncChange): void {
-    const { settling, dropped, changes, chainEdits, crossedTime, cutEdits, activity } = this.parts
+    const { settling, dropped, changes, chainEdits, crossedTime, refusedCuts, cutEdits, activity } =
+      this.parts
     this.takes?.onDocChange(event)
     this.singles?.onDocChange(event)
     if (event.origin === 'remote') settling.noteRemote(event.changes)
@@ -163,6 +164,7 @@ export class Reconciler {
     changes.handle(event)
     chainEdits.onDocChange(event)
     crossedTime.onDocChange(event)
+    refusedCuts.onDocChange(event)
     cutEdits.onDocChange(event)
     if (event.origin === 'remote') activity.report(event.changes, event.batch)
   }

@@ -2,18 +2,9 @@
 // deletes it meanwhile means only what they see: the rest stays, as a clip of its own.
 import { clipSpan, copyOps, isArrangementClip, laneOf, spansOverlap } from '@vantoro/core'
 import type { DocNode, Props, Span } from '@vantoro/core'
-import { SAME_BEAT, editLost, isUnshared } from '../../context/index.ts'
+import { SAME_BEAT, editLost, isUnshared, partOf } from '../../context/index.ts'
 import type { LiveNode } from '../../live/index.ts'
 import type { CaptureScope } from '../scope.ts'
-
-/** The part of the clip that lies there. */
-function partOf({ props }: DocNode, [from, to]: Span): Props {
-  const [loopStart, loopEnd] = [Number(props.loopStart), Number(props.loopEnd)]
-  const beat = Number(props.startMarker) + from - Number(props.start)
-  const isLaterRound = props.looping === true && beat >= loopEnd && loopEnd > loopStart
-  const startMarker = isLaterRound ? loopStart + ((beat - loopStart) % (loopEnd - loopStart)) : beat
-  return { start: from, startMarker, length: to - from }
-}
 
 /** The person has put another clip over it. */
 const isCovered = ({ ctx }: CaptureScope, clip: DocNode, part: Props): boolean =>

@@ -361,16 +361,16 @@ export class CrossedTime {
     const own = unconfirmedClips(this.ctx.client)
     // The session has the person's time already, and may get the automation that moved with it only now.
     if (own.length === 0) return this.noteInPlace(drawnIn(committed))
-    const made = committed.filter(
-      (change) => change.kind === 'create' && isArrangementClip(change.node),
+    const made = committed.flatMap((change) =>
+      change.kind === 'create' && isArrangementClip(change.node) ? change.node.id : [],
     )
-    const moved = movedTime([...own, ...made], doc)
+    const moved = movedTime(own, doc, made)
     if (!moved) return
     const time = asChangedTime(moved)
     const tracks = tracksIn(time, doc)
     this.cross({
       time,
-      clips: made.flatMap((change) => ('node' in change ? change.node.id : [])),
+      clips: made,
       lanes: drawnIn(committed).filter(({ id }) => tracks.has(doc.get(id)?.parent ?? null)),
       awaited: new Set(time.ids),
       isOwn: true,

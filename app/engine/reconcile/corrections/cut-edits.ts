@@ -59,6 +59,11 @@ export class CutEdits {
     }
   }
 
+  /** What others have just cut off the clip. */
+  piecesOf(clip: string): string[] {
+    return [...this.unseen].flatMap((cut) => (cut.clip.id === clip ? cut.piece.id : []))
+  }
+
   private noteUnseen(cut: CopiedClip): void {
     const { clock, sight, unseen } = this
     unseen.add(cut)

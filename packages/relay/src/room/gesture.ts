@@ -92,6 +92,19 @@ export class Gesture {
     return this.cut.size > Number(this.cut.has(id))
   }
 
+  /** Whether new clips cover this one, or a part of it, and none of them has what it plays. */
+  covers({ id }: DocOp): boolean {
+    const { doc, ops } = this
+    const clip = this.copies && this.cut.has(id) && doc.get(id)
+    if (!clip || clip.type !== 'clip') return false
+    const contents = contentsIn(doc, clip)
+    return !ops.filter(isNewClip).some((made) => {
+      const notes = ops.filter((op) => op.op === 'create' && op.parent === made.id) as CreateOp[]
+      const others = new Set(contentsOf(made.props, notes))
+      return contents.every((one) => others.has(one))
+    })
+  }
+
   /** Whether notes that others write there meanwhile are lost: the copy of a clip that is cut in two lacks them. */
   losesNotes(op: DocOp): boolean {
     if (op.op === 'delete') return this.copies || this.doc.has(op.id)

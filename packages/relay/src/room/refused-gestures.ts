@@ -54,8 +54,12 @@ export class RefusedGestures {
     const crossed = movesTime ? parts.filter(({ op }) => op !== 'splice') : parts
     const holder = earlier ?? this.crossedBy(peer, crossed, gesture, now)
     if (holder === null || bringsNewNotes(gesture, (clip) => leases.formerContents(clip)))
-      return (op) =>
-        movesTime && op.op === 'splice' ? leases.holderOf(peer, op, POINTS, now) : null
+      return (op) => {
+        if (movesTime) return op.op === 'splice' ? leases.holderOf(peer, op, POINTS, now) : null
+        // What a new clip covers may lie elsewhere by now: its person's app cuts what is there.
+        const other = holder && leases.holderOf(peer, op, PLACE, now)
+        return other && gesture.covers(op) ? other : null
+      }
     const sounds = newSounds(gesture)
     const drawn = clipsDrawnApart(
       gesture,

@@ -1,0 +1,86 @@
+// Somebody draws or records a clip over others that somebody else has just changed. The session takes the new clip and
+// refuses its cuts, which were meant for what lay there before: it cuts what lies there now.
+import { clipSpan, copyOps, deriveId, isArrangementClip, laneOf, spansOverlap } from '@vantoro/core'
+import type { Clock, Doc, DocNode, DocOp, SyncChange } from '@vantoro/core'
+import { SAME_BEAT, partOf } from '../../context/index.ts'
+import type { SyncContext } from '../../context/index.ts'
+import { liveOf } from '../lookups.ts'
+import type { CutEdits } from './cut-edits.ts'
+
+/** The new clip itself may follow time that the others have moved. */
+const FOLLOWED_MS = 50
+
+const cuts = (op: DocOp): boolean => op.op === 'delete' || (op.op === 'set' && 'length' in op.props)
+
+/** What Live does to a clip when another one is put over a part of it. One that is covered whole isn't deleted unseen. */
+function cutOps(doc: Doc, under: DocNode, over: DocNode): DocOp[] {
+  const [[from, to], [start, end]] = [clipSpan(under), clipSpan(over)]
+  const behind = to - end > SAME_BEAT && partOf(under, [end, to])
+  if (start - from < SAME_BEAT) return behind ? [{ op: 'set', id: under.id, props: behind }] : []
+  const before: DocOp = { op: 'set', id: under.id, props: partOf(under, [from, start]) }
+  return behind
+    ? [...copyOps(doc, under, deriveId(under.id, 'behind', over.id), behind), before]
+    : [before]
+}
+
+export class RefusedCuts {
+  private readonly ctx: Pick<SyncContext, 'client' | 'ids' | 'shadow' | 'submit'>
+  private readonly clock: Clock
+  private readonly edits: Pick<CutEdits, 'piecesOf'>
+  /** By new clip: those that it was to cut. */
+  private readonly under = new Map<string, ReadonlySet<string>>()
+
+  constructor(ctx: RefusedCuts['ctx'], clock: Clock, edits: RefusedCuts['edits']) {
+    this.ctx = ctx
+    this.edits = edits
+    this.clock = clock
+  }
+
+  /** Gives those of the refused operations that the session will take a moment later. */
+  noteRefused(refused: readonly DocOp[], ops: readonly DocOp[]): ReadonlySet<DocOp> {
+    const { doc } = this.ctx.client
+    const cut = refused.filter((op) => cuts(op) && isArrangementClip(doc.get(op.id)))
+    const later = new Set<DocOp>()
+    for (const op of cut.length > 0 ? new Set(ops).difference(new Set(refused)) : []) {
+      if (op.op !== 'create' || !isArrangementClip(doc.get(op.id))) continue
+      const { id, parent } = op
+      const onTrack = cut.filter((one) => doc.get(one.id)?.parent === parent)
+      if (onTrack.length === 0) continue
+      this.under.set(
+        id,
+        new Set(onTrack.flatMap((one) => [one.id, ...this.edits.piecesOf(one.id)])),
+      )
+      this.cutSoon(id)
+      for (const one of refused) if (one.op === 'create' || onTrack.includes(one)) later.add(one)
+    }
+    return later
+  }
+
+  onDocChange({ changes }: SyncChange): void {
+    if (this.under.size === 0) return
+    for (const change of changes)
+      if (change.kind === 'set' && change.key === 'length' && this.under.has(change.id))
+        this.cutSoon(change.id)
+  }
+
+  private cutSoon(id: string): void {
+    this.clock.after(FOLLOWED_MS, () => this.cut(id))
+  }
+
+  private cut(id: string): void {
+    const { client, submit } = this.ctx
+    // A take covers more until it ends.
+    if (liveOf(this.ctx, id)?.props._recording === true) return
+    const under = this.under.get(id) ?? []
+    this.under.delete(id)
+    for (const other of under) {
+      const [clip, over] = [client.doc.get(other), client.doc.get(id)]
+      if (!isArrangementClip(clip) || !isArrangementClip(over)) continue
+      const isUnder =
+        clip.parent === over.parent &&
+        laneOf(clip) === laneOf(over) &&
+        spansOverlap(clipSpan(clip), clipSpan(over))
+      if (isUnder) for (const op of cutOps(client.doc, clip, over)) submit(op, 'decision')
+    }
+  }
+}
