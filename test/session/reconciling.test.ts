@@ -716,6 +716,34 @@ test('a clip that is consolidated as somebody duplicates its time stays in front
   assert.deepEqual(new Set(places), new Set([0, 8, 16, 24]))
 })
 
+for (const [what, add] of [
+  ['clip', ({ do: hand }, track) => hand.addClips({ track, props: { view: 'arrangement' } })],
+  [
+    'Session clip',
+    ({ do: hand, live }, track) =>
+      hand.addClips({
+        track,
+        props: { view: 'session', scene: live.set.tree.order('scenes')[0]! },
+      }),
+  ],
+  ['locator', ({ do: hand }) => hand.add({ type: 'locator', props: { time: 8 } })],
+  ['scene', ({ do: hand }) => hand.add({ type: 'scene' })],
+  ['track', ({ do: hand }) => hand.addTracks({})],
+] satisfies [string, (who: Musician, track: string) => Promise<string>][])
+  test(`a ${what} that somebody removes while their busy Live gets it stays removed`, async (t) => {
+    const people = { ann: ONE_TRACK, ben: { live: { slowApplyTicks: 20 } } }
+    const { ann, ben, clock, settle } = await band(t, { people })
+    const id = await add(ann, firstTrack(ann))
+    await clock.until(() => ben.live.set.tree.has(id))
+    const erased = ben.live.do.erase({ id })
+    // What else is told of it.
+    await ann.do.rename({ id, name: 'New' })
+    await clock.finish(erased)
+    await settle()
+    assertSameSets(ann, ben)
+    assert.equal(ann.live.set.tree.has(id), false)
+  })
+
 test('whoever undoes a take at once doubles no clip that others moved away from under it', async (t) => {
   const { ann, ben, clock, settle } = await band(t)
   const track = await ann.do.addTracks({ kind: 'audio' })

@@ -93,7 +93,9 @@ export class BatchSender {
       if ((this.ctx.personAgo() ?? Infinity) <= clock.monotonic() - sentAt) {
         for (const [id, keys] of changedInMaking(answer)) this.ctx.changedInMaking.set(id, keys)
       }
-      return this.handle(answer, before, work, arrivals)
+      const failed = this.handle(answer, before, work, arrivals)
+      await this.remakeVanished(answer)
+      return failed
     } finally {
       journal.ended()
     }
@@ -188,7 +190,6 @@ export class BatchSender {
       inFlight.noteAnswered(clock.monotonic())
     }
     for (const id of lostTakes) this.endTake(id)
-    this.markVanishedClips(answer)
     const failed = results.afterApply(answer, before, work)
     for (const id of taken) {
       dirty.wake(id)
@@ -211,13 +212,15 @@ export class BatchSender {
     ctx.problem({ nodeId: docId, code: 'take_ended', message })
   }
 
-  /** A later clip of the same batch covered it. */
-  private markVanishedClips({ batch, results }: Answer): void {
-    const { shadow, client } = this.ctx
-    for (const [index, { cmd, docId }] of batch.entries()) {
-      if (cmd.c !== 'create' || !results[index]?.ok || shadow.has(cmd.id)) continue
+  /** A later clip of the same batch covered them, or the person removed them: Live tells of that after its answer. */
+  private async remakeVanished({ batch, results }: Answer): Promise<void> {
+    const { shadow, client, bridge } = this.ctx
+    const vanished = batch.flatMap(({ cmd, docId }, index) =>
+      cmd.c === 'create' && results[index]?.ok && !shadow.has(cmd.id) ? docId : [],
+    )
+    if (vanished.length > 0) await bridge.heardAll()
+    for (const docId of vanished)
       if (isArrangementClip(client.doc.get(docId))) this.parts.dirty.mark(docId)
-    }
   }
 
   /** New objects that no command asked for: Live's in what the batch made or loaded, or the person's. */
