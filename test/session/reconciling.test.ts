@@ -667,10 +667,8 @@ test('what is left of a clip behind a take is heard, also if others insert time 
   await settle(30)
   assertSameSets(ann, ben)
   const clips = ann.live.set.tree.children(track, 'clip')
-  assert.deepEqual(clips.map(({ props }) => [props.start, props.length, props.take]).sort(), [
-    [12, 24, undefined],
-    [4, 8, undefined],
-  ])
+  const places = clips.map(({ props }) => JSON.stringify([props.start, props.length, !props.take]))
+  assert.deepEqual(places.sort(), ['[12,24,true]', '[4,8,true]'])
 })
 
 for (const [what, act, places] of [
