@@ -9,6 +9,7 @@ import type {
   DocChange,
   DocOp,
   Logger,
+  Point,
   Props,
   SyncChange,
   SyncClient,
@@ -107,8 +108,8 @@ export class ArrangementAutomation extends Emitter<AutomationEvents> {
   private pendingNotified = false
   /** By lane: what Live has just got. */
   private written: ReadonlyMap<string, ReadonlySet<string>> | undefined
-  /** While what a read brought is submitted. */
-  private sharing = false
+  /** While what a read brought is submitted: the lanes as Live had them before. */
+  private former: LanesById | null = null
   /** While a return's read is held for its merge, cycles do nothing. */
   private returnHold: { io: AutomationIo; read: LaneRead | null; saves: number } | null = null
 
@@ -180,6 +181,11 @@ export class ArrangementAutomation extends Emitter<AutomationEvents> {
       this.log.error('arrangement automation sync failed', { error: messageOf(error) })
       this.emit('problem', `Arrangement automation sync failed: ${messageOf(error)}`)
     })
+  }
+
+  /** Of a lane that the person is changing: what Live had there until now. */
+  pointsBefore(id: string): Point[] | undefined {
+    return this.former?.get(id)?.points
   }
 
   retryUnplaced(): boolean {
@@ -347,6 +353,7 @@ export class ArrangementAutomation extends Emitter<AutomationEvents> {
       share = (ops, options) => client.submit(ops, options),
     } = this.options
     const reloaded = new Set(reloadedDevices?.())
+    const former = baseline.lanes
     const ops = baseline.capture(client.doc, read, {
       livesWord,
       reloaded,
@@ -356,11 +363,11 @@ export class ArrangementAutomation extends Emitter<AutomationEvents> {
     if (client.role === 'viewer') return
     if (ops.length > 0) {
       // A host's first lanes belong to the upload of the Set: they are no edit that could be undone.
-      this.sharing = true
+      this.former = former
       try {
         baseline.noteResults(share(ops, { sync: livesWord }))
       } finally {
-        this.sharing = false
+        this.former = null
       }
       const waiting = baseline.refusedCount
       this.log.info('shared arrangement automation', {
@@ -470,7 +477,7 @@ export class ArrangementAutomation extends Emitter<AutomationEvents> {
     if (change.origin === 'local') baseline.forgetDeleted(change.changes)
     else this.current?.noteRemote?.()
     // A local change that no read brought is the person's undo, or their decision of a conflict.
-    const isToWrite = touchesLanes && !this.sharing
+    const isToWrite = touchesLanes && !this.former
     if (this.current?.mode === 'save') {
       if (touchesLanes && change.origin !== 'local')
         this.announcePending(change.origin === 'remote' ? change.batch.actor.name : undefined)

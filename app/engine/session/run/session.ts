@@ -269,6 +269,7 @@ export class Session extends Emitter<SessionEvents> {
       awaitsLive: (ids) => sync.awaitsLive(ids),
       isSharing: () => sync.isSharing,
       priorValue: (id, key) => sync.priorValue(id, key),
+      pointsBefore: (id) => this.automation?.lanes.pointsBefore(id),
       wasRecording: (id) => sync.wasRecording(id),
       clock: this.opts.computer.clock,
       logger: this.log,

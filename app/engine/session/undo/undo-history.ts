@@ -9,6 +9,8 @@ import {
   messageOf,
   noopLogger,
   pause,
+  pointsOf,
+  pointsWithin,
   valuesEqual,
 } from '@vantoro/core'
 import type {
@@ -20,17 +22,12 @@ import type {
   DocOp,
   Json,
   Logger,
+  Point,
   SyncChange,
   SyncClient,
 } from '@vantoro/core'
-import {
-  changedTime,
-  changedTimes,
-  movedPoints,
-  samePoints,
-  sameValue,
-} from '../../context/index.ts'
-import type { ChainsClient, ChangedTime } from '../../context/index.ts'
+import { changedTime, changedTimes, samePoints, sameValue } from '../../context/index.ts'
+import type { ChainsClient } from '../../context/index.ts'
 import type { UndoHist, UndoneStep } from '../../live/index.ts'
 import { besideLocators, coversClips, moveAside } from './covered-clips.ts'
 import { followCut } from './cut-clips.ts'
@@ -54,6 +51,7 @@ import { idOfChange, isFirstFile, isReading, planInverse } from './plan-inverse.
 import type { InversePlan } from './plan-inverse.ts'
 import { StepLists, append, describe, freshLabel } from './step-lists.ts'
 import type { HistoryStep, StepChange, Which } from './step-lists.ts'
+import { TheirTime } from './their-time.ts'
 
 const DEFAULT_QUIET_MS = 700
 const DEFAULT_MAX_STEPS = 200
@@ -61,8 +59,6 @@ const DEFAULT_MAX_CHANGES = 100_000
 const MISSED_REPORTS = 3
 /** Until it is looked up which steps others' drawing concerns, which takes a while in large Sets. */
 const MOST_DRAWN = 1000
-/** Until automation has come that others moved with clips. */
-const LANES_FOLLOW_MS = 1000
 /** Until what others drew without having heard of moved time has followed it. */
 const DRAWN_FOLLOWS_MS = 500
 /** Until what is inside a rack has been read, after Live told of the step. */
@@ -110,6 +106,8 @@ export interface UndoOptions {
   awaitsLive?(ids: string[]): boolean
   /** The key's value in Live before the person's latest change. */
   priorValue?(id: string, key: string): Json | undefined
+  /** The lane's points in Live before that. */
+  pointsBefore?(id: string): Point[] | undefined
   /** Whether Live was recording into the clip before that. */
   wasRecording?(id: string): boolean
   quietMs?: number
@@ -158,6 +156,13 @@ const replacesClips = (changes: readonly DocChange[]): boolean =>
       : change.kind === 'delete' && isArrangementClip(change.node),
   )
 
+/** What the person took out of a lane. */
+function removedBy(change: DocChange): Pick<Splice, 'id' | 'from' | 'to' | 'removed'> | null {
+  if (change.kind === 'splice') return change
+  if (change.kind !== 'delete' || !hasPoints(change.node.type)) return null
+  return { id: change.node.id, from: -Infinity, to: Infinity, removed: pointsOf(change.node) }
+}
+
 const stepOf = (steps: readonly HistoryStep[], serial: number): HistoryStep | undefined =>
   steps.find((step) => step.serial === serial)
 
@@ -185,8 +190,7 @@ export class UndoHistory extends Emitter<{ state: [state: UndoState] }> {
   private gathering: HistoryStep | null = null
   /** The end of the last Undo or Redo: the next one is planned against what that has changed. */
   private turn: Promise<unknown> = Promise.resolve()
-  /** That others have moved just now: their automation follows a moment later. */
-  private theirTime: { time: ChangedTime; until: number } | null = null
+  private readonly theirTime = new TheirTime(() => this.now)
   /** What others have drawn, until the steps know. */
   private readonly drawn: Splice[] = []
   private drawnAt = -Infinity
@@ -356,7 +360,7 @@ export class UndoHistory extends Emitter<{ state: [state: UndoState] }> {
     if (!this.isOn) return
     if (event.changes.some(placesClip)) this.followDrawing(event.changes)
     const changes = event.changes
-      .map((change) => this.withPriorValue(change))
+      .map((change) => this.theirTime.follow(this.withPriorValue(change)))
       .filter((change) => !isReading(change, this.client.doc) && !this.isRecorded(change))
     if (changes.length === 0) return
     if (this.gathering) return append(this.gathering, changes, this.now)
@@ -423,7 +427,7 @@ export class UndoHistory extends Emitter<{ state: [state: UndoState] }> {
       this.live?.placeAll()
       this.followDrawing(committed)
     } else if (placed.length > 0) this.live?.placeOverdue()
-    if (time) this.theirTime = { time, until: this.now + LANES_FOLLOW_MS }
+    if (time) this.theirTime.note(time, doc)
     for (const steps of [this.lists.undo, this.lists.redo]) {
       followParts(steps, committed, doc)
       if (time) followTime(steps, time, committed, doc)
@@ -432,19 +436,12 @@ export class UndoHistory extends Emitter<{ state: [state: UndoState] }> {
     }
   }
 
-  /** The steps have followed that time already. */
-  private isMove({ points, removed }: Splice): boolean {
-    const { theirTime, now } = this
-    if (!theirTime || theirTime.until < now) return false
-    return samePoints(points, movedPoints(removed, theirTime.time))
-  }
-
   private noteDrawn(changes: readonly DocChange[]): void {
     if (!this.isOn) return
     const drawn = drawnIn(changes, this.client.doc)
     if (drawn.length === 0) return
     this.drawnAt = this.now
-    for (const splice of drawn) if (!this.isMove(splice)) this.drawn.push(splice)
+    for (const splice of drawn) if (!this.theirTime.hasMoved(splice)) this.drawn.push(splice)
     if (this.drawn.length > MOST_DRAWN) this.followDrawing()
   }
 
@@ -529,8 +526,15 @@ export class UndoHistory extends Emitter<{ state: [state: UndoState] }> {
     if (moves.length > 0) queueMicrotask(() => this.options.apply(moves))
   }
 
-  /** The document may lack the key's former value, or have another length of the clip than Live had. */
+  /** The document may lack the key's former value, or have another length or other automation than Live had. */
   private withPriorValue(change: DocChange): StepChange {
+    const range = removedBy(change)
+    if (range) {
+      const { id, from, to, removed } = range
+      const before = removed.length > 0 && this.options.pointsBefore?.(id)
+      const isShown = !before || samePoints(pointsWithin(before, from, to), removed)
+      return isShown ? change : { ...change, isUnshown: true }
+    }
     if (change.kind !== 'set' || (change.prev !== undefined && change.key !== 'length'))
       return change
     const prev = this.options.priorValue?.(change.id, change.key)

@@ -1,0 +1,52 @@
+// Time that others have just moved: their clips come at once, and the automation below a moment later.
+import { pointsOf } from '@vantoro/core'
+import type { Doc } from '@vantoro/core'
+import { movedPoints, samePoints, tracksIn } from '../../context/index.ts'
+import type { ChangedTime } from '../../context/index.ts'
+import type { Splice } from './moved-time.ts'
+import type { StepChange } from './step-lists.ts'
+
+/** Until automation has come that others moved with clips. */
+const LANES_FOLLOW_MS = 1000
+
+export class TheirTime {
+  private readonly now: () => number
+  private latest: { time: ChangedTime; until: number } | null = null
+  /** Those that are yet to follow. */
+  private lanes = new Set<string>()
+
+  constructor(now: () => number) {
+    this.now = now
+  }
+
+  note(time: ChangedTime, doc: Doc): void {
+    this.latest = { time, until: this.now() + LANES_FOLLOW_MS }
+    const tracks = [...tracksIn(time, doc)]
+    this.lanes = new Set(
+      tracks.flatMap((track) => (track ? doc.children(track, 'lane').map(({ id }) => id) : [])),
+    )
+  }
+
+  /** Whether others only moved these points with that time. */
+  hasMoved({ id, points, removed }: Splice): boolean {
+    this.lanes.delete(id)
+    const { time } = this
+    return time !== null && samePoints(points, movedPoints(removed, time))
+  }
+
+  /** What the person removes from a lane comes back where its clips are by then. */
+  follow(change: StepChange): StepChange {
+    const { time } = this
+    if (!time || !this.lanes.has('node' in change ? change.node.id : change.id)) return change
+    if (change.kind === 'splice')
+      return { ...change, removed: movedPoints(change.removed, time), isUnshown: true }
+    if (change.kind !== 'delete') return change
+    const { node } = change
+    const props = { ...node.props, points: movedPoints(pointsOf(node), time) }
+    return { ...change, node: { ...node, props }, isUnshown: true }
+  }
+
+  private get time(): ChangedTime | null {
+    return this.latest && this.latest.until >= this.now() ? this.latest.time : null
+  }
+}
