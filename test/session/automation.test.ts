@@ -506,6 +506,41 @@ test('what is deleted just as somebody else inserts time comes back where the ti
   assert.deepEqual(new Set(clips.map(({ props }) => props.start)), new Set([0, 16, 24, 32]))
 })
 
+test('a track that is deleted as somebody else moves time comes back with its automation below its clips', async (t) => {
+  for (const [lanesDelayMs, gesture, delay, moved] of [
+    // Live is yet to show that time.
+    [80, 'insertTime', -250, [4, 30]],
+    [0, 'insertTime', 50, [4, 30]],
+    // Who deletes time has yet to see that the track is gone.
+    [0, 'deleteTime', 50, [4, 22]],
+  ] as const) {
+    const { ann, ben, clock, settle } = await bandWithClips(t, [0, 8, 16, 24], {
+      tracks: 2,
+      lanesDelayMs,
+    })
+    await draw(ann, VOLUME, [
+      [4, 0.25],
+      [26, 0.75],
+    ])
+    await settle()
+    const deleteTrack = async (): Promise<void> => {
+      await pause(clock, Math.max(0, -delay))
+      await ben.do.erase({ id: trackOf(ben) })
+      await pause(clock, 1200)
+      await ben.session.undo.undoStep()
+    }
+    const moveTime = async (): Promise<void> => {
+      await pause(clock, Math.max(0, delay))
+      await ann.do[gesture]({ at: gesture === 'insertTime' ? 8 : 12, length: 4 })
+    }
+    await clock.finish(Promise.all([deleteTrack(), moveTime()]))
+    await settle()
+    assertSameSets(ann, ben)
+    const beats = laneOf(ann, VOLUME)?.points.map(([beat]) => beat)
+    assert.deepEqual(beats, moved, `${gesture} ${delay}`)
+  }
+})
+
 for (const view of ['arrangement', 'session']) {
   for (const [gesture, by] of [
     ['insertTime', 8],

@@ -183,9 +183,11 @@ export class ArrangementAutomation extends Emitter<AutomationEvents> {
     })
   }
 
-  /** Of a lane that the person is changing: what Live had there until now. */
+  /** Of a lane that the person is changing or deleting: what Live had there until now. */
   pointsBefore(id: string): Point[] | undefined {
-    return this.former?.get(id)?.points
+    const lane = (this.former ?? this.baseline.lanes).get(id)
+    // The scripting interface tells only an envelope's loop.
+    return lane?.api ? undefined : lane?.points
   }
 
   retryUnplaced(): boolean {

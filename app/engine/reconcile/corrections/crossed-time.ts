@@ -9,6 +9,7 @@ import {
   pointsOf,
 } from '@vantoro/core'
 import type {
+  BatchRecord,
   Clock,
   CreateOp,
   Doc,
@@ -37,6 +38,8 @@ import type { SongPlaces } from './song-places.ts'
 const AGAIN_MS = 50
 /** Until everybody's app has a new clip. */
 const ARRIVES_MS = 1000
+/** What comes so soon after another one is sent with it. */
+const TOGETHER_MS = 15
 
 type Places = Pick<SongPlaces, 'latest' | 'noteLatest' | 'noteUnseen' | 'inPlace'>
 type Context = Pick<SyncContext, 'client' | 'ids' | 'shadow' | 'submit'>
@@ -147,7 +150,7 @@ export class CrossedTime {
   private readonly clock: Clock
   private readonly places: Places
   /** Clips that have just come, with who made them: others may have moved time without them. */
-  private readonly fresh = new Map<string, string>()
+  private readonly fresh = new Map<string, { author: string; at: number }>()
   private readonly crossings = new Set<Crossing>()
   /** By clip or lane: what has just moved it, until the session answers. */
   private readonly followed = new Map<string, Crossing>()
@@ -170,8 +173,7 @@ export class CrossedTime {
     }
     const { committed, batch } = event
     this.drawAlone(committed, batch.ops)
-    const unseen = [...this.fresh].flatMap(([id, author]) => (author === batch.from ? [] : id))
-    const time = changedTime(committed, client.confirmedDoc, unseen)
+    const time = changedTime(committed, client.confirmedDoc, this.unseenBy(batch))
     this.noteFresh(committed, batch.from)
     if (time) {
       this.places.noteUnseen(time)
@@ -324,12 +326,21 @@ export class CrossedTime {
     return refused.size > 0
   }
 
+  /** Whoever changes a new clip of somebody else's has seen what came with it or before. */
+  private unseenBy({ from, ops }: BatchRecord): string[] {
+    const changed = new Set(ops.map(({ id }) => id))
+    const theirs = [...this.fresh].filter(([, { author }]) => author !== from)
+    const seen = theirs.findLast(([id]) => changed.has(id))?.[1].at ?? -Infinity
+    return theirs.flatMap(([id, { at }]) => (at > seen + TOGETHER_MS ? id : []))
+  }
+
   private noteFresh(changes: readonly DocChange[], author = ''): void {
     const made = changes.flatMap((change) =>
       change.kind === 'create' && isArrangementClip(change.node) ? change.node.id : [],
     )
     if (made.length === 0) return
-    for (const id of made) this.fresh.set(id, author)
+    const at = this.clock.monotonic()
+    for (const id of made) this.fresh.set(id, { author, at })
     this.clock.after(ARRIVES_MS, () => made.forEach((id) => this.fresh.delete(id)))
   }
 

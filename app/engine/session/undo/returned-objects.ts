@@ -9,6 +9,8 @@ const LACKED = new Set<NodeType | undefined>(['device', 'clip', 'note'])
 
 /** What tells an object from its siblings. Those that are alike in it come back in their order. */
 const MARKS: Partial<Record<NodeType, readonly string[]>> = {
+  track: ['name'],
+  return: ['name'],
   scene: ['name'],
   locator: ['time'],
   groove: ['name'],
@@ -61,7 +63,7 @@ export function pairReturned(
   { upserts, orders }: Pick<LiveChanges, 'upserts' | 'orders'>,
   nodes: readonly CreateOp[],
 ): void {
-  // Tracks keep their ids.
+  // Tracks keep their ids in Live.
   const known = new Set(upserts.map(({ id }) => ids.toDoc(id)))
   const missing = [...new Map(nodes.map((node) => [node.id, node])).values()]
     .filter(({ id, type }) => MARKS[type] && !known.has(id))

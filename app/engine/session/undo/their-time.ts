@@ -4,6 +4,7 @@ import type { Doc } from '@vantoro/core'
 import { movedPoints, samePoints, tracksIn } from '../../context/index.ts'
 import type { ChangedTime } from '../../context/index.ts'
 import type { Splice } from './moved-time.ts'
+import { idOfChange } from './plan-inverse.ts'
 import type { StepChange } from './step-lists.ts'
 
 /** Until automation has come that others moved with clips. */
@@ -34,16 +35,19 @@ export class TheirTime {
     return time !== null && samePoints(points, movedPoints(removed, time))
   }
 
-  /** What the person removes from a lane comes back where its clips are by then. */
+  /** What the person removes from a lane that is yet to follow comes back where its clips are by then. */
   follow(change: StepChange): StepChange {
     const { time } = this
-    if (!time || !this.lanes.has('node' in change ? change.node.id : change.id)) return change
-    if (change.kind === 'splice')
-      return { ...change, removed: movedPoints(change.removed, time), isUnshown: true }
-    if (change.kind !== 'delete') return change
-    const { node } = change
-    const props = { ...node.props, points: movedPoints(pointsOf(node), time) }
-    return { ...change, node: { ...node, props }, isUnshown: true }
+    if (!time || !this.lanes.has(idOfChange(change))) return change
+    if (change.kind === 'delete') {
+      const { node } = change
+      const props = { ...node.props, points: movedPoints(pointsOf(node), time) }
+      return { ...change, node: { ...node, props }, isUnshown: true }
+    }
+    if (change.kind !== 'splice' || change.points.length > 0) return change
+    const removed = movedPoints(change.removed, time)
+    const [from, to] = [removed[0], removed.at(-1)].map((point) => point?.[0] ?? change.from)
+    return { ...change, from: from!, to: to!, removed, isUnshown: true }
   }
 
   private get time(): ChangedTime | null {

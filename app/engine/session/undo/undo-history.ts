@@ -468,9 +468,13 @@ export class UndoHistory extends Emitter<{ state: [state: UndoState] }> {
     if (deletes.length + splices.length === 0) return
     this.live?.placeAll()
     const ids = new Set<string | null>(deletes.map(({ id }) => id))
-    const isDrawn = ({ id, from, to, points }: Splice): boolean =>
+    const isDrawn = ({ id, from, to, points, isUnshown }: Splice): boolean =>
       splices.some(
-        (op) => op.id === id && valuesEqual([op.from, op.to, op.points], [from, to, points]),
+        (op) =>
+          op.id === id &&
+          valuesEqual(op.points, points) &&
+          // It may have followed others' time since.
+          (isUnshown || (op.from === from && op.to === to)),
       )
     for (const which of ['undo', 'redo'] as const)
       for (const step of Array.from(this.lists[which])) {
