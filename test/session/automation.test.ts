@@ -506,6 +506,29 @@ test('what is deleted just as somebody else inserts time comes back where the ti
   assert.deepEqual(new Set(clips.map(({ props }) => props.start)), new Set([0, 16, 24, 32]))
 })
 
+test('two people who insert time one after the other take it back, and the automation is as it was', async (t) => {
+  // The session refuses at first what the second one moves in the lane.
+  for (const delay of [400, -350]) {
+    const { ann, ben, clock, settle } = await bandWithClips(t, [0, 8, 16, 24, 32])
+    for (const { live } of [ann, ben]) live.options.lanesDelayMs = 80
+    const points = [10, 26, 34].map((beat) => [beat, beat / 100])
+    await draw(ann, VOLUME, points)
+    await settle()
+    const insertTime = async (who: Musician, at: number, wait: number): Promise<void> => {
+      await pause(clock, Math.max(0, wait))
+      await who.do.insertTime({ at, length: 4 })
+    }
+    await clock.finish(Promise.all([insertTime(ann, 8, -delay), insertTime(ben, 24, delay)]))
+    for (const { session } of [ann, ben]) {
+      await clock.runAsync('1 s')
+      await clock.finish(session.undo.undoStep())
+    }
+    await settle()
+    assertSameSets(ann, ben)
+    assert.deepEqual(laneOf(ann, VOLUME)?.points, points, `${delay} ms`)
+  }
+})
+
 test('a track that is deleted as somebody else moves time comes back with its automation below its clips', async (t) => {
   for (const [lanesDelayMs, gesture, delay, moved] of [
     // Live is yet to show that time.

@@ -26,7 +26,13 @@ import type {
   SyncChange,
   SyncClient,
 } from '@vantoro/core'
-import { changedTime, changedTimes, samePoints, sameValue } from '../../context/index.ts'
+import {
+  changedTime,
+  changedTimes,
+  movedAsOne,
+  samePoints,
+  sameValue,
+} from '../../context/index.ts'
 import type { ChainsClient } from '../../context/index.ts'
 import type { UndoHist, UndoneStep } from '../../live/index.ts'
 import { besideLocators, coversClips, moveAside } from './covered-clips.ts'
@@ -59,6 +65,8 @@ const DEFAULT_MAX_CHANGES = 100_000
 const MISSED_REPORTS = 3
 /** Until it is looked up which steps others' drawing concerns, which takes a while in large Sets. */
 const MOST_DRAWN = 1000
+/** Until the app has sent again what others kept it from. */
+const AGAIN_MS = 50
 /** Until what others drew without having heard of moved time has followed it. */
 const DRAWN_FOLLOWS_MS = 500
 /** Until what is inside a rack has been read, after Live told of the step. */
@@ -194,6 +202,8 @@ export class UndoHistory extends Emitter<{ state: [state: UndoState] }> {
   /** What others have drawn, until the steps know. */
   private readonly drawn: Splice[] = []
   private drawnAt = -Infinity
+  /** By lane: the step that had moved it with time, until the app has moved it again. */
+  private readonly movedAgain = new Map<string, { step: HistoryStep; until: number }>()
   /** What Live's own Undo or Redo brings back, until the person does something else. */
   private broughtBack: readonly CreateOp[] = []
 
@@ -352,8 +362,9 @@ export class UndoHistory extends Emitter<{ state: [state: UndoState] }> {
     if (event.origin === 'remote') this.followArranging(event.committed)
     if (event.origin === 'resync' && event.isMissed) this.followArranging(event.changes)
     // Also what the app itself moves after time that others moved at once.
-    if (event.origin === 'remote' || (event.origin === 'local' && event.kind === 'decision'))
-      this.noteDrawn(event.changes)
+    if (event.origin === 'remote') this.noteDrawn(event.changes)
+    else if (event.origin === 'local' && event.kind === 'decision')
+      this.noteDrawn(event.changes.filter((change) => !this.isOwnMove(change)))
     if (event.origin !== 'local' || event.kind !== 'edit') return
     this.bringBackLacked(event.changes)
     this.keepOrderKeys(event.changes)
@@ -436,6 +447,14 @@ export class UndoHistory extends Emitter<{ state: [state: UndoState] }> {
     }
   }
 
+  /** The app moves automation once more with the person's time, after the session had refused it. */
+  private isOwnMove(change: DocChange): boolean {
+    const again = change.kind === 'splice' && this.movedAgain.get(change.id)
+    if (!again || again.until < this.now) return false
+    append(again.step, [change], again.step.last)
+    return true
+  }
+
   private noteDrawn(changes: readonly DocChange[]): void {
     if (!this.isOn) return
     const drawn = drawnIn(changes, this.client.doc)
@@ -479,7 +498,12 @@ export class UndoHistory extends Emitter<{ state: [state: UndoState] }> {
     for (const which of ['undo', 'redo'] as const)
       for (const step of Array.from(this.lists[which])) {
         const left = step.changes.filter((change) => {
-          if (change.kind === 'splice') return !isDrawn(change)
+          if (change.kind === 'splice') {
+            const isRefused = isDrawn(change)
+            if (isRefused && movedAsOne(step.changes, this.client.doc))
+              this.movedAgain.set(change.id, { step, until: this.now + AGAIN_MS })
+            return !isRefused
+          }
           if (change.kind !== 'delete') return true
           const { id, parent } = change.node
           // What was inside follows.
