@@ -1,5 +1,5 @@
-// Undo joins what a step cut off a clip to it again. Where others have put, trimmed or deleted one of the two alone
-// since, both stay.
+// Undo joins what a step cut off a clip to it again. Where others have put one of the two elsewhere since, deleted it or
+// trimmed it at the cut, both stay.
 import { cloneNode, cutClips, isArrangementClip, nearlyEqual, zeroOf } from '@vantoro/core'
 import type { Cut, Doc, DocChange, DocNode } from '@vantoro/core'
 import type { Song } from '../../context/index.ts'
@@ -17,7 +17,6 @@ const isJoined = (before: Cut, clip: DocNode | undefined, piece: DocNode): boole
   piece.parent === before.piece.parent &&
   // Whoever trims the beginning of the first leaves the cut in place.
   nearlyEqual(endOf(clip), endOf(before.clip)) &&
-  nearlyEqual(endOf(piece), endOf(before.piece)) &&
   piece.props.startMarker === before.piece.props.startMarker &&
   nearlyEqual(zeroOf(piece) - zeroOf(before.piece), zeroOf(clip) - zeroOf(before.clip))
 
@@ -63,14 +62,16 @@ function followPart(step: HistoryStep, cut: Cut, doc: Doc): void {
   )
   // Without the piece, the clip gets back only the rest.
   if (length?.kind !== 'set' || !piece) return
-  if (!isJoined(cut, clip, piece))
-    step.changes = step.changes.flatMap((change) => keepApart(change, cut, length))
-  else if (clip!.props.length !== cut.clip.props.length) {
-    const by = Number(clip!.props.length) - Number(cut.clip.props.length)
-    const [value, prev] = [Number(length.value) + by, Number(length.prev) + by]
-    step.changes = step.changes.with(step.changes.indexOf(length), { ...length, value, prev })
-  } else return
   step.turned = undefined
+  if (!isJoined(cut, clip, piece)) {
+    step.changes = step.changes.flatMap((change) => keepApart(change, cut, length))
+    return
+  }
+  const by = Number(clip!.props.length) - Number(cut.clip.props.length)
+  const value = Number(length.value) + by
+  // Whoever trims the end of the second trims that of the whole.
+  const prev = Number(length.prev) + by + endOf(piece) - endOf(cut.piece)
+  step.changes = step.changes.with(step.changes.indexOf(length), { ...length, value, prev })
 }
 
 function keepApart(change: StepChange, { clip, piece }: Cut, length: Setting): StepChange | [] {

@@ -120,6 +120,8 @@ class InversePlanner {
   /** By id: the last time that the step made or deleted the node. */
   private readonly records = new Map<string, Change<'create' | 'delete'>>()
   private readonly changesTempo: boolean
+  /** What the step cut off clips that are still there. */
+  private readonly cutOff: ReadonlySet<string>
   /** The touched nodes as the operations so far would leave them; null for one that is gone. */
   private readonly view = new Map<string, DocNode | null>()
   private readonly recreated = new Map<string, DocNode>()
@@ -133,6 +135,8 @@ class InversePlanner {
     this.changes = changes
     this.doc = doc
     this.byId = Map.groupBy(changes, idOfChange)
+    const cuts = cutClips(changes, doc).filter(({ clip }) => doc.has(clip.id))
+    this.cutOff = new Set(cuts.map(({ piece }) => piece.id))
     for (const change of changes) if ('node' in change) this.records.set(change.node.id, change)
     this.changesTempo = changes.some(
       (c) => c.kind === 'set' && c.id === SONG_ID && c.key === 'tempo',
@@ -248,7 +252,10 @@ class InversePlanner {
   /** Also what lies elsewhere and goes with it: the clips of a scene, the automation of a device. */
   private holdsOthersWork(id: string): boolean {
     const { deleted } = this.doc.deletionEffects(id)
-    return deleted.values().some((one) => one !== id && !this.isNew(one))
+    // The clip that it is joined to again has the same notes.
+    const isCopy = (one: string): boolean =>
+      this.cutOff.has(id) && this.doc.get(one)?.type === 'note'
+    return deleted.values().some((one) => one !== id && !this.isNew(one) && !isCopy(one))
   }
 
   /** Somebody else changed the automation that the step drew. */

@@ -461,6 +461,13 @@ test('of a clip that a step cut, only that comes back which nobody else has dele
 test('what a step cut in two is whole again, unless others have put, trimmed or deleted a part of it since', () => {
   const [cut, end] = ['c001', 'c002']
   const cases: [byOthers: DocOp[], places: number[][]][] = [
+    [
+      [set(end, { startMarker: 5, start: 13, length: 3 })],
+      [
+        [8, 4],
+        [13, 3],
+      ],
+    ],
     [[set(cut, { start: 10, startMarker: 2, length: 2 })], [[10, 6]]],
     [[set(cut, { start: 40 }), set(end, { start: 44 })], [[40, 8]]],
     [
@@ -478,17 +485,11 @@ test('what a step cut in two is whole again, unless others have put, trimmed or 
         [40, 4],
       ],
     ],
-    [
-      [set(end, { length: 1 })],
-      [
-        [8, 4],
-        [12, 1],
-      ],
-    ],
+    [[set(end, { length: 1 })], [[8, 5]]],
   ]
   for (const insertedBeats of [0, 4])
-    // Who drags both parts takes them as far.
-    for (const [others, places] of insertedBeats ? cases.slice(2) : cases) {
+    // These go by where the parts lie without inserted time.
+    for (const [others, places] of cases.slice(insertedBeats ? 3 : 0)) {
       const { doc, edit, byOthers, undo } = history()
       // What lies behind inserted time goes back with it.
       const moved = others.map((op) =>
