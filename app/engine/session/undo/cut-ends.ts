@@ -1,24 +1,51 @@
-// Undo joins what a step cut off a clip to it again. Where others have put one of the two elsewhere since, deleted it or
-// trimmed it at the cut, both stay.
-import { cloneNode, cutClips, isArrangementClip, nearlyEqual, zeroOf } from '@vantoro/core'
-import type { Cut, Doc, DocChange, DocNode } from '@vantoro/core'
-import type { Song } from '../../context/index.ts'
+// Undo joins what a step cut off a clip to it again. Where others have put one of the two elsewhere since, deleted it,
+// trimmed it at the cut, or changed what the second plays, both stay.
+import { cloneNode, isArrangementClip, nearlyEqual, valuesEqual, zeroOf } from '@vantoro/core'
+import type { Doc, DocChange, DocNode } from '@vantoro/core'
 import { idOfChange, restore } from './plan-inverse.ts'
 import type { HistoryStep, StepChange } from './step-lists.ts'
 
 type Setting = Extract<StepChange, { kind: 'set' }>
 
+interface Cut {
+  /** What the clip lost. */
+  length: Setting
+  clip: DocNode
+  piece: DocNode
+}
+
 const PLACE: ReadonlySet<string> = new Set(['start', 'length', 'startMarker'])
 
 const endOf = ({ props }: DocNode): number => Number(props.startMarker) + Number(props.length)
 
-const isJoined = (before: Cut, clip: DocNode | undefined, piece: DocNode): boolean =>
-  clip?.parent === before.clip.parent &&
-  piece.parent === before.piece.parent &&
-  // Whoever trims the beginning of the first leaves the cut in place.
-  nearlyEqual(endOf(clip), endOf(before.clip)) &&
-  piece.props.startMarker === before.piece.props.startMarker &&
-  nearlyEqual(zeroOf(piece) - zeroOf(before.piece), zeroOf(clip) - zeroOf(before.clip))
+/** `nodeOf` gives the clips as they were when the step was as it is now. */
+function cutsOf(
+  changes: readonly StepChange[],
+  nodeOf: (id: string) => DocNode | undefined,
+): Cut[] {
+  const lengths = changes.filter(
+    (change): change is Setting => change.kind === 'set' && change.key === 'length',
+  )
+  if (lengths.length === 0) return []
+  const pieces = changes.flatMap((change) =>
+    change.kind === 'create' && isArrangementClip(change.node)
+      ? (nodeOf(change.node.id) ?? [])
+      : [],
+  )
+  if (pieces.length === 0) return []
+  return lengths.flatMap((length): Cut | [] => {
+    const clip = nodeOf(length.id)
+    if (!isArrangementClip(clip)) return []
+    const from = Number(clip.props.startMarker)
+    const piece = pieces.find(
+      (one) =>
+        one.parent === clip.parent &&
+        Number(one.props.startMarker) > from &&
+        nearlyEqual(endOf(one), from + Number(length.prev)),
+    )
+    return piece ? { length, clip, piece } : []
+  })
+}
 
 /** Call it before the steps follow time that the changes have moved. */
 export function followParts(
@@ -33,55 +60,78 @@ export function followParts(
   }
   if (!committed.some(placesClip)) return
   const byId = Map.groupBy(committed, idOfChange)
-  const before: Song = {
-    get: (id) => {
-      const node = doc.get(id)
-      return node && formerOf(node, byId.get(id) ?? [])
-    },
-    has: (id) => doc.has(id),
-    children: (id, type) => doc.children(id, type),
-  }
-  const deletes = committed.filter(({ kind }) => kind === 'delete')
+  const before = (id: string): DocNode | undefined => formerOf(doc.get(id), byId.get(id) ?? [])
   for (const step of steps)
-    for (const cut of cutClips([...step.changes, ...deletes], before)) followPart(step, cut, doc)
+    for (const cut of cutsOf(step.changes, before)) {
+      const [clip, piece] = [doc.get(cut.clip.id), doc.get(cut.piece.id)]
+      // Without the piece, the clip gets back only the rest.
+      if (!piece) continue
+      step.turned = undefined
+      step.changes = isJoined(cut, clip, piece)
+        ? step.changes.map((change) =>
+            change === cut.length ? trimmed(cut, clip!, piece) : change,
+          )
+        : keepApart(step.changes, cut)
+    }
 }
 
-function formerOf(node: DocNode, changes: readonly DocChange[]): DocNode {
-  if (changes.length === 0) return node
-  const former = cloneNode(node)
+function formerOf(node: DocNode | undefined, changes: readonly DocChange[]): DocNode | undefined {
+  let former = node && changes.length > 0 ? cloneNode(node) : node
   for (const change of changes.toReversed())
-    if (change.kind === 'set') restore(former, change)
-    else if (change.kind === 'move') former.parent = change.prevParent
+    if (change.kind === 'delete') former = cloneNode(change.node)
+    else if (former && change.kind === 'set') restore(former, change)
+    else if (former && change.kind === 'move') former.parent = change.prevParent
   return former
 }
 
-function followPart(step: HistoryStep, cut: Cut, doc: Doc): void {
-  const [clip, piece] = [doc.get(cut.clip.id), doc.get(cut.piece.id)]
-  const length = step.changes.find(
-    (change) => change.kind === 'set' && change.id === cut.clip.id && change.key === 'length',
-  )
-  // Without the piece, the clip gets back only the rest.
-  if (length?.kind !== 'set' || !piece) return
-  step.turned = undefined
-  if (!isJoined(cut, clip, piece)) {
-    step.changes = step.changes.flatMap((change) => keepApart(change, cut, length))
-    return
-  }
-  const by = Number(clip!.props.length) - Number(cut.clip.props.length)
-  const value = Number(length.value) + by
-  // Whoever trims the end of the second trims that of the whole.
-  const prev = Number(length.prev) + by + endOf(piece) - endOf(cut.piece)
-  step.changes = step.changes.with(step.changes.indexOf(length), { ...length, value, prev })
+const isJoined = (before: Cut, clip: DocNode | undefined, piece: DocNode): boolean =>
+  clip?.parent === before.clip.parent &&
+  piece.parent === before.piece.parent &&
+  nearlyEqual(endOf(clip), endOf(before.clip)) &&
+  piece.props.startMarker === before.piece.props.startMarker &&
+  nearlyEqual(zeroOf(piece) - zeroOf(before.piece), zeroOf(clip) - zeroOf(before.clip))
+
+/** Whoever trims the beginning of the first or the end of the second trims that of the whole. */
+function trimmed({ length, ...before }: Cut, clip: DocNode, piece: DocNode): Setting {
+  const by = Number(clip.props.length) - Number(before.clip.props.length)
+  const prev = Number(length.prev) + by + endOf(piece) - endOf(before.piece)
+  return { ...length, value: Number(length.value) + by, prev }
 }
 
-function keepApart(change: StepChange, { clip, piece }: Cut, length: Setting): StepChange | [] {
-  // The step has done nothing there that could be taken back.
-  if (change === length) return { ...length, value: length.prev! }
-  if (change.kind !== 'create') return change
-  const { id, parent, props } = change.node
-  if (parent === piece.id) return []
-  if (id !== piece.id) return change
-  const prev = zeroOf(clip) + Number(props.startMarker)
-  // With time that the step moved, it goes back all the same.
-  return prev === props.start ? [] : { kind: 'set', id, key: 'start', value: props.start!, prev }
+function keepApart(changes: readonly StepChange[], { length, clip, piece }: Cut): StepChange[] {
+  return changes.flatMap((change): StepChange | [] => {
+    // The step has done nothing there that could be taken back.
+    if (change === length) return { ...length, value: length.prev! }
+    if (change.kind !== 'create') return change
+    const { id, parent, props } = change.node
+    if (parent === piece.id) return []
+    if (id !== piece.id) return change
+    const prev = zeroOf(clip) + Number(props.startMarker)
+    // With time that the step moved, it goes back all the same.
+    return prev === props.start ? [] : { kind: 'set', id, key: 'start', value: props.start!, prev }
+  })
+}
+
+const notesIn = (nodes: readonly DocNode[]): string[] =>
+  nodes
+    .map(({ props: { pitch, start, duration, velocity } }) =>
+      JSON.stringify([pitch, start, duration, velocity]),
+    )
+    .sort()
+
+/** The clip has the notes of before the cut, and not what others have changed in the piece alone. */
+export function leaveEdited(changes: readonly StepChange[], doc: Doc): readonly StepChange[] {
+  return cutsOf(changes, (id) => doc.get(id)).reduce((left, cut) => {
+    const { clip, piece } = cut
+    const made = changes.flatMap((change) =>
+      change.kind === 'create' && change.node.parent === piece.id && change.node.type === 'note'
+        ? change.node
+        : [],
+    )
+    const now = notesIn(doc.children(piece.id, 'note'))
+    const isWhole = [made, doc.children(clip.id, 'note')].some((notes) =>
+      valuesEqual(notesIn(notes), now),
+    )
+    return isWhole ? left : keepApart(left, cut)
+  }, changes)
 }

@@ -37,7 +37,7 @@ import type { ChainsClient } from '../../context/index.ts'
 import type { UndoHist, UndoneStep } from '../../live/index.ts'
 import { besideLocators, coversClips, moveAside } from './covered-clips.ts'
 import { followCut } from './cut-clips.ts'
-import { followParts } from './cut-ends.ts'
+import { followParts, leaveEdited } from './cut-ends.ts'
 import { LackedObjects } from './lacked-objects.ts'
 import { LateWork } from './late-work.ts'
 import { LiveAlignment } from './live-alignment.ts'
@@ -474,7 +474,7 @@ export class UndoHistory extends Emitter<{ state: [state: UndoState] }> {
 
   private inverseOf(step: HistoryStep): InversePlan {
     const { doc } = this.client
-    return planInverse(withDrawn(step, doc), doc)
+    return planInverse(leaveEdited(withDrawn(step, doc), doc), doc)
   }
 
   /**

@@ -458,38 +458,26 @@ test('of a clip that a step cut, only that comes back which nobody else has dele
   equal(again?.op === 'create' && again.props.length, 2)
 })
 
-test('what a step cut in two is whole again, unless others have put, trimmed or deleted a part of it since', () => {
+test('what a step cut in two is whole again, unless others have put, trimmed, deleted or edited a part of it since', () => {
   const [cut, end] = ['c001', 'c002']
-  const cases: [byOthers: DocOp[], places: number[][]][] = [
-    [
-      [set(end, { startMarker: 5, start: 13, length: 3 })],
-      [
-        [8, 4],
-        [13, 3],
-      ],
-    ],
-    [[set(cut, { start: 10, startMarker: 2, length: 2 })], [[10, 6]]],
-    [[set(cut, { start: 40 }), set(end, { start: 44 })], [[40, 8]]],
-    [
-      [set(cut, { start: 40 })],
-      [
-        [40, 4],
-        [12, 4],
-      ],
-    ],
-    [[{ op: 'delete', id: cut }], [[12, 4]]],
-    [
-      [set(end, { start: 40 })],
-      [
-        [8, 4],
-        [40, 4],
-      ],
-    ],
-    [[set(end, { length: 1 })], [[8, 5]]],
+  const noteIn = (id: string, parent: string): DocOp => {
+    return { op: 'create', id, type: 'note', parent, props: { ...NOTE, start: 6 } }
+  }
+  const cases: [byOthers: DocOp[], clips: string][] = [
+    [[set(end, { startMarker: 5, start: 13, length: 3 })], '8+4 13+3'],
+    [[set(cut, { start: 10, startMarker: 2, length: 2 })], '10+6'],
+    [[set(cut, { start: 40 }), set(end, { start: 44 })], '40+8'],
+    [[set(cut, { start: 40 })], '40+4 12+4'],
+    [[{ op: 'delete', id: cut }], '12+4'],
+    [[set(end, { start: 40 })], '8+4 40+4'],
+    [[set(end, { length: 1 })], '8+5'],
+    [[set('n001', { pitch: 70 })], '8+8'],
+    [[set('n002', { pitch: 70 })], '8+4 12+4'],
+    [[set('n001', { pitch: 70 }), set('n002', { pitch: 70 })], '8+8'],
   ]
   for (const insertedBeats of [0, 4])
-    // These go by where the parts lie without inserted time.
-    for (const [others, places] of cases.slice(insertedBeats ? 3 : 0)) {
+    // The first ones go by where the parts lie without inserted time.
+    for (const [others, clips] of cases.slice(insertedBeats ? 3 : 0)) {
       const { doc, edit, byOthers, undo } = history()
       // What lies behind inserted time goes back with it.
       const moved = others.map((op) =>
@@ -497,19 +485,19 @@ test('what a step cut in two is whole again, unless others have put, trimmed or 
           ? set(op.id, { start: Number(op.props.start) + insertedBeats })
           : op,
       )
-      changesOf(doc, [clipAt(cut, 8), clipAt('c003', 16)])
+      changesOf(doc, [clipAt(cut, 8), noteIn('n001', cut), clipAt('c003', 16)])
       edit(
         set('c003', { start: 16 + insertedBeats }),
         clipAt(end, 12 + insertedBeats, 4),
+        noteIn('n002', end),
         set(cut, { length: 4 }),
       )
       byOthers(...moved)
       undo.undo()
-      deepEqual(
-        doc
-          .children('t001', 'clip')
-          .flatMap(({ id, props }) => (id === 'c003' ? [] : [[props.start, props.length]])),
-        places,
+      const left = [cut, end].flatMap((id) => doc.get(id) ?? [])
+      equal(
+        left.map(({ props: { start, length } }) => `${Number(start)}+${Number(length)}`).join(' '),
+        clips,
         JSON.stringify([insertedBeats, others]),
       )
     }
