@@ -6,12 +6,13 @@ import type { HistoryStep, StepChange } from './step-lists.ts'
 
 /** `steps`: the newest last. `doc`: as the session has just got it. */
 export function followCut(steps: readonly HistoryStep[], cut: Cut, doc: Doc): void {
-  const followInside = insideFollower(cut, doc)
+  // Where the clip is gone, its contents come back with it.
+  const followInside = doc.has(cut.clip.id) ? insideFollower(cut, doc) : null
   steps.reduceRight((later, step) => {
-    const isMade = step.changes.some(
-      (change) => change.kind === 'create' && change.node.id === cut.clip.id,
+    const isWhole = step.changes.some(
+      (change) => 'node' in change && change.node.id === cut.clip.id,
     )
-    if (!isMade) followInside(step)
+    if (!isWhole) followInside?.(step)
     return followEdges(step, later)
   }, cut)
 }
