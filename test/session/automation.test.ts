@@ -529,6 +529,37 @@ test('two people who insert time one after the other take it back, and the autom
   }
 })
 
+test('what somebody draws just before others take inserted time back goes with that, and with its Redo', async (t) => {
+  for (const delay of [30, 40]) {
+    const { ann, ben, clock, settle } = await bandWithClips(t, [0, 8, 16, 24, 32])
+    for (const { live } of [ann, ben]) live.options.lanesDelayMs = 80
+    const pointsAfter = (by: number): Point[] => [10, 26, 34].map((beat) => [beat + by, beat / 100])
+    const [first, drawn, last] = pointsAfter(4) as [Point, Point, Point]
+    await draw(ann, VOLUME, [
+      [10, first[1]!],
+      [34, last[1]!],
+    ])
+    await settle()
+    await ann.do.insertTime({ at: 8, length: 4 })
+    await settle()
+    const undo = async (): Promise<void> => {
+      await pause(clock, 200)
+      await ann.session.undo.undoStep()
+    }
+    const drawSoon = async (): Promise<void> => {
+      await pause(clock, delay)
+      await draw(ben, VOLUME, [first, drawn, last])
+    }
+    await clock.finish(Promise.all([undo(), drawSoon()]))
+    await settle()
+    assert.deepEqual(laneOf(ben, VOLUME)?.points, pointsAfter(0), `${delay} ms`)
+    await clock.finish(ann.session.undo.redoStep())
+    await settle()
+    assertSameSets(ann, ben)
+    assert.deepEqual(laneOf(ben, VOLUME)?.points, pointsAfter(4), `${delay} ms, redone`)
+  }
+})
+
 test('a track that is deleted as somebody else moves time comes back with its automation below its clips', async (t) => {
   for (const [lanesDelayMs, gesture, delay, moved] of [
     // Live is yet to show that time.

@@ -200,7 +200,7 @@ export class UndoHistory extends Emitter<{ state: [state: UndoState] }> {
   private turn: Promise<unknown> = Promise.resolve()
   private readonly theirTime = new TheirTime(() => this.now)
   /** What others have drawn, until the steps know. */
-  private readonly drawn: Splice[] = []
+  private drawn: Splice[] = []
   private drawnAt = -Infinity
   /** By lane: the step that had moved it with time, until the app has moved it again. */
   private readonly movedAgain = new Map<string, { step: HistoryStep; until: number }>()
@@ -451,6 +451,16 @@ export class UndoHistory extends Emitter<{ state: [state: UndoState] }> {
   private isOwnMove(change: DocChange): boolean {
     const again = change.kind === 'splice' && this.movedAgain.get(change.id)
     if (!again || again.until < this.now) return false
+    // What others had drawn there by then moves along.
+    const moved = new Set(change.removed.map(String))
+    const { before = [], others = [] } = Object.groupBy(this.drawn, ({ id, points }) =>
+      id === change.id && points.some((point) => moved.has(String(point))) ? 'before' : 'others',
+    )
+    this.drawn = others
+    for (const steps of [this.lists.undo, this.lists.redo]) {
+      const at = steps.indexOf(again.step)
+      followDrawn(at < 0 ? steps : steps.slice(0, at), before, [], this.client.doc)
+    }
     append(again.step, [change], again.step.last)
     return true
   }
