@@ -109,16 +109,20 @@ test('two people draw in one lane at once: at one beat the first to reach the re
   }
 })
 
-test('two people draw the first points of one lane at once, and both are heard', async (t) => {
-  const { ann, ben, clock, inStepAfter } = await begin(t)
-  ann.computer.network.latency = [100, 100]
-  void draw(ben, 'mixer:pan', [[4, 0.25]])
-  const drawn = [8, 0.75]
-  await draw(ann, 'mixer:pan', [drawn, [12, 0.5]])
-  await clock.runAsync(100)
-  await draw(ann, 'mixer:pan', [drawn, [13, 0.5]])
-  await inStepAfter('1 s')
-  assert.deepEqual(laneOf(ben, 'mixer:pan')?.points, [[4, 0.25], drawn, [13, 0.5]])
+test('two people draw the first points of one lane or envelope at once, and both are heard', async (t) => {
+  for (const idOf of [trackOf, (who: Musician) => clipOf(who, 'arrangement')]) {
+    const { ann, ben, clock, inStepAfter } = await begin(t)
+    const drawIn = (who: Musician, points: Point[]) => draw(who, 'mixer:pan', points, idOf(who))
+    ann.computer.network.latency = [100, 100]
+    void drawIn(ben, [[1, 0.25]])
+    const drawn = [2, 0.75]
+    await drawIn(ann, [drawn, [3, 0.5]])
+    await clock.runAsync(100)
+    await drawIn(ann, [drawn, [3.5, 0.5]])
+    await inStepAfter('1 s')
+    const points = laneOf(ben, 'mixer:pan', idOf(ben))?.points
+    assert.deepEqual(points, [[1, 0.25], drawn, [3.5, 0.5]])
+  }
 })
 
 test('whoever clears a lane takes out only what they see there', async (t) => {

@@ -5,6 +5,7 @@ import {
   SONG_ID,
   copiedClips,
   editsOf,
+  hasPoints,
   inTakeLane,
   isClipSetting,
   isFileRef,
@@ -270,7 +271,7 @@ export class DroppedOps {
     } else if (op.op === 'delete' && (code === 'last' || code === 'kind_mismatch')) {
       ctx.log.info('the session kept what this Live deleted', { node: op.id, why: reason })
       this.dirty.mark(op.id)
-    } else if (op.op === 'create' && op.type === 'lane' && code === 'exists') {
+    } else if (op.op === 'create' && hasPoints(op.type) && code === 'exists') {
       this.crossed.drawAgain(op)
     } else if (op.op === 'create' && code !== 'exists') {
       ctx.localOnly.add(ctx.ids.liveIdOf(op))

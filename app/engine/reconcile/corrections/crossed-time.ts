@@ -254,10 +254,10 @@ export class CrossedTime {
     return new Set(splices)
   }
 
-  /** Somebody else has just drawn the first points of the lane, which the person's join. */
+  /** Somebody else has just drawn the first points of the lane or envelope, which the person's join. */
   drawAgain(op: CreateOp): void {
     const { client, submit } = this.ctx
-    const { latest } = this.places
+    const latest = op.type === 'lane' ? this.places.latest : null
     const lane = client.doc.get(op.id)
     if (!lane) return
     const theirs = pointsOf(lane)

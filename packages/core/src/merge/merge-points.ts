@@ -17,7 +17,13 @@ export function mergePoints(merge: MergeState, { before, mine, now }: Sides): vo
   if (merge.samePoints(points.mine, points.theirs)) return
   // Where only the person drew since the base, nothing of the session's stands against them.
   const isOwn = merge.own(id, 'points')
-  const base = isOwn ? points.theirs : before ? pointsOf(before) : []
+  // What both have in a lane that is new to both is nobody's work, such as the point that Live keeps before the song.
+  const alike = points.mine.filter((point) =>
+    pointsWithin(points.theirs, point[0]!, point[0]!).some((other) =>
+      merge.samePoint(point, other),
+    ),
+  )
+  const base = isOwn ? points.theirs : before ? pointsOf(before) : alike
   const { free, clashes } = compareDrawn({ base, ...points }, merge.samePoint)
   const op = (splice: Splice): SpliceOp => ({ op: 'splice', id, ...cloneValue(splice) })
   for (const splice of free) merge.splices.push(op(splice))

@@ -268,7 +268,22 @@ test("a node's position merges independently of its content", () => {
 })
 
 test('automation merges by time', () => {
+  const target = 'mixer:pan'
+  const id = laneId('lead', target)
+  /** Live keeps a point of its own before the song. */
+  const firstPoint = (beat: number): DocOp => {
+    const points = [
+      [-63_072_000, 0],
+      [beat, 1],
+    ]
+    return create('lane', id, 'lead', { target, kind: 'float', points })
+  }
   check({
+    'the first points of a lane': {
+      mine: [firstPoint(4)],
+      theirs: [firstPoint(8)],
+      ops: [splice(id, 4, 4, 1)],
+    },
     'in different stretches': {
       mine: [splice(PAN, 0, 4, 1)],
       theirs: [splice(PAN, 8, 12, 1)],
