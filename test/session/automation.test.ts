@@ -491,6 +491,45 @@ test('what others draw just before time is inserted moves once, though Live tell
   }
 })
 
+test('what somebody draws and erases just as others insert time stays in its clip, also in a busy Live', async (t) => {
+  const { ann, ben, clock, settle } = await bandWithClips(t, [0, 8, 16, 24])
+  const clips = () => ann.live.set.tree.children(trackOf(ann), 'clip')
+  const lastStart = (): number => Math.max(...clips().map(({ props }) => Number(props.start)))
+  // Inserted time moves the rest of the lane, which nobody has to leave alone for a moment.
+  await draw(ann, VOLUME, [
+    [10, 0.25],
+    [25, 0.5],
+    [31, 0.75],
+  ])
+  await settle()
+  for (const [slowApplyTicks, ms] of [
+    [0, 0],
+    [0, 50],
+    [0, 80],
+    [0, 110],
+    [0, 140],
+    [0, 200],
+    [40, 400],
+    [40, 900],
+  ] as const) {
+    ann.live.options.slowApplyTicks = slowApplyTicks
+    await ben.do.insertTime({ at: 8, length: 4 })
+    await clock.runAsync(ms)
+    const drawn: Point = [lastStart() + 3, ms / 1000]
+    const others = laneOf(ann, VOLUME)!.points.filter(([, value]) => [0.25, 0.75].includes(value!))
+    await draw(ann, VOLUME, [others[0]!, drawn, others[1]!])
+    await settle()
+    assertSameSets(ann, ben)
+    const start = lastStart()
+    const expected = [
+      [start - 14, 0.25],
+      [start + 3, ms / 1000],
+      [start + 7, 0.75],
+    ]
+    assert.deepEqual(laneOf(ben, VOLUME)?.points, expected, `${ms} ms`)
+  }
+})
+
 test('what is deleted just as somebody else inserts time comes back where the time has moved it', async (t) => {
   const { ann, ben, clock, settle } = await bandWithClips(t, [0, 8, 16, 24], { lanesDelayMs: 80 })
   await draw(ann, VOLUME, [[20, 0.5]])

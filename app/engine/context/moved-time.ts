@@ -62,8 +62,10 @@ export interface SongTimes {
   own: OwnTime | null
   /** By lane, as texts: what others have drawn and that time moves no more. It has, or their apps see to it. */
   readonly inPlace: ReadonlyMap<string, ReadonlySet<string>>
-  /** What others have moved and Live is yet to show on the track. */
-  unseen(track: string | null): ChangedTime[]
+  /** What the person has drawn with all in sight that others had drawn there, but for moved time; with when they did. */
+  readonly inSight: WeakMap<DocOp, number>
+  /** What others have moved lately, and Live had yet to show on the track at that time. */
+  unseen(track: string | null, at?: number): ChangedTime[]
 }
 
 export interface LivePlace {

@@ -14,6 +14,8 @@ import type { Musician } from './musician.ts'
 import { EVERY_WORKER, decideConflicts, stopEverything } from './random-band.ts'
 import { assertSameSets } from './same-sets.ts'
 
+/** Sooner than that, nobody draws where they see a clip. */
+const JUST_MS = 160
 const PACES = [0, 0, 30, 100, 300, 1000, 3000]
 const BAR = 4
 const CLIP_BARS = 2
@@ -84,8 +86,8 @@ const ARRANGING: Record<string, Action> = {
     // Automation belongs to what is heard, and not to a clip in a take lane.
     const id = any('clip', (props) => pitchOf(props) !== undefined && !props.take)
     const startNow = (): unknown => live.set.tree.get(id)?.props.start
-    // Nobody draws at a clip that has only just moved.
-    for (let start; start !== startNow(); await pause(computer.clock, 250)) start = startNow()
+    // Nobody draws at a clip that is just moving.
+    for (let start; start !== startNow(); await pause(computer.clock, JUST_MS)) start = startNow()
     const { parent, props } = live.set.get(id)
     const beat = Number(props.start) + random() * Number(props.length)
     const before = live.set.tree.lane(parent!, MARKED)?.points ?? []
@@ -305,6 +307,14 @@ export async function runRandomArranging(seed: number, actions = 25): Promise<vo
             ),
       )
       const hasMovedTime = isInPlace && MOVES_TIME.includes(name)
+      // Others draw just as their Lives show that.
+      if (hasMovedTime && !isTake && other.inSession && musician.inSession) {
+        await pause(clock, random.int(500))
+        const anyOther = picker(other.live, random, () => false)
+        const theirs = { ...turn, musician: other, hand: other.live.do, any: anyOther }
+        done.push(`${other.name}: mark`)
+        await unlessRefused(() => ARRANGING.mark!(theirs))
+      }
       if (hasMovedTime && !isTake && isUndecided && musician.inSession && random.chance(0.7)) {
         await pause(clock, 1000 + random.int(9000))
         done.push(`${musician.name}: undo`)

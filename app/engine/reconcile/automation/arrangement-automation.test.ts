@@ -123,6 +123,7 @@ test('whoever moves time before Live shows what others moved and drew moves that
     answeredAt: 0,
     own: null,
     inPlace: new Map(),
+    inSight: new WeakMap(),
     unseen: () => [],
   }
   const { ben, helper, settle, start, inLive } = begin(t, {

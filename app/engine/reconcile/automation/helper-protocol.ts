@@ -17,6 +17,8 @@ export interface LiveLane extends LaneName {
   points: Point[]
   /** Until its latest change. */
   before?: Point[]
+  /** When Live told of that. */
+  toldAt?: number
   /** Live's scripting interface writes its points: only its loop travels here. */
   api: boolean
   /** Absent until one was announced. */

@@ -114,7 +114,8 @@ export class HelperSession {
     try {
       await new Promise<void>((resolve, fail) => {
         const announced = new Promise<void>((synced) => (this.starting = { synced, fail }))
-        Promise.all([this.askToStart(), announced]).then(() => resolve(), fail)
+        const answered = this.askToStart().then(() => computer.clock.monotonic())
+        Promise.all([answered, announced]).then(([at]) => resolve(this.mirror.noteTold(at)), fail)
       })
     } finally {
       cancel()
@@ -153,13 +154,16 @@ export class HelperSession {
     const { knows = () => true } = this.options
     const listed = mirror.owners.ids.concat(this.grants.clipsOn ? mirror.clips.ids : [])
     const owners = new Set(listed.map((id) => ids.toDoc(id)).filter((id) => knows(id)))
+    const changedAt = new Map<LaneRecord, number>()
     const lanes = [...mirror.lanes.values()].flatMap((lane) => {
       const record = mirror.isListed(lane) ? forms.toRecord(lane) : null
-      return record && owners.has(record.parent) ? [record] : []
+      if (!record || !owners.has(record.parent)) return []
+      changedAt.set(record, lane.toldAt! - mirror.tellsAfterMs)
+      return [record]
     })
     const unreadable = new Set(Array.from(mirror.unreadable.values(), (name) => forms.idOf(name)))
     const former = [...mirror.lanes.values()].flatMap(({ before }) => (before ? [before] : []))
-    return { owners, lanes, unreadable, incomplete: mirror.incomplete, former }
+    return { owners, lanes, unreadable, incomplete: mirror.incomplete, former, changedAt }
   }
 
   /** Writes run one after another. */
@@ -168,6 +172,7 @@ export class HelperSession {
       if (this.phase !== 'on' || !this.mirror.synced || this.lost) return NOT_IN_STEP
       const { mirror, forms, retries, grants, log } = this
       return new LaneWrite({
+        clock: this.options.computer.clock,
         mirror,
         forms,
         retries,

@@ -17,6 +17,7 @@ import type { OwnTime, SongTimes } from '../../context/index.ts'
 import { sameCurve, sameLoop } from './compare-lanes.ts'
 import { createLane, loopOf } from './doc-lanes.ts'
 import { hasTwin } from './lane-twins.ts'
+import { drawnSplice } from './moved-lane.ts'
 
 export type LanesById = ReadonlyMap<string, LaneRecord>
 
@@ -77,9 +78,10 @@ function newLaneOps(
   lane: LaneRecord,
   times: SongTimes | undefined,
   own: OwnTime | null,
+  at: number,
 ): DocOp[] {
   const drawn = own ? movedPoints(lane.points, own.back) : lane.points
-  const points = (times?.unseen(lane.parent) ?? []).reduce(movedPoints, drawn)
+  const points = (times?.unseen(lane.parent, at) ?? []).reduce(movedPoints, drawn)
   const splice = own && diffPoints(points, movedPoints(points, own.session), samePoint)
   const create = createLane(id, { ...lane, points })
   return splice ? [create, { op: 'splice', id, ...splice }] : [create]
@@ -176,6 +178,7 @@ export class LaneBaseline {
     const early: string[] = []
     for (const [id, lane] of now) {
       if (!doc.has(lane.parent)) continue
+      const at = read.changedAt?.get(lane) ?? Infinity
       const [base, node] = [before.get(id), doc.get(id)]
       if (lane.api) ops.push(...(node ? this.apiLoopOps(node, lane, base, options) : []))
       else if (!base || (!sameCurve(base, lane) && !this.hasFollowed(base, id, lane, options))) {
@@ -189,7 +192,7 @@ export class LaneBaseline {
             isNew && own && own !== this.followed?.own && moveLane(node, options.times!)
           if (splice) ops.push({ op: 'splice', id, ...splice })
           const now = splice ? splicedNode(node, splice) : node
-          ops.push(...editOps(now, lane, base, options, former))
+          ops.push(...editOps(now, lane, base, options, at, former))
         }
         // The device may still turn out to be one that the session knows under another id.
         else if (!options.livesWord && lacksDevice(doc, lane)) early.push(id)
@@ -198,7 +201,7 @@ export class LaneBaseline {
           const isCleared = base && !this.leftOver.has(id)
           const points = isCleared ? drawnSince(base, lane, options.times?.own) : lane.points
           if (!base || points.length > 0)
-            ops.push(...newLaneOps(id, { ...lane, points }, options.times, own))
+            ops.push(...newLaneOps(id, { ...lane, points }, options.times, own, at))
         }
       }
     }
@@ -346,34 +349,25 @@ function moveLane(lane: DocNode, { own, inPlace }: SongTimes): Splice | null {
 }
 
 /** Where the person only moved time, that also moves what others have drawn and this Live is yet to show. */
-function spliceOf(
+function drawOps(
   node: DocNode,
   { points }: LaneRecord,
   former: Point[],
+  at: number,
   { times, late }: Pick<CaptureOptions, 'times' | 'late'>,
-): Splice | null {
+): DocOp[] {
+  const asOps = (splice: Splice | null): DocOp[] =>
+    splice ? [{ op: 'splice', id: node.id, ...splice }] : []
   const own = node.type === 'lane' ? times?.own : null
   const isMoved = (others?: ReadonlySet<string>): boolean =>
     samePoints(movedPoints(without(former, others), own!.live), without(points, others))
-  if (own && (isMoved() || isMoved(late?.get(node.id)))) return moveLane(node, times!)
-  const splice = diffPoints(former, points, samePoint)
-  const unseen = (node.type === 'lane' && times?.unseen(node.parent)) || []
-  const placed = unseen.reduce(
-    (drawn, time) =>
-      drawn && {
-        from: time.nearestTo(drawn.from),
-        to: time.nearestTo(drawn.to),
-        points: movedPoints(drawn.points, time),
-      },
-    splice,
-  )
-  return placed && besideOthers(drawnBeside(former, pointsOf(node)), placed)
-}
-
-/** What others have drawn in that range, and Live is yet to show, stays. */
-function besideOthers(others: Point[], { from, to, points }: Splice): Splice {
-  const left = pointsWithin(others, from, to).filter((point) => !isIn(point, points))
-  return { from, to, points: [...points, ...left].sort(([a], [b]) => a! - b!) }
+  if (own && (isMoved() || isMoved(late?.get(node.id)))) return asOps(moveLane(node, times!))
+  const lately = (node.type === 'lane' && times?.unseen(node.parent)) || []
+  const unseen = lately.length > 0 ? times!.unseen(node.parent, at) : []
+  const { splice, isInSight } = drawnSplice(pointsOf(node), former, points, lately, unseen)
+  const ops = asOps(splice)
+  if (isInSight) for (const op of ops) times?.inSight.set(op, at)
+  return ops
 }
 
 function editOps(
@@ -381,11 +375,10 @@ function editOps(
   lane: LaneRecord,
   base: LaneRecord | undefined,
   options: CaptureOptions,
+  at: number,
   former = pointsOf(node),
 ): DocOp[] {
-  const splice = spliceOf(node, lane, former, options)
-  const ops = loopOps(node, lane, base)
-  return splice ? [{ op: 'splice', id: node.id, ...splice }, ...ops] : ops
+  return [...drawOps(node, lane, former, at, options), ...loopOps(node, lane, base)]
 }
 
 function splicedNode(node: DocNode, splice: Splice): DocNode {
@@ -417,10 +410,12 @@ function clearOps(node: DocNode, lane: LaneRecord, { times }: CaptureOptions): D
   const followed = isCut ? moveLane(node, times!) : null
   const present = pointsOf(followed ? splicedNode(node, followed) : node)
   const left = drawnBeside(lane.points, present)
-  if (ownPoints(left).length > 0)
-    return diffPointRanges(pointsOf(node), left).map((range) => ({ op: 'splice', id, ...range }))
-  const clear = diffPoints(ownPoints(pointsOf(node)), [])
-  return [...(clear ? [{ op: 'splice', id, ...clear } as const] : []), { op: 'delete', id }]
+  const isEmpty = ownPoints(left).length === 0
+  const clear = isEmpty ? diffPoints(ownPoints(pointsOf(node)), []) : null
+  const ranges = isEmpty ? (clear ? [clear] : []) : diffPointRanges(pointsOf(node), left)
+  const ops = ranges.map((range): DocOp => ({ op: 'splice', id, ...range }))
+  for (const op of ops) times?.inSight.set(op, -Infinity)
+  return isEmpty ? [...ops, { op: 'delete', id }] : ops
 }
 
 function loopOps(node: DocNode, { loop }: LaneRecord, base: LaneRecord | undefined): DocOp[] {

@@ -3,6 +3,7 @@
 import { valuesEqual } from '@vantoro/core'
 import type { Clock, Logger } from '@vantoro/core'
 import type { LaneUpdate } from '../../live/index.ts'
+import { TOLD_MS } from '../../context/index.ts'
 import { MALFORMED, keyOf, readItem } from './helper-protocol.ts'
 import type { LaneItem, LaneName, LiveLane } from './helper-protocol.ts'
 
@@ -45,6 +46,8 @@ export class LaneMirror {
   incomplete = false
   owners = new IdList()
   clips = new IdList()
+  /** How long after its answer Live told of what the latest request had changed. */
+  tellsAfterMs = 0
 
   private readonly hooks: MirrorHooks
   /** Since when an announcement of all lanes is under way; null once it is complete. */
@@ -64,6 +67,11 @@ export class LaneMirror {
   /** Infinite when no announcement is under way. */
   get announcementAgeMs(): number {
     return this.awaitSince === null ? Infinity : this.hooks.clock.monotonic() - this.awaitSince
+  }
+
+  /** Live has told of what it had carried out by then. */
+  noteTold(answeredAt: number): void {
+    this.tellsAfterMs = Math.min(this.hooks.clock.monotonic() - answeredAt, TOLD_MS)
   }
 
   expectAnnouncement(): void {
@@ -205,6 +213,7 @@ export class LaneMirror {
   private put(lane: LiveLane): void {
     const key = keyOf(lane)
     const before = this.lanes.get(key)
+    lane.toldAt = this.hooks.clock.monotonic()
     this.lanes.set(key, lane)
     this.watches.get(key)?.versions.set(lane.ver, lane)
     this.noteChanged(key, lane, before)

@@ -2,7 +2,7 @@
 // versioned steps. A step counts once the mirror has followed it, and the outcome holds each lane as
 // that step left it, so that what the person draws meanwhile is still seen as theirs afterwards.
 import { errorCode, messageOf } from '@vantoro/core'
-import type { Logger, Point } from '@vantoro/core'
+import type { Clock, Logger, Point } from '@vantoro/core'
 import { isUnmappedTarget } from '../../live/index.ts'
 import type { AutomationOutcome, DesiredLanes } from '../../sets/index.ts'
 import { keyOf, readResult } from './helper-protocol.ts'
@@ -17,6 +17,7 @@ const MAX_OPS = 64
 const MAX_STEPS = 100
 
 export interface WriteContext {
+  clock: Clock
   mirror: LaneMirror
   forms: LaneForms
   retries: LaneRetries
@@ -56,6 +57,7 @@ export class LaneWrite {
   private readonly jobs = new Map<string, Job>()
   private readonly running = new Set<Job>()
   private readonly queue: Job[] = []
+  private answeredAt = 0
 
   constructor(context: WriteContext) {
     this.context = context
@@ -146,6 +148,7 @@ export class LaneWrite {
       const batch = this.fillBatch()
       if (batch.length === 0) return
       const results = await this.context.send(batch.map(([, { op }]) => op))
+      this.answeredAt = this.context.clock.monotonic()
       if (!Array.isArray(results)) {
         throw new Error("Vantoro in Live answered in a way this app can't read")
       }
@@ -228,6 +231,7 @@ export class LaneWrite {
     }
     const lane = mirror.lanes.get(key)
     if (!lane) return false
+    mirror.noteTold(this.answeredAt)
     if (lane.ver === ver && total !== null && total !== lane.points.length) {
       this.context.lostTrack(`${target} has ${lane.points.length} points here, ${total} in Live`)
       return false

@@ -32,6 +32,7 @@ import {
 } from '../../context/index.ts'
 import type { ChangedTime, SyncContext } from '../../context/index.ts'
 import { liveOf } from '../lookups.ts'
+import { RefusedDrawings } from './refused-drawings.ts'
 import type { SongPlaces } from './song-places.ts'
 
 /** While somebody else draws in a lane without a pause, the session refuses to move anything there. */
@@ -41,7 +42,10 @@ const ARRIVES_MS = 1000
 /** What comes so soon after another one is sent with it. */
 const TOGETHER_MS = 15
 
-type Places = Pick<SongPlaces, 'latest' | 'noteLatest' | 'noteUnseen' | 'inPlace'>
+type Places = Pick<
+  SongPlaces,
+  'latest' | 'noteLatest' | 'noteUnseen' | 'unseen' | 'inPlace' | 'inSight'
+>
 type Context = Pick<SyncContext, 'client' | 'ids' | 'shadow' | 'submit'>
 
 /** Points of one lane, each as a text. */
@@ -154,11 +158,13 @@ export class CrossedTime {
   private readonly crossings = new Set<Crossing>()
   /** By clip or lane: what has just moved it, until the session answers. */
   private readonly followed = new Map<string, Crossing>()
+  private readonly drawings: RefusedDrawings
 
   constructor(ctx: Context, clock: Clock, places: Places) {
     this.ctx = ctx
     this.clock = clock
     this.places = places
+    this.drawings = new RefusedDrawings(ctx, clock, places)
   }
 
   onDocChange(event: SyncChange): void {
@@ -179,6 +185,7 @@ export class CrossedTime {
       this.places.noteUnseen(time)
       this.crossOwn(time)
     } else this.crossTheirs(committed)
+    this.drawings.noteOthers(committed, time)
   }
 
   /** Somebody returns to a session in which others have moved time, and their Live has yet to show that. */
@@ -237,12 +244,12 @@ export class CrossedTime {
       } else if (!crossing.awaited.isDisjointFrom(moved)) crossings.delete(crossing)
     if (places.latest?.ids.some((id) => moved.has(id))) places.latest = null
     const time = places.latest
-    if (!time) return new Set()
     // Somebody has just drawn in lanes that moved with the clips: they follow as the session has them now.
     const splices = refused.filter(
-      (op) => op.op === 'splice' && movesPoints(op, time, confirmedDoc),
+      (op) => time && op.op === 'splice' && movesPoints(op, time, confirmedDoc),
     )
-    if (splices.length === 0) return new Set()
+    const drawn = this.drawings.repeat(refused.filter((op) => !splices.includes(op)))
+    if (!time || splices.length === 0) return new Set(drawn)
     const ids = new Set(splices.map(({ id }) => id))
     for (const crossing of crossings)
       if (crossing.isOwn) crossing.lanes = crossing.lanes.filter(({ id }) => !ids.has(id))
@@ -251,7 +258,7 @@ export class CrossedTime {
       points: textsIn(confirmedDoc, id).difference(places.inPlace.get(id) ?? new Set()),
     }))
     this.clock.after(0, () => this.follow({ time, clips: [], lanes, awaited: new Set() }))
-    return new Set(splices)
+    return new Set([...splices, ...drawn])
   }
 
   /** Somebody else has just drawn the first points of the lane or envelope, which the person's join. */

@@ -1,7 +1,7 @@
 // Live shows a moment later what others do to the song's time. Until then a beat in Live is another one in the session,
 // and whatever the person puts there is meant where the session has that.
 import { SONG_ID, arrangedClips } from '@vantoro/core'
-import type { Clock } from '@vantoro/core'
+import type { Clock, DocOp } from '@vantoro/core'
 import { SAME_BEAT, asChangedTime, tracksIn } from '../../context/index.ts'
 import type {
   ChangedTime,
@@ -15,17 +15,19 @@ import { liveOf } from '../lookups.ts'
 import type { LiveSight } from './crossed-time.ts'
 
 const LOOK_MS = 50
-/** Whoever draws just as Live shows the change has begun before, and Live tells of that a moment later. */
-const TELLS_MS = 200
 /** Until Live has told of the automation that moved with clips. */
 const LANES_TOLD_MS = 300
 /** Until that is on its way to the session, though the app may be busy. */
 const LANES_SHARED_MS = 2000
+/** A busy Live answers long after it has shown a change. */
+const SHOWS_MS = 150
 
 interface Unseen {
   time: ChangedTime
   track: string | null
   ids: readonly string[]
+  /** When Live got it. */
+  shownAt?: number
 }
 
 interface Moved extends OwnTime {
@@ -50,6 +52,7 @@ export class SongPlaces implements SongTimes {
   /** In the session's beats. Also once Live has told of its automation, until the session has answered that. */
   latest: ChangedTime | null = null
   readonly inPlace = new Map<string, ReadonlySet<string>>()
+  readonly inSight = new WeakMap<DocOp, number>()
 
   constructor(
     ctx: Pick<SyncContext, 'client' | 'ids' | 'shadow' | 'submit'>,
@@ -74,10 +77,11 @@ export class SongPlaces implements SongTimes {
     const { doc } = this.ctx.client
     const byTrack = Map.groupBy(time.ids, (id) => doc.get(id)?.parent ?? null)
     for (const track of tracksIn(time, doc)) {
-      const one = { time, track, ids: byTrack.get(track) ?? time.ids }
+      const one: Unseen = { time, track, ids: byTrack.get(track) ?? time.ids }
       const look = (): void => {
-        if (this.isUnseen(one)) clock.after(LOOK_MS, look)
-        else clock.after(TELLS_MS, () => changed.delete(one))
+        this.noteShown(clock.monotonic())
+        if (one.shownAt === undefined) clock.after(LOOK_MS, look)
+        else clock.after(LANES_SHARED_MS, () => changed.delete(one))
       }
       if (!this.isUnseen(one)) continue
       changed.add(one)
@@ -85,8 +89,17 @@ export class SongPlaces implements SongTimes {
     }
   }
 
-  unseen(track: string | null): ChangedTime[] {
-    return [...this.changed].flatMap((one) => (one.track === track ? one.time : []))
+  /** Live has just answered what it got at that time. */
+  noteShown(sentAt: number): void {
+    const at = Math.min(sentAt + SHOWS_MS, this.clock.monotonic())
+    for (const one of this.changed)
+      if (one.shownAt === undefined && !this.isUnseen(one)) one.shownAt = at
+  }
+
+  unseen(track: string | null, at = -Infinity): ChangedTime[] {
+    return [...this.changed].flatMap(({ time, shownAt = Infinity, ...one }) =>
+      one.track === track && shownAt >= at ? time : [],
+    )
   }
 
   /** The mirror is still as it was. `moved`: the time that the person has moved, in Live's beats. */

@@ -80,11 +80,11 @@ export class BatchSender {
 
   /** Resolves with the number of commands that failed. */
   async send(batch: Batch, work: Work, arrivals: Arrivals): Promise<number> {
-    const { journal, clock } = this.parts
+    const { journal, clock, inFlight } = this.parts
     try {
       journal.beforeSending(batch)
       const before = this.targetsOf(batch)
-      const sentAt = clock.monotonic()
+      const sentAt = (inFlight.sentAt = clock.monotonic())
       // The mirror shows no change in it, and a save of a moment ago has the loop from before.
       if (batch.some(({ cmd }) => cmd.c === 'loopset')) this.ctx.shadow.beforeChange?.()
       const { results, state } = await this.answerOf(batch)

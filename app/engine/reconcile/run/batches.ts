@@ -51,17 +51,20 @@ export const slotOf = (docId: string, { inner }: CommandOf<'pstate'>): string =>
 /** The nodes of a run whose commands Live hasn't answered yet. */
 export class InFlight {
   private readonly ids: IdMap
+  private readonly answeredOne: (sentAt: number) => void
   /** By node: the last batch that serves it, and the batch that makes it. */
   private readonly served = new Map<string, number>()
   private readonly made = new Map<string, number>()
   private answered = 0
   /** The latest, at any time. */
+  sentAt = -Infinity
   answeredAt = -Infinity
   /** Changed meanwhile, with the values before: a planned command writes what is out of date. */
   private readonly overtaken = new Map<string, Props>()
 
-  constructor(ids: IdMap) {
+  constructor(ids: IdMap, answeredOne: (sentAt: number) => void) {
     this.ids = ids
+    this.answeredOne = answeredOne
   }
 
   start(batches: readonly Batch[]): void {
@@ -76,6 +79,7 @@ export class InFlight {
   noteAnswered(now: number): void {
     this.answered++
     this.answeredAt = now
+    this.answeredOne(this.sentAt)
   }
 
   nodes(): Iterable<string> {

@@ -1,6 +1,6 @@
 // Time that others have just moved: their clips come at once, and the automation below a moment later.
 import { pointsOf } from '@vantoro/core'
-import type { Doc } from '@vantoro/core'
+import type { Doc, DocChange } from '@vantoro/core'
 import { movedPoints, samePoints, tracksIn } from '../../context/index.ts'
 import type { ChangedTime } from '../../context/index.ts'
 import type { Splice } from './moved-time.ts'
@@ -26,6 +26,11 @@ export class TheirTime {
     this.lanes = new Set(
       tracks.flatMap((track) => (track ? doc.children(track, 'lane').map(({ id }) => id) : [])),
     )
+  }
+
+  /** Also those that the person has just cleared: the session may refuse that at first. */
+  noteLanes(committed: readonly DocChange[]): void {
+    for (const change of committed) if (change.kind === 'splice') this.lanes.delete(change.id)
   }
 
   /** Whether others only moved these points with that time. */

@@ -439,6 +439,7 @@ export class UndoHistory extends Emitter<{ state: [state: UndoState] }> {
       this.followDrawing(committed)
     } else if (placed.length > 0) this.live?.placeOverdue()
     if (time) this.theirTime.note(time, doc)
+    this.theirTime.noteLanes(committed)
     for (const steps of [this.lists.undo, this.lists.redo]) {
       followParts(steps, committed, doc)
       if (time) followTime(steps, time, committed, doc)

@@ -29,6 +29,8 @@ export interface AutomationSnapshot {
   earlier?: Point[][]
   /** The points that lanes had until their latest change. */
   former?: Point[][]
+  /** When that was. */
+  changedAt?: ReadonlyMap<LaneRecord, number>
 }
 
 /** The session's lanes under each owner of a snapshot. */

@@ -1,0 +1,67 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import { applySplice } from '@vantoro/core'
+import type { Point } from '@vantoro/core'
+import { asChangedTime } from '../../context/index.ts'
+import { drawnSplice } from './moved-lane.ts'
+
+const inserted = [asChangedTime({ ids: [], from: 8, by: 4 })]
+const at = (...beats: number[]): Point[] => beats.map((beat) => [beat, beat % 4])
+
+test('what somebody draws lies where they saw it, and takes nothing else of the lane', () => {
+  type Case = [what: string, session: Point[], former: Point[], now: Point[], after: Point[]]
+  const cases: [lately: typeof inserted, unseen: typeof inserted, ...Case][] = [
+    [
+      [],
+      [],
+      'on a point that Live is yet to show',
+      [
+        [1, 0],
+        [6, 1],
+      ],
+      [
+        [1, 0],
+        [3, 2],
+      ],
+      [
+        [1, 0],
+        [6, 2],
+      ],
+      [
+        [1, 0],
+        [6, 1],
+        [6, 2],
+      ],
+    ],
+    [
+      inserted,
+      inserted,
+      'before Live shows the time',
+      at(1, 25),
+      at(1, 21),
+      at(1, 18, 21),
+      [
+        [1, 1],
+        [22, 2],
+        [25, 1],
+      ],
+    ],
+    [inserted, [], 'when the clips have moved', at(1, 25), at(1, 21), at(1, 18, 21), at(1, 18, 25)],
+    [inserted, [], 'when all has moved', at(1, 25), at(1, 25), at(1, 18, 25), at(1, 18, 25)],
+    [
+      inserted,
+      [],
+      'over points that only seem to be there',
+      at(1, 25),
+      at(1, 21),
+      at(1, 20, 22),
+      at(1, 20, 22, 25),
+    ],
+    [inserted, [], 'nothing, in place of a point', at(1, 25), at(1, 21), at(1), at(1)],
+  ]
+  for (const [lately, unseen, what, session, former, now, after] of cases) {
+    const { splice } = drawnSplice(session, former, now, lately, unseen)
+    applySplice(session, splice!)
+    assert.deepEqual(session, after, what)
+  }
+})

@@ -1,0 +1,114 @@
+// Whoever has drawn in a lane keeps others off it for a moment, and so does whoever has moved time. What the person drew
+// there with that in sight, or before others moved time, changes nothing of theirs: it is sent until the session takes it.
+import { diffPoints, pointsOf } from '@vantoro/core'
+import type { Clock, DocChange, DocOp, Point, SpliceOp } from '@vantoro/core'
+import { movedPoints, samePoints, tracksIn } from '../../context/index.ts'
+import type { ChangedTime, SyncContext } from '../../context/index.ts'
+import type { SongPlaces } from './song-places.ts'
+
+/** What others have moved since the person drew: in the song, and in the lane, which may follow later. */
+interface Moved {
+  song: ChangedTime[]
+  lane: ChangedTime[]
+}
+
+const changedId = (change: DocChange): string => ('node' in change ? change.node.id : change.id)
+
+const isThere = (change: DocChange, { from, to }: SpliceOp): boolean =>
+  change.kind !== 'splice' || (change.from <= to && from <= change.to)
+
+const isWithin = ([beat]: Point, { from, to }: Pick<SpliceOp, 'from' | 'to'>): boolean =>
+  from <= beat! && beat! <= to
+
+export class RefusedDrawings {
+  private readonly ctx: Pick<SyncContext, 'client' | 'submit'>
+  private readonly clock: Clock
+  private readonly places: Pick<SongPlaces, 'inSight' | 'unseen'>
+  private readonly moved = new WeakMap<DocOp, Moved>()
+
+  constructor(
+    ctx: Pick<SyncContext, 'client' | 'submit'>,
+    clock: Clock,
+    places: Pick<SongPlaces, 'inSight' | 'unseen'>,
+  ) {
+    this.ctx = ctx
+    this.clock = clock
+    this.places = places
+  }
+
+  noteOthers(committed: readonly DocChange[], time: ChangedTime | null): void {
+    const { client } = this.ctx
+    const { inSight } = this.places
+    const drawn = this.drawings().filter((op) => inSight.has(op))
+    if (drawn.length === 0) return
+    const tracks = time && tracksIn(time, client.doc)
+    for (const op of drawn) {
+      const track = client.confirmedDoc.get(op.id)?.parent ?? null
+      const moved = this.moved.get(op) ?? { song: [], lane: [] }
+      this.moved.set(op, moved)
+      const isMoved = tracks?.has(track) === true
+      if (isMoved) moved.song.push(time!)
+      for (const change of committed) {
+        if (changedId(change) !== op.id) continue
+        const by = isMoved ? time : this.timeOf(change, track)
+        if (by) moved.lane.push(by)
+        else if (isThere(change, op)) inSight.delete(op)
+      }
+    }
+  }
+
+  /** Gives those that go out again. */
+  repeat(refused: readonly DocOp[]): DocOp[] {
+    const ops = refused.filter((op) => op.op === 'splice' && this.places.inSight.has(op))
+    for (const op of ops as SpliceOp[]) this.clock.after(0, () => this.drawAgain(op))
+    return ops
+  }
+
+  private drawAgain(op: SpliceOp): void {
+    const { song, lane } = this.moved.get(op) ?? { song: [], lane: [] }
+    const { client, submit } = this.ctx
+    const { inSight } = this.places
+    const { id, points } = op
+    const node = client.doc.get(id)
+    if (!node) return
+    const present = pointsOf(node)
+    const drawnAt = inSight.get(op)!
+    // What the person has done there since has the last word.
+    const since = this.drawings(id).filter((one) => (inSight.get(one) ?? Infinity) > drawnAt)
+    const [from, to] = [op.from, op.to].map((beat) =>
+      lane.reduce((at, time) => time.nearestTo(at), beat),
+    ) as [number, number]
+    const isReplaced = (point: Point): boolean =>
+      isWithin(point, { from, to }) && !since.some((one) => isWithin(point, one))
+    const there = new Set(present.map(String))
+    const drawn = points.flatMap((point) => {
+      const stayed = lane.reduce(movedPoints, [point])
+      return there.has(String(stayed[0])) ? stayed : song.reduce(movedPoints, [point])
+    })
+    const after = [
+      ...present.filter((point) => !isReplaced(point)),
+      ...drawn.filter((point) => !since.some((one) => isWithin(point, one))),
+    ]
+    const splice = diffPoints(
+      present,
+      after.sort(([a], [b]) => a! - b!),
+    )
+    if (!splice) return
+    const again: DocOp = { op: 'splice', id, ...splice }
+    inSight.set(again, drawnAt)
+    submit(again)
+  }
+
+  /** What the session is yet to answer. */
+  private drawings(lane?: string): SpliceOp[] {
+    const edits = this.ctx.client.unconfirmedEdits()
+    return edits.flatMap((op) => (op.op === 'splice' && op.id === (lane ?? op.id) ? op : []))
+  }
+
+  /** Automation that others moved with time may come a moment after the clips. */
+  private timeOf(change: DocChange, track: string | null): ChangedTime | undefined {
+    if (change.kind !== 'splice' || change.removed.length === 0) return undefined
+    const { points, removed } = change
+    return this.places.unseen(track).find((time) => samePoints(movedPoints(removed, time), points))
+  }
+}
