@@ -653,23 +653,32 @@ test('clips that are moved under a running take, or away from it, wait for its e
   assert.deepEqual(places.sort(), ['[0,20]', '[12,4]', '[56,4]', '[64,4]'])
 })
 
-test('what is left of a clip behind a take is heard, also if others insert time before both meanwhile', async (t) => {
-  const { ann, ben, clock, settle } = await band(t)
-  const track = await ann.do.addTracks({ kind: 'audio' })
-  const path = ann.computer.writeFile('vocals.wav', 'vocals')
-  await ann.do.addClips({ track, props: { view: 'arrangement', length: 32 }, path })
-  await settle()
-  const take = await ann.do.record({ track })
-  await clock.runAsync('2 s')
-  await ben.do.insertTime({ at: 0, length: 4 })
-  await clock.runAsync('2 s')
-  await ann.do.finishTake({ clip: take, seconds: 4 })
-  await settle(30)
-  assertSameSets(ann, ben)
-  const clips = ann.live.set.tree.children(track, 'clip')
-  const places = clips.map(({ props }) => JSON.stringify([props.start, props.length, !props.take]))
-  assert.deepEqual(places.sort(), ['[12,24,true]', '[4,8,true]'])
-})
+for (const [when, ms] of [
+  ['while it runs', 2000],
+  ['just as it ends', 3900],
+] as const)
+  test(`what is left of a clip behind a take is heard, also if others insert time before both ${when}`, async (t) => {
+    const { ann, ben, clock, settle } = await band(t)
+    const track = await ann.do.addTracks({ kind: 'audio' })
+    const path = ann.computer.writeFile('vocals.wav', 'vocals')
+    await ann.do.addClips({ track, props: { view: 'arrangement', length: 32 }, path })
+    await settle()
+    for (const { computer } of [ann, ben]) computer.network.latency = [100, 100]
+    const clip = await ann.do.record({ track })
+    await clock.finish(
+      Promise.all([
+        pause(clock, ms).then(() => ben.live.do.insertTime({ at: 0, length: 4 })),
+        pause(clock, 4000).then(() => ann.live.do.finishTake({ clip, seconds: 4 })),
+      ]),
+    )
+    await settle(30)
+    assertSameSets(ann, ben)
+    const clips = ann.live.set.tree.children(track, 'clip')
+    const places = clips.map(({ props }) =>
+      JSON.stringify([props.start, props.length, !props.take]),
+    )
+    assert.deepEqual(places.sort(), ['[12,24,true]', '[4,8,true]'])
+  })
 
 for (const [what, act, places] of [
   ['splits', (hand, clip) => hand.split({ clip, at: 4 }), '[0,4] [4,2] [6,4] [10,6]'],

@@ -233,10 +233,12 @@ export class Intake {
     return !clipsMadeHere.has(docId) && inTrack.indexOf(takes[0]!.id) < inTrack.indexOf(clip.id)
   }
 
-  /** How far others have moved the clip, which this Live has yet to follow. */
+  /** How far others have moved the clip, which this Live has yet to follow: its edges may only have been trimmed. */
   private shift(clip: LiveNode): number {
-    const start = this.scope.nodeOf(clip)?.props.start
-    return start === undefined ? 0 : Number(start) - Number(clip.props.start)
+    const zeroOf = ({ props }: Pick<LiveNode, 'props'>): number =>
+      Number(props.start) - Number(props.startMarker)
+    const node = this.scope.nodeOf(clip)
+    return node ? zeroOf(node) - zeroOf(clip) : 0
   }
 
   /** Undo of a take has Live bring back what that covered. This Live is about to get it from the session. */

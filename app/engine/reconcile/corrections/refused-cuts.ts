@@ -10,7 +10,7 @@ import type { CutEdits } from './cut-edits.ts'
 /** The new clip itself may follow time that the others have moved. */
 const FOLLOWED_MS = 50
 
-const cuts = (op: DocOp): boolean => op.op === 'delete' || (op.op === 'set' && 'length' in op.props)
+const setsLength = (op: DocOp): boolean => op.op === 'set' && 'length' in op.props
 
 /** What Live does to a clip when another one is put over a part of it. One that is covered whole isn't deleted unseen. */
 function cutOps(doc: Doc, under: DocNode, over: DocNode): DocOp[] {
@@ -27,7 +27,7 @@ export class RefusedCuts {
   private readonly ctx: Pick<SyncContext, 'client' | 'ids' | 'shadow' | 'submit'>
   private readonly clock: Clock
   private readonly edits: Pick<CutEdits, 'piecesOf'>
-  /** By new clip: those that it was to cut. */
+  /** By new clip or take: those that it was to cut. */
   private readonly under = new Map<string, ReadonlySet<string>>()
 
   constructor(ctx: RefusedCuts['ctx'], clock: Clock, edits: RefusedCuts['edits']) {
@@ -39,17 +39,20 @@ export class RefusedCuts {
   /** Gives those of the refused operations that the session will take a moment later. */
   noteRefused(refused: readonly DocOp[], ops: readonly DocOp[]): ReadonlySet<DocOp> {
     const { doc } = this.ctx.client
-    const cut = refused.filter((op) => cuts(op) && isArrangementClip(doc.get(op.id)))
+    const cut = refused.filter(
+      (op) => (op.op === 'delete' || setsLength(op)) && isArrangementClip(doc.get(op.id)),
+    )
     const later = new Set<DocOp>()
-    for (const op of cut.length > 0 ? new Set(ops).difference(new Set(refused)) : []) {
-      if (op.op !== 'create' || !isArrangementClip(doc.get(op.id))) continue
-      const { id, parent } = op
+    // New clips, and takes that have ended.
+    const taken = cut.length > 0 ? new Set(ops).difference(new Set(refused)) : []
+    for (const op of taken) {
+      const over = op.op === 'create' || setsLength(op) ? doc.get(op.id) : undefined
+      if (!isArrangementClip(over)) continue
+      const { id, parent } = over
       const onTrack = cut.filter((one) => doc.get(one.id)?.parent === parent)
       if (onTrack.length === 0) continue
-      this.under.set(
-        id,
-        new Set(onTrack.flatMap((one) => [one.id, ...this.edits.piecesOf(one.id)])),
-      )
+      const under = onTrack.flatMap((one) => [one.id, ...this.edits.piecesOf(one.id)])
+      this.under.set(id, new Set([...(this.under.get(id) ?? []), ...under]))
       this.cutSoon(id)
       for (const one of refused) if (one.op === 'create' || onTrack.includes(one)) later.add(one)
     }
