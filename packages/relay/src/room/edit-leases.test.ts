@@ -311,7 +311,7 @@ test('a take that goes on while others move time keeps no later gesture from bei
   ]
   dropped(ann, moveTime(4))
   assert.equal(dropped(ben, [set('take', { length: 9 })]), undefined)
-  assert.equal(dropped(ben, moveTime(8))?.length, 1)
+  assert.equal(dropped(ben, moveTime(8))?.length, 2)
   session.clock.run(100)
   assert.equal(dropped(ben, [splice(1)])?.length, 1)
 })

@@ -5,9 +5,10 @@ import { type Gesture, contentsIn, contentsOf, isNewClip, sets, tracksOf } from 
 /** What a split, duplicated or inserted stretch of the song consists of. */
 const STRETCH: ReadonlySet<string> = new Set(['clip', 'note', 'envelope', 'lane', 'locator'])
 
+const shifts = (op: DocOp): boolean => sets(op, 'start') && !sets(op, 'length')
+
 /** Whether it shifts or replaces clips, as no recording does: what it makes is a copy of what was there. */
-const onlyCopies = ({ ops }: Gesture): boolean =>
-  ops.some((op) => op.op === 'delete' || (sets(op, 'start') && !sets(op, 'length')))
+const onlyCopies = ({ ops }: Gesture): boolean => ops.some((op) => op.op === 'delete' || shifts(op))
 
 /**
  * Whether it writes notes that the session hasn't got yet. A copied clip's are there already, or were until just
@@ -48,7 +49,8 @@ export function newSounds(gesture: Gesture): Set<string> {
   const isNew = (op: DocOp): boolean => {
     // A consolidated clip also begins without a file.
     if (isNewClip(op)) return !areCopies && !isFileRef(op.props.file) && !filled.has(op.id)
-    const props = op.op === 'set' ? doc.get(op.id)?.props : undefined
+    // Whoever moves time takes others' takes along, or leaves them where they are.
+    const props = op.op === 'set' && !shifts(op) ? doc.get(op.id)?.props : undefined
     return props?.kind === 'audio' && !isFileRef(props.file)
   }
   return new Set(ops.filter(isNew).map(({ id }) => id))
