@@ -695,7 +695,7 @@ for (const [what, act, places] of [
     const clip = await ann.do.addClips(part(0, 8, 60))
     await ann.do.addClips(part(8, 8, 61))
     await settle()
-    for (const { computer } of [ann, ben]) computer.network.latency = [100, 100]
+    ann.computer.network.latency = [250, 250]
     const drawn = pause(clock, 50).then(() => ann.live.do.addClips(part(6, 4, 62)))
     await clock.finish(Promise.all([act(ben.live.do, clip), drawn]))
     await settle()

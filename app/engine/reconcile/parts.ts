@@ -97,7 +97,7 @@ export function buildParts(
   const places = new SongPlaces(ctx, clock, sight)
   const crossedTime = new CrossedTime(ctx, clock, places)
   const cutEdits = new CutEdits(ctx, clock, sight)
-  const refusedCuts = new RefusedCuts(ctx, clock, cutEdits)
+  const refusedCuts = new RefusedCuts(ctx, clock, cutEdits, crossedTime)
   const contents = new ContentResults(ctx, shared)
   const successes = new Successes(ctx, {
     ...shared,

@@ -213,6 +213,11 @@ export class CrossedTime {
       for (const lane of lanes) lane.points = movedTexts(lane.points, time)
   }
 
+  /** Whether the clip is yet to follow time that has crossed it. */
+  isFollowing(clip: string): boolean {
+    return [...this.crossings].some(({ clips }) => clips.includes(clip))
+  }
+
   /** The session has answered something of the person's. */
   settle(): void {
     if (this.crossings.size + this.followed.size === 0) return

@@ -5,10 +5,11 @@ import type { Clock, Doc, DocNode, DocOp, SyncChange } from '@vantoro/core'
 import { SAME_BEAT, partOf } from '../../context/index.ts'
 import type { SyncContext } from '../../context/index.ts'
 import { liveOf } from '../lookups.ts'
+import type { CrossedTime } from './crossed-time.ts'
 import type { CutEdits } from './cut-edits.ts'
 
-/** The new clip itself may follow time that the others have moved. */
-const FOLLOWED_MS = 50
+const LOOK_MS = 50
+const ANSWERED_MS = 1000
 
 const setsLength = (op: DocOp): boolean => op.op === 'set' && 'length' in op.props
 
@@ -27,13 +28,20 @@ export class RefusedCuts {
   private readonly ctx: Pick<SyncContext, 'client' | 'ids' | 'shadow' | 'submit'>
   private readonly clock: Clock
   private readonly edits: Pick<CutEdits, 'piecesOf'>
+  private readonly time: Pick<CrossedTime, 'isFollowing'>
   /** By new clip or take: those that it was to cut. */
   private readonly under = new Map<string, ReadonlySet<string>>()
 
-  constructor(ctx: RefusedCuts['ctx'], clock: Clock, edits: RefusedCuts['edits']) {
+  constructor(
+    ctx: RefusedCuts['ctx'],
+    clock: Clock,
+    edits: RefusedCuts['edits'],
+    time: RefusedCuts['time'],
+  ) {
     this.ctx = ctx
-    this.edits = edits
     this.clock = clock
+    this.edits = edits
+    this.time = time
   }
 
   /** Gives those of the refused operations that the session will take a moment later. */
@@ -66,24 +74,29 @@ export class RefusedCuts {
         this.cutSoon(change.id)
   }
 
-  private cutSoon(id: string): void {
-    this.clock.after(FOLLOWED_MS, () => this.cut(id))
+  private cutSoon(id: string, ms = LOOK_MS): void {
+    this.clock.after(ms, () => this.cut(id))
   }
 
   private cut(id: string): void {
     const { client, submit } = this.ctx
     // A take covers more until it ends.
     if (liveOf(this.ctx, id)?.props._recording === true) return
-    const under = this.under.get(id) ?? []
-    this.under.delete(id)
-    for (const other of under) {
+    // The new clip itself may have to follow time that others have moved. Offline, the merge sees to all of it.
+    const isOnline = client.status === 'synced'
+    if (isOnline && this.time.isFollowing(id)) return this.cutSoon(id)
+    const ops = [...(this.under.get(id) ?? [])].flatMap((other) => {
       const [clip, over] = [client.doc.get(other), client.doc.get(id)]
-      if (!isArrangementClip(clip) || !isArrangementClip(over)) continue
+      if (!isArrangementClip(clip) || !isArrangementClip(over)) return []
       const isUnder =
         clip.parent === over.parent &&
         laneOf(clip) === laneOf(over) &&
         spansOverlap(clipSpan(clip), clipSpan(over))
-      if (isUnder) for (const op of cutOps(client.doc, clip, over)) submit(op, 'decision')
-    }
+      return isUnder ? cutOps(client.doc, clip, over) : []
+    })
+    for (const op of ops) submit(op, 'decision')
+    // The session refuses it if somebody has changed the clips in that instant.
+    if (isOnline && ops.length > 0) this.cutSoon(id, ANSWERED_MS)
+    else this.under.delete(id)
   }
 }
