@@ -35,6 +35,15 @@ const isAutomation = (change: DocChange): boolean =>
   change.kind === 'splice' ||
   ('node' in change && (change.node.type === 'lane' || change.node.type === 'envelope'))
 
+const isMove = (change: DocChange): boolean => change.kind === 'set' && change.key === 'start'
+
+/** Automation follows its clips a moment later. */
+function hasFollowed(change: DocChange): boolean {
+  if (change.kind !== 'splice') return false
+  const [now, before] = [change.points.at(-1), change.removed.at(-1)]
+  return now?.[0] !== before?.[0] && String(now?.slice(1)) === String(before?.slice(1))
+}
+
 export interface AlignmentOptions {
   lists: StepLists
   now(): number
@@ -87,7 +96,6 @@ export class LiveAlignment {
 
   /** Whether moved clips wait for a later report. */
   get awaitsMoves(): boolean {
-    const isMove = (change: DocChange): boolean => change.kind === 'set' && change.key === 'start'
     return this.ticks.values().some(({ changes }) => changes.some(isMove))
   }
 
@@ -102,7 +110,8 @@ export class LiveAlignment {
       tick.changes.length === 0 &&
       this.target?.serial === this.report.top &&
       this.target.changes.length === 0
-    if (!isAwaited && changes.some(isAutomation)) {
+    const follows = isFresh && tick.changes.some(isMove) && changes.every(hasFollowed)
+    if (!isAwaited && !follows && changes.some(isAutomation)) {
       if (this.early && now - this.early.at > TICK_WAIT_MS) this.placeEarly()
       this.early ??= { at: now, changes: [], target: this.target }
       this.early.changes.push(...changes)

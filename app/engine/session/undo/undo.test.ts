@@ -632,22 +632,35 @@ test('a long turn of two knobs at once is one change of each', () => {
   deepEqual(taken, [set('t001', { pan: 0 }), set('t001', { volume: 0.5 })])
 })
 
-test('automation belongs to the step that Live reports just after it', async () => {
-  const { clock, doc, edit, byOthers, undo, props } = history()
+test('drawn automation belongs to the step that Live reports just after it, moved one to that of its clips', async () => {
   const report = (serial: number): UndoHist => {
     const steps = [{ serial, kind: 'person' }] as const
     return { seq: serial, serial, top: serial, redo: 0, open: false, steps: [...steps] }
   }
+  const pan = lane('mixer:pan', [[8, 0.2]])
+  const { clock, doc, edit, byOthers, undo, props } = history()
   undo.hist(report(5))
   edit(set('t001', { name: 'Lead' }))
   clock.run('1 s')
-  const drawn = lane('mixer:pan', [[0, 0.2]])
-  edit(drawn)
+  edit(pan)
   byOthers(clipAt('c001', 8))
   clock.run(40)
   undo.hist({ ...report(6), alone: true })
   await undo.undoStep()
-  deepEqual([doc.has(drawn.id), props().name], [false, 'Lead'])
+  deepEqual([doc.has(pan.id), props().name], [false, 'Lead'])
+
+  const moving = history()
+  changesOf(moving.doc, [clipAt('c001', 8), pan])
+  moving.undo.hist(report(5))
+  moving.edit(set('c001', { start: 12 }))
+  moving.clock.run(200)
+  moving.edit({ op: 'splice', id: pan.id, from: 8, to: 12, points: [[12, 0.2]] })
+  moving.clock.run(300)
+  moving.undo.hist({ ...report(6), ack: { seq: 5, serial: 5 } })
+  moving.edit(set('t001', { name: 'Lead' }))
+  moving.clock.run('1 s')
+  await moving.undo.undoStep()
+  deepEqual([moving.doc.get(pan.id)?.props.points, moving.props().name], [[[12, 0.2]], 'Keys'])
 })
 
 test('what lost its scene since comes back elsewhere, or is left so that earlier steps can be undone', () => {
