@@ -443,7 +443,8 @@ export class AgreedLedger {
     const first = this.unplayed.get(id) ?? loaded?.word ?? word
     this.unplayed.set(id, first)
     // Edited over: without the preview's word, a return would take the one at its point for it.
-    const played = was?.preview ?? (isUnshared ? NOT_KNOWN : first)
+    const before = was?.preview === NOT_KNOWN ? undefined : was?.preview
+    const played = before ?? (isUnshared ? NOT_KNOWN : first)
     return played === word ? undefined : played
   }
 
