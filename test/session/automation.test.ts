@@ -603,6 +603,24 @@ test('what somebody draws just before others take inserted time back goes with t
   }
 })
 
+test('moved automation is undone with its clips, though its person does something else at once', async (t) => {
+  const { ann, ben, clock, settle } = await bandWithClips(t, [0, 8, 16], { lanesDelayMs: 80 })
+  await draw(ann, VOLUME, [[18, 0.5]])
+  await settle()
+  await ann.do.insertTime({ at: 8, length: 4 })
+  await clock.runAsync('400 ms')
+  await ann.do.set({ id: clipOf(ann, 'arrangement'), props: { color: 7 } })
+  await settle()
+  // So Live's own Undo would take back what somebody else did.
+  await ben.do.set({ id: trackOf(ben), props: { color: 9 } })
+  await settle()
+  for (const beat of [22, 18]) {
+    await clock.finish(ann.session.undo.undoStep())
+    await settle()
+    assert.deepEqual(laneOf(ann, VOLUME)?.points, [[beat, 0.5]])
+  }
+})
+
 test('a track that is deleted as somebody else moves time comes back with its automation below its clips', async (t) => {
   for (const [lanesDelayMs, gesture, delay, moved] of [
     // Live is yet to show that time.
