@@ -27,12 +27,9 @@ import type {
   SyncClient,
 } from '@vantoro/core'
 import {
-  asChangedTime,
   changedTime,
   changedTimes,
   movedAsOne,
-  movedPoints,
-  movedTime,
   samePoints,
   sameValue,
 } from '../../context/index.ts'
@@ -68,8 +65,6 @@ const DEFAULT_MAX_CHANGES = 100_000
 const MISSED_REPORTS = 3
 /** Until it is looked up which steps others' drawing concerns, which takes a while in large Sets. */
 const MOST_DRAWN = 1000
-/** Until Live has told of the automation that moved with clips. */
-const TOLD_MS = 1000
 /** Until the app has sent again what others kept it from. */
 const AGAIN_MS = 50
 /** Until what others drew without having heard of moved time has followed it. */
@@ -381,9 +376,7 @@ export class UndoHistory extends Emitter<{ state: [state: UndoState] }> {
     if (changes.length === 0) return
     if (this.gathering) return append(this.gathering, changes, this.now)
     if (isFirstFile(event.changes)) return
-    const moved = this.live && this.stepMovedWith(changes)
-    if (moved) append(moved, changes, moved.last)
-    else if (this.live) {
+    if (this.live) {
       if (!this.live.record(changes)) return
     } else {
       const { lists, now } = this
@@ -393,24 +386,6 @@ export class UndoHistory extends Emitter<{ state: [state: UndoState] }> {
       lists.dropRedo()
     }
     this.trimAndPublish()
-  }
-
-  /** Live tells of automation after the clips with which it moved, and the person may have gone on since. */
-  private stepMovedWith(changes: readonly StepChange[]): HistoryStep | undefined {
-    const isMove = (change: StepChange): change is Splice => {
-      if (change.kind !== 'splice') return false
-      const [before, now] = [change.removed.at(-1), change.points.at(-1)]
-      return !!before && !!now && before[0] !== now[0] && before[1] === now[1]
-    }
-    if (!changes.every(isMove)) return undefined
-    this.live?.placeAll()
-    const { doc } = this.client
-    const step = this.lists.undo.findLast((one) => movedAsOne(one.changes, doc))
-    const time = step && this.now - step.last <= TOLD_MS && movedTime(step.changes, doc)
-    if (!time) return undefined
-    const isWith = ({ points, removed }: Splice): boolean =>
-      samePoints(points, movedPoints(removed, asChangedTime(time)))
-    return changes.every(isWith) ? step : undefined
   }
 
   /** What the person has just deleted and brought back will lack them in the session: so they follow it there. */
