@@ -17,7 +17,7 @@ import type { OwnTime, SongTimes } from '../../context/index.ts'
 import { sameCurve, sameLoop } from './compare-lanes.ts'
 import { createLane, loopOf } from './doc-lanes.ts'
 import { hasTwin } from './lane-twins.ts'
-import { drawnSplice } from './moved-lane.ts'
+import { NEAR, drawnSplice } from './moved-lane.ts'
 
 export type LanesById = ReadonlyMap<string, LaneRecord>
 
@@ -37,9 +37,6 @@ export interface CaptureOptions {
 }
 
 type Splice = NonNullable<ReturnType<typeof diffPoints>>
-
-/** Beats that are this close are the same one to Live. */
-const NEAR = 0.001
 
 const NO_DEVICE: ReadonlySet<string> = new Set(['mixer', 'clip', 'midi'])
 

@@ -7,6 +7,7 @@ import { drawnSplice } from './moved-lane.ts'
 
 const inserted = [asChangedTime({ ids: [], from: 8, by: 4 })]
 const at = (...beats: number[]): Point[] => beats.map((beat) => [beat, beat % 4])
+const jump = (...values: number[]): Point[] => values.map((value) => [4, value])
 
 test('what somebody draws lies where they saw it, and takes nothing else of the lane', () => {
   type Case = [what: string, session: Point[], former: Point[], now: Point[], after: Point[]]
@@ -32,6 +33,33 @@ test('what somebody draws lies where they saw it, and takes nothing else of the 
         [6, 1],
         [6, 2],
       ],
+    ],
+    [
+      [],
+      [],
+      'around a point that others have erased',
+      at(1, 13),
+      at(1, 6, 13),
+      at(2, 6, 14),
+      at(2, 14),
+    ],
+    [
+      inserted,
+      [],
+      'two values at one beat the other way round',
+      jump(0, 1),
+      jump(0, 1),
+      jump(1, 0),
+      jump(1, 0),
+    ],
+    [
+      inserted,
+      [],
+      'the first of two values at one beat',
+      jump(0, 1),
+      jump(0, 1),
+      jump(2, 1),
+      jump(2, 1),
     ],
     [
       inserted,

@@ -2,18 +2,25 @@
 // in the clips above it.
 import { diffPoints, pointsWithin } from '@vantoro/core'
 import type { Point } from '@vantoro/core'
-import { SAME_BEAT, movedPoints, samePoint } from '../../context/index.ts'
+import { movedPoints, samePoint, samePoints } from '../../context/index.ts'
 import type { ChangedTime } from '../../context/index.ts'
 
 type Splice = NonNullable<ReturnType<typeof diffPoints>>
 
+/** Beats that are this close are the same one to Live. */
+export const NEAR = 0.001
+
+/** Where the curve jumps, two points lie at one beat: -1 for the first, 1 for the second. */
+const sideOf = (points: readonly Point[], i: number): number =>
+  Number(points[i - 1]?.[0] === points[i]![0]) - Number(points[i + 1]?.[0] === points[i]![0])
+
 /** Both are sorted. */
 function without(points: readonly Point[], others: readonly Point[]): Point[] {
   let first = 0
-  return points.filter((point) => {
-    while (first < others.length && others[first]![0]! < point[0]! - SAME_BEAT) first++
-    for (let i = first; i < others.length && others[i]![0]! <= point[0]! + SAME_BEAT; i++)
-      if (samePoint(others[i]!, point)) return false
+  return points.filter((point, at) => {
+    while (first < others.length && others[first]![0]! < point[0]! - NEAR) first++
+    for (let i = first; i < others.length && others[i]![0]! <= point[0]! + NEAR; i++)
+      if (samePoint(others[i]!, point) && sideOf(others, i) * sideOf(points, at) >= 0) return false
     return true
   })
 }
@@ -47,18 +54,17 @@ export function drawnSplice(
   lately: readonly ChangedTime[],
   unseen: readonly ChangedTime[],
 ): { splice: Splice | null; isInSight: boolean } {
+  const change = diffPoints(former, now, samePoint)
+  const inRange = (points: Point[]): Point[] => pointsWithin(points, change!.from, change!.to)
+  if (!change || (lately.length === 0 && samePoints(inRange(inSession), inRange(former))))
+    return { splice: change, isInSight: true }
   const toCome = timesToCome(former, inSession, lately)
-  const shown = toCome.reduce(movedPoints, former)
-  const isInSight = (splice: Splice | null): boolean =>
-    !splice || without(pointsWithin(inSession, splice.from, splice.to), shown).length === 0
-  if (lately.length === 0) {
-    const splice = diffPoints(former, now, samePoint)
-    if (isInSight(splice)) return { splice, isInSight: true }
-  }
-  // What others have just drawn there stays.
+  // What others have just drawn or erased there stays so.
   const after = afterwards(inSession, former, now, toCome, unseen)
   const splice = diffPoints(inSession, after, samePoint)
-  return { splice, isInSight: isInSight(splice) }
+  const shown = toCome.reduce(movedPoints, former)
+  const others = splice && without(pointsWithin(inSession, splice.from, splice.to), shown)
+  return { splice, isInSight: !others?.length }
 }
 
 function afterwards(
@@ -75,5 +81,13 @@ function afterwards(
     // It only seemed to be where the person drew.
     return within(point, drawn) ? there.filter((one) => within(one, placed)) : there
   })
-  return [...without(inSession, gone), ...placed].sort(([a], [b]) => a! - b!)
+  // Where the curve jumps, the first value stays the first.
+  const first = new Set(now.filter((_, i) => sideOf(now, i) < 0))
+  const [before, behind] = [true, false].map((isFirst) =>
+    unseen.reduce(
+      movedPoints,
+      drawn.filter((point) => first.has(point) === isFirst),
+    ),
+  )
+  return [...before!, ...without(inSession, gone), ...behind!].sort(([a], [b]) => a! - b!)
 }
