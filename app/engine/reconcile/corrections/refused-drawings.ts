@@ -14,11 +14,12 @@ interface Moved {
 
 const changedId = (change: DocChange): string => ('node' in change ? change.node.id : change.id)
 
-const isThere = (change: DocChange, { from, to }: SpliceOp): boolean =>
+type Range = Pick<SpliceOp, 'from' | 'to'>
+
+const isThere = (change: DocChange, { from, to }: Range): boolean =>
   change.kind !== 'splice' || (change.from <= to && from <= change.to)
 
-const isWithin = ([beat]: Point, { from, to }: Pick<SpliceOp, 'from' | 'to'>): boolean =>
-  from <= beat! && beat! <= to
+const isWithin = ([beat]: Point, { from, to }: Range): boolean => from <= beat! && beat! <= to
 
 export class RefusedDrawings {
   private readonly ctx: Pick<SyncContext, 'client' | 'submit'>
@@ -52,7 +53,7 @@ export class RefusedDrawings {
         if (changedId(change) !== op.id) continue
         const by = isMoved ? time : this.timeOf(change, track)
         if (by) moved.lane.push(by)
-        else if (isThere(change, op)) inSight.delete(op)
+        else if (isThere(change, this.rangeOf(op))) inSight.delete(op)
       }
     }
   }
@@ -75,11 +76,9 @@ export class RefusedDrawings {
     const drawnAt = inSight.get(op)!
     // What the person has done there since has the last word.
     const since = this.drawings(id).filter((one) => (inSight.get(one) ?? Infinity) > drawnAt)
-    const [from, to] = [op.from, op.to].map((beat) =>
-      lane.reduce((at, time) => time.nearestTo(at), beat),
-    ) as [number, number]
+    const range = this.rangeOf(op)
     const isReplaced = (point: Point): boolean =>
-      isWithin(point, { from, to }) && !since.some((one) => isWithin(point, one))
+      isWithin(point, range) && !since.some((one) => isWithin(point, one))
     const there = new Set(present.map(String))
     const drawn = points.flatMap((point) => {
       const stayed = lane.reduce(movedPoints, [point])
@@ -97,6 +96,13 @@ export class RefusedDrawings {
     const again: DocOp = { op: 'splice', id, ...splice }
     inSight.set(again, drawnAt)
     submit(again)
+  }
+
+  /** Where that is in the lane by now. */
+  private rangeOf(op: SpliceOp): Range {
+    const { lane } = this.moved.get(op) ?? { lane: [] }
+    const placeOf = (beat: number): number => lane.reduce((at, time) => time.nearestTo(at), beat)
+    return { from: placeOf(op.from), to: placeOf(op.to) }
   }
 
   /** What the session is yet to answer. */
