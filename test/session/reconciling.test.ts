@@ -707,6 +707,24 @@ for (const [what, act, places] of [
     assert.deepEqual(codes(ann), [])
   })
 
+test('Undo of a clip that was drawn on another one as somebody inserted time leaves no hole there', async (t) => {
+  const { ann, ben, clock, settle } = await band(t, { people: { ann: ONE_TRACK, ben: {} } })
+  const add = (start: number, length: number) =>
+    ann.do.addClips({ track: firstTrack(ann), props: { view: 'arrangement', start, length } })
+  for (const start of [0, 8]) await add(start, 8)
+  await settle()
+  await clock.finish(Promise.all([ben.live.do.insertTime({ at: 0, length: 4 }), add(10, 4)]))
+  await settle()
+  await clock.finish(ann.session.undo.undoStep())
+  await settle()
+  assertSameSets(ann, ben)
+  const places = onFirstTrack(ben, 'clip').map(({ props }) => [props.start, props.length])
+  assert.deepEqual(places, [
+    [4, 8],
+    [12, 8],
+  ])
+})
+
 test('a clip that is consolidated as somebody duplicates its time stays in front of its copy', async (t) => {
   const { ann, ben, clock, settle } = await band(t, { people: { ann: ONE_TRACK, ben: {} } })
   const track = firstTrack(ann)

@@ -14,14 +14,13 @@ const ANSWERED_MS = 1000
 const setsLength = (op: DocOp): boolean => op.op === 'set' && 'length' in op.props
 
 /** What Live does to a clip when another one is put over a part of it. One that is covered whole isn't deleted unseen. */
-function cutOps(doc: Doc, under: DocNode, over: DocNode): DocOp[] {
+function cutOps(doc: Doc, under: DocNode, over: DocNode, piece: string): DocOp[] {
   const [[from, to], [start, end]] = [clipSpan(under), clipSpan(over)]
   const behind = to - end > SAME_BEAT && partOf(under, [end, to])
   if (start - from < SAME_BEAT) return behind ? [{ op: 'set', id: under.id, props: behind }] : []
   const before: DocOp = { op: 'set', id: under.id, props: partOf(under, [from, start]) }
-  return behind
-    ? [...copyOps(doc, under, deriveId(under.id, 'behind', over.id), behind), before]
-    : [before]
+  const isCopied = !behind || doc.has(piece)
+  return isCopied ? [before] : [...copyOps(doc, under, piece, behind), before]
 }
 
 export class RefusedCuts {
@@ -31,6 +30,8 @@ export class RefusedCuts {
   private readonly time: Pick<CrossedTime, 'isFollowing'>
   /** By new clip or take: those that it was to cut. */
   private readonly under = new Map<string, ReadonlySet<string>>()
+  /** By new clip: what Live has cut off behind it, which the session may have taken. Undo knows that piece. */
+  private readonly behind = new Map<string, string>()
 
   constructor(
     ctx: RefusedCuts['ctx'],
@@ -61,6 +62,10 @@ export class RefusedCuts {
       if (onTrack.length === 0) continue
       const under = onTrack.flatMap((one) => [one.id, ...this.edits.piecesOf(one.id)])
       this.under.set(id, new Set([...(this.under.get(id) ?? []), ...under]))
+      const [, end] = clipSpan(over)
+      for (const op of ops)
+        if (op.op === 'create' && op.parent === parent && op.props.start === end)
+          this.behind.set(id, op.id)
       this.cutSoon(id)
       for (const one of refused) if (one.op === 'create' || onTrack.includes(one)) later.add(one)
     }
@@ -92,11 +97,15 @@ export class RefusedCuts {
         clip.parent === over.parent &&
         laneOf(clip) === laneOf(over) &&
         spansOverlap(clipSpan(clip), clipSpan(over))
-      return isUnder ? cutOps(client.doc, clip, over) : []
+      const piece = this.behind.get(id) ?? deriveId(other, 'behind', id)
+      return isUnder ? cutOps(client.doc, clip, over, piece) : []
     })
     for (const op of ops) submit(op, 'decision')
     // The session refuses it if somebody has changed the clips in that instant.
     if (isOnline && ops.length > 0) this.cutSoon(id, ANSWERED_MS)
-    else this.under.delete(id)
+    else {
+      this.under.delete(id)
+      this.behind.delete(id)
+    }
   }
 }

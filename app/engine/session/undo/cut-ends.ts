@@ -1,7 +1,7 @@
 // Undo joins what a step cut off a clip to it again. Where others have put one of the two elsewhere since, deleted it,
 // trimmed it at the cut, or changed what the second plays, both stay.
 import { cloneNode, isArrangementClip, nearlyEqual, valuesEqual, zeroOf } from '@vantoro/core'
-import type { Doc, DocChange, DocNode } from '@vantoro/core'
+import type { Doc, DocChange, DocNode, SyncClient } from '@vantoro/core'
 import { idOfChange, restore } from './plan-inverse.ts'
 import type { HistoryStep, StepChange } from './step-lists.ts'
 
@@ -51,7 +51,7 @@ function cutsOf(
 export function followParts(
   steps: readonly HistoryStep[],
   committed: readonly DocChange[],
-  doc: Doc,
+  { doc, confirmedDoc }: Pick<SyncClient, 'doc' | 'confirmedDoc'>,
 ): void {
   const placesClip = (change: DocChange): boolean => {
     if (change.kind === 'delete') return isArrangementClip(change.node)
@@ -64,8 +64,8 @@ export function followParts(
   for (const step of steps)
     for (const cut of cutsOf(step.changes, before)) {
       const [clip, piece] = [doc.get(cut.clip.id), doc.get(cut.piece.id)]
-      // Without the piece, the clip gets back only the rest.
-      if (!piece) continue
+      // Without the piece, the clip gets back only the rest. What others are yet to get, they haven't touched.
+      if (!piece || !confirmedDoc.has(piece.id)) continue
       step.turned = undefined
       step.changes = isJoined(cut, clip, piece)
         ? step.changes.map((change) =>

@@ -441,7 +441,7 @@ export class UndoHistory extends Emitter<{ state: [state: UndoState] }> {
     if (time) this.theirTime.note(time, doc)
     this.theirTime.noteLanes(committed)
     for (const steps of [this.lists.undo, this.lists.redo]) {
-      followParts(steps, committed, doc)
+      followParts(steps, committed, this.client)
       if (time) followTime(steps, time, committed, doc)
       for (const cut of cuts) followCut(steps, cut, confirmedDoc)
       if (placed.length > 0) followPlaced(steps, placed, doc)
