@@ -190,8 +190,14 @@ export class SongPlaces implements SongTimes {
   }
 
   private isUnseen({ ids }: Unseen): boolean {
-    const { doc } = this.ctx.client
-    const isThere = (id: string): boolean => doc.has(id)
-    return ids.some(isThere) && ids.every((id) => !isThere(id) || this.sight.isBehind(id))
+    const { client } = this.ctx
+    // What the person has moved as well is where they have it, in Live and in the document.
+    const own = new Set(
+      client
+        .unconfirmedEdits()
+        .flatMap((op) => (op.op === 'set' && 'start' in op.props ? op.id : [])),
+    )
+    const theirs = ids.filter((id) => client.doc.has(id) && !own.has(id))
+    return theirs.length > 0 && theirs.every((id) => this.sight.isBehind(id))
   }
 }
