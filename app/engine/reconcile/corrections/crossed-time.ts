@@ -44,7 +44,7 @@ const TOGETHER_MS = 15
 
 type Places = Pick<
   SongPlaces,
-  'latest' | 'noteLatest' | 'noteUnseen' | 'unseen' | 'inPlace' | 'inSight'
+  'latest' | 'latestBack' | 'noteLatest' | 'noteUnseen' | 'unseen' | 'inPlace' | 'inSight'
 >
 type Context = Pick<SyncContext, 'client' | 'ids' | 'shadow' | 'submit'>
 
@@ -169,7 +169,10 @@ export class CrossedTime {
 
   onDocChange(event: SyncChange): void {
     const { client } = this.ctx
-    if (event.origin === 'local') return this.noteFresh(event.changes)
+    if (event.origin === 'local') {
+      if (event.changes.some(({ kind }) => kind === 'splice')) this.drawings.noteDrawn()
+      return this.noteFresh(event.changes)
+    }
     if (event.origin === 'resync') {
       // Also time that the person has moved and the session has refused: Live still shows that.
       const time = changedTime(event.changes, client.doc)
@@ -208,7 +211,7 @@ export class CrossedTime {
     const moved = movedTime(changes, this.ctx.client.doc)
     if (!moved) return
     const time = asChangedTime(moved)
-    this.places.noteLatest(time)
+    this.places.noteLatest(time, moved)
     for (const { lanes } of this.crossings)
       for (const lane of lanes) lane.points = movedTexts(lane.points, time)
   }
@@ -247,7 +250,10 @@ export class CrossedTime {
           lane.points = lane.points.difference(asTexts(ops.flatMap(pointsIn)))
         }
       } else if (!crossing.awaited.isDisjointFrom(moved)) crossings.delete(crossing)
-    if (places.latest?.ids.some((id) => moved.has(id))) places.latest = null
+    if (places.latest?.ids.some((id) => moved.has(id))) {
+      this.drawings.noteTakenBack()
+      places.latest = null
+    }
     const time = places.latest
     // Somebody has just drawn in lanes that moved with the clips: they follow as the session has them now.
     const splices = refused.filter(

@@ -21,20 +21,39 @@ const isThere = (change: DocChange, { from, to }: Range): boolean =>
 
 const isWithin = ([beat]: Point, { from, to }: Range): boolean => from <= beat! && beat! <= to
 
+type Places = Pick<SongPlaces, 'inSight' | 'latest' | 'latestBack' | 'unseen'>
+
 export class RefusedDrawings {
   private readonly ctx: Pick<SyncContext, 'client' | 'submit'>
   private readonly clock: Clock
-  private readonly places: Pick<SongPlaces, 'inSight' | 'unseen'>
+  private readonly places: Places
   private readonly moved = new WeakMap<DocOp, Moved>()
+  /** The time that the person had moved last when they drew. */
+  private readonly drawnAfter = new WeakMap<DocOp, ChangedTime | null>()
 
-  constructor(
-    ctx: Pick<SyncContext, 'client' | 'submit'>,
-    clock: Clock,
-    places: Pick<SongPlaces, 'inSight' | 'unseen'>,
-  ) {
+  constructor(ctx: Pick<SyncContext, 'client' | 'submit'>, clock: Clock, places: Places) {
     this.ctx = ctx
     this.clock = clock
     this.places = places
+  }
+
+  noteDrawn(): void {
+    const { drawnAfter, places } = this
+    for (const op of this.drawings()) if (!drawnAfter.has(op)) drawnAfter.set(op, places.latest)
+  }
+
+  /** The session has refused the time that the person moved: what they drew in it since goes back with the clips. */
+  noteTakenBack(): void {
+    const { latest, latestBack } = this.places
+    const { doc } = this.ctx.client
+    const tracks = tracksIn(latest!, doc)
+    for (const op of this.drawings()) {
+      const track = doc.get(op.id)?.parent ?? null
+      if (this.drawnAfter.get(op) !== latest || !tracks.has(track)) continue
+      const { song, lane } = this.movedSince(op)
+      song.push(latestBack!)
+      lane.push(latestBack!)
+    }
   }
 
   noteOthers(committed: readonly DocChange[], time: ChangedTime | null): void {
@@ -45,8 +64,7 @@ export class RefusedDrawings {
     const tracks = time && tracksIn(time, client.doc)
     for (const op of drawn) {
       const track = client.confirmedDoc.get(op.id)?.parent ?? null
-      const moved = this.moved.get(op) ?? { song: [], lane: [] }
-      this.moved.set(op, moved)
+      const moved = this.movedSince(op)
       const isMoved = tracks?.has(track) === true
       if (isMoved) moved.song.push(time!)
       for (const change of committed) {
@@ -96,6 +114,12 @@ export class RefusedDrawings {
     const again: DocOp = { op: 'splice', id, ...splice }
     inSight.set(again, drawnAt)
     submit(again)
+  }
+
+  private movedSince(op: DocOp): Moved {
+    const moved = this.moved.get(op) ?? { song: [], lane: [] }
+    this.moved.set(op, moved)
+    return moved
   }
 
   /** Where that is in the lane by now. */

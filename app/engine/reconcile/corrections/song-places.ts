@@ -7,6 +7,7 @@ import type {
   ChangedTime,
   LivePlace,
   MovedClips,
+  MovedTime,
   OwnTime,
   SongTimes,
   SyncContext,
@@ -51,6 +52,8 @@ export class SongPlaces implements SongTimes {
   own: OwnTime | null = null
   /** In the session's beats. Also once Live has told of its automation, until the session has answered that. */
   latest: ChangedTime | null = null
+  /** What takes it back. */
+  latestBack: ChangedTime | null = null
   readonly inPlace = new Map<string, ReadonlySet<string>>()
   readonly inSight = new WeakMap<DocOp, number>()
 
@@ -151,7 +154,7 @@ export class SongPlaces implements SongTimes {
     clock.after(LANES_TOLD_MS, () => {
       if (this.own === moved) this.own = null
     })
-    this.noteLatest(moved.session)
+    this.noteLatest(moved.session, { from: moved.from.session, by: moved.by })
     for (const node of [...arrangedClips(doc), ...doc.children(SONG_ID, 'locator')]) {
       const key = node.type === 'locator' ? 'time' : 'start'
       const beat = Number(node.props[key])
@@ -162,8 +165,9 @@ export class SongPlaces implements SongTimes {
     }
   }
 
-  noteLatest(time: ChangedTime): void {
+  noteLatest(time: ChangedTime, { from, by }: MovedTime): void {
     this.latest = time
+    this.latestBack = asChangedTime({ ids: [], from: from + by, by: -by })
     this.inPlace.clear()
     this.clock.after(LANES_SHARED_MS, () => this.forgetAnswered(time))
   }
