@@ -451,6 +451,34 @@ test('automation stays where it is drawn when inserted time is refused, but for 
   assert.deepEqual(laneOf(ann, VOLUME)?.points, [[10, 0.5]])
 })
 
+test('what somebody draws after they have deleted time goes back with its clip when the session refuses that', async (t) => {
+  const { ann, ben, clock, settle } = await bandWithClips(t, [0, 8, 16, 24, 32])
+  await draw(ann, VOLUME, [
+    [2, 0.25],
+    [26, 0.75],
+  ])
+  await settle()
+  for (const { computer } of [ann, ben]) computer.network.latency = [100, 100]
+  const last = ann.live.set.tree.children(trackOf(ann), 'clip').at(-1)!
+  await ann.do.set({ id: last.id, props: { start: 80 } })
+  await clock.runAsync(50)
+  await ben.do.deleteTime({ at: 8, length: 8 })
+  await clock.runAsync(100)
+  await draw(ben, VOLUME, [
+    [2, 0.25],
+    [10, 0.5],
+    [18, 0.75],
+  ])
+  await settle()
+  assertSameSets(ann, ben)
+  const points = laneOf(ann, VOLUME)?.points.filter(([beat]) => beat! >= 0)
+  assert.deepEqual(points, [
+    [2, 0.25],
+    [18, 0.5],
+    [26, 0.75],
+  ])
+})
+
 test('who inserts time just after two drew the same new lane takes the other one along', async (t) => {
   const { ann, ben, clock, settle } = await bandWithClips(t, [0, 8, 16])
   await settle()

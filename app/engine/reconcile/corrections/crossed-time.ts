@@ -251,7 +251,7 @@ export class CrossedTime {
         }
       } else if (!crossing.awaited.isDisjointFrom(moved)) crossings.delete(crossing)
     if (places.latest?.ids.some((id) => moved.has(id))) {
-      this.drawings.noteTakenBack()
+      this.drawings.noteTakenBack(refused)
       places.latest = null
     }
     const time = places.latest

@@ -1,7 +1,7 @@
 // Whoever has drawn in a lane keeps others off it for a moment, and so does whoever has moved time. What the person drew
 // there with that in sight, or before others moved time, changes nothing of theirs: it is sent until the session takes it.
-import { diffPoints, pointsOf } from '@vantoro/core'
-import type { Clock, DocChange, DocOp, Point, SpliceOp } from '@vantoro/core'
+import { diffPoints, pointsOf, pointsWithin } from '@vantoro/core'
+import type { Clock, DocChange, DocNode, DocOp, Point, SpliceOp } from '@vantoro/core'
 import { movedPoints, samePoints, tracksIn } from '../../context/index.ts'
 import type { ChangedTime, SyncContext } from '../../context/index.ts'
 import type { SongPlaces } from './song-places.ts'
@@ -20,6 +20,11 @@ const isThere = (change: DocChange, { from, to }: Range): boolean =>
   change.kind !== 'splice' || (change.from <= to && from <= change.to)
 
 const isWithin = ([beat]: Point, { from, to }: Range): boolean => from <= beat! && beat! <= to
+
+function isMoved({ from, to, points }: SpliceOp, lane: DocNode): boolean {
+  const [now, before] = [points.at(-1), pointsWithin(pointsOf(lane), from, to).at(-1)]
+  return now?.[0] !== before?.[0] && String(now?.slice(1)) === String(before?.slice(1))
+}
 
 type Places = Pick<SongPlaces, 'inSight' | 'latest' | 'latestBack' | 'unseen'>
 
@@ -42,17 +47,28 @@ export class RefusedDrawings {
     for (const op of this.drawings()) if (!drawnAfter.has(op)) drawnAfter.set(op, places.latest)
   }
 
-  /** The session has refused the time that the person moved: what they drew in it since goes back with the clips. */
-  noteTakenBack(): void {
-    const { latest, latestBack } = this.places
-    const { doc } = this.ctx.client
-    const tracks = tracksIn(latest!, doc)
-    for (const op of this.drawings()) {
-      const track = doc.get(op.id)?.parent ?? null
-      if (this.drawnAfter.get(op) !== latest || !tracks.has(track)) continue
-      const { song, lane } = this.movedSince(op)
-      song.push(latestBack!)
-      lane.push(latestBack!)
+  /**
+   * The session has refused the time that the person moved: what they drew in it since goes back with the clips, and
+   * automation that had moved stays.
+   */
+  noteTakenBack(refused: readonly DocOp[]): void {
+    const { latest, latestBack, inSight } = this.places
+    const { confirmedDoc } = this.ctx.client
+    const tracks = tracksIn(latest!, confirmedDoc)
+    const followed = new Set<string>()
+    for (const op of new Set([...refused, ...this.drawings()].reverse())) {
+      const lane =
+        op.op === 'splice' && this.drawnAfter.get(op) === latest && confirmedDoc.get(op.id)
+      // What was drawn before the lane moved is where it was.
+      if (!lane || !tracks.has(lane.parent) || followed.has(op.id)) continue
+      if (isMoved(op, lane)) {
+        inSight.delete(op)
+        followed.add(op.id)
+        continue
+      }
+      const moved = this.movedSince(op)
+      moved.song.push(latestBack!)
+      moved.lane.push(latestBack!)
     }
   }
 
