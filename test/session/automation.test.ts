@@ -458,10 +458,10 @@ test('what somebody draws after they have deleted time goes back with its clip w
     [26, 0.75],
   ])
   await settle()
-  for (const { computer } of [ann, ben]) computer.network.latency = [100, 100]
-  const last = ann.live.set.tree.children(trackOf(ann), 'clip').at(-1)!
-  await ann.do.set({ id: last.id, props: { start: 80 } })
-  await clock.runAsync(50)
+  for (const { computer } of [ann, ben]) computer.network.latency = [150, 150]
+  // That also keeps others off the automation for a moment.
+  await ann.do.insertTime({ at: 32, length: 4 })
+  await clock.runAsync(100)
   await ben.do.deleteTime({ at: 8, length: 8 })
   await clock.runAsync(100)
   await draw(ben, VOLUME, [
