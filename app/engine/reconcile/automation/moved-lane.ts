@@ -89,5 +89,7 @@ function afterwards(
       drawn.filter((point) => first.has(point) === isFirst),
     ),
   )
-  return [...before!, ...without(inSession, gone), ...behind!].sort(([a], [b]) => a! - b!)
+  // Others may have the same points, as in a lane that came under a new name.
+  const others = without(without(inSession, gone), placed)
+  return [...before!, ...others, ...behind!].sort(([a], [b]) => a! - b!)
 }
