@@ -684,6 +684,37 @@ test('a track that is deleted as somebody else moves time comes back with its au
   }
 })
 
+test('a track that is copied as somebody else moves time goes on in step with it', async (t) => {
+  // Live shows that time just after, or the copy or its automation crosses it.
+  for (const delay of [-240, 60, 180]) {
+    const { ann, ben, clock, settle } = await bandWithClips(t, [0, 8, 16, 24])
+    await draw(ann, VOLUME, [
+      [4, 0.25],
+      [26, 0.75],
+    ])
+    await settle()
+    for (const { computer } of [ann, ben]) computer.network.latency = [100, 100]
+    const copyTrack = async (): Promise<void> => {
+      await pause(clock, Math.max(0, -delay))
+      await ben.do.duplicate({ id: trackOf(ben) })
+    }
+    const insertTime = async (): Promise<void> => {
+      await pause(clock, Math.max(0, delay))
+      await ann.do.insertTime({ at: 8, length: 4 })
+    }
+    await clock.finish(Promise.all([copyTrack(), insertTime()]))
+    await settle()
+    assertSameSets(ann, ben)
+    const { tree } = ann.live.set
+    for (const track of tree.order('tracks')) {
+      const starts = tree.children(track, 'clip').map(({ props }) => props.start)
+      assert.deepEqual(new Set(starts), new Set([0, 12, 20, 28]), `${delay} ms`)
+      const beats = tree.lane(track, VOLUME)?.points.map(([beat]) => beat)
+      assert.deepEqual(beats?.slice(-2), [4, 30], `${delay} ms`)
+    }
+  }
+})
+
 for (const view of ['arrangement', 'session']) {
   for (const [gesture, by] of [
     ['insertTime', 8],

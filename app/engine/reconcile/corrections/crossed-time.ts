@@ -44,7 +44,14 @@ const TOGETHER_MS = 15
 
 type Places = Pick<
   SongPlaces,
-  'latest' | 'latestBack' | 'noteLatest' | 'noteUnseen' | 'unseen' | 'inPlace' | 'inSight'
+  | 'latest'
+  | 'latestBack'
+  | 'noteCopy'
+  | 'noteLatest'
+  | 'noteUnseen'
+  | 'unseen'
+  | 'inPlace'
+  | 'inSight'
 >
 type Context = Pick<SyncContext, 'client' | 'ids' | 'shadow' | 'submit'>
 
@@ -171,6 +178,9 @@ export class CrossedTime {
     const { client } = this.ctx
     if (event.origin === 'local') {
       if (event.changes.some(({ kind }) => kind === 'splice')) this.drawings.noteDrawn()
+      for (const change of event.changes)
+        if (change.kind === 'create' && change.node.type === 'track')
+          this.places.noteCopy(change.node.id)
       return this.noteFresh(event.changes)
     }
     if (event.origin === 'resync') {
@@ -362,6 +372,13 @@ export class CrossedTime {
     this.clock.after(ARRIVES_MS, () => made.forEach((id) => this.fresh.delete(id)))
   }
 
+  /** Also those to which clips came that are yet to follow, such as a copied track. */
+  private tracksBehind(time: ChangedTime): Set<string | null> {
+    const { doc } = this.ctx.client
+    const made = [...this.fresh.keys()].flatMap((id) => doc.get(id)?.parent ?? [])
+    return tracksIn(time, doc).union(new Set(made))
+  }
+
   /** What the person has put into the song without having heard of the time. */
   private crossOwn(time: ChangedTime, followed?: ReadonlyMap<string, Crossing>): void {
     const { client } = this.ctx
@@ -374,7 +391,7 @@ export class CrossedTime {
     const clips = [...arranged].filter(
       (id) => !isDecided && !moved.has(id) && isArrangementClip(client.doc.get(id)),
     )
-    const tracks = tracksIn(time, client.doc)
+    const tracks = this.tracksBehind(time)
     const lanes = [...Map.groupBy(edits, ({ id }) => id)]
       .map(([id, ops]) => ({
         id,
@@ -393,10 +410,11 @@ export class CrossedTime {
     const made = committed.flatMap((change) =>
       change.kind === 'create' && isArrangementClip(change.node) ? change.node.id : [],
     )
-    const moved = movedTime(own, doc, made)
+    const hidden = [...this.fresh.keys()].filter((id) => !liveOf(this.ctx, id))
+    const moved = movedTime(own, doc, hidden)
     if (!moved) return
     const time = asChangedTime(moved)
-    const tracks = tracksIn(time, doc)
+    const tracks = this.tracksBehind(time)
     this.cross({
       time,
       clips: made,

@@ -20,6 +20,8 @@ const LOOK_MS = 50
 const LANES_TOLD_MS = 300
 /** Until that is on its way to the session, though the app may be busy. */
 const LANES_SHARED_MS = 2000
+/** Until the session has the automation of a copied track. Nobody draws in a new one that soon. */
+const COPIED_MS = 1000
 /** A busy Live answers long after it has shown a change. */
 const SHOWS_MS = 150
 
@@ -49,6 +51,8 @@ export class SongPlaces implements SongTimes {
   private moved: Moved | null = null
   /** What it has put into the song. */
   private readonly placed = new Set<string>()
+  /** Tracks that the person has just made, maybe of others. */
+  private readonly copies = new Set<string>()
   own: OwnTime | null = null
   /** In the session's beats. Also once Live has told of its automation, until the session has answered that. */
   latest: ChangedTime | null = null
@@ -100,9 +104,19 @@ export class SongPlaces implements SongTimes {
   }
 
   unseen(track: string | null, at = -Infinity): ChangedTime[] {
-    return [...this.changed].flatMap(({ time, shownAt = Infinity, ...one }) =>
-      one.track === track && shownAt >= at ? time : [],
-    )
+    const unseen = [...this.changed].filter(({ shownAt = Infinity }) => shownAt >= at)
+    return this.timesOn(track, unseen)
+  }
+
+  noteCopy(track: string): void {
+    this.copies.add(track)
+    this.clock.after(COPIED_MS, () => this.copies.delete(track))
+  }
+
+  /** Whoever copies a track copies what Live shows of it. */
+  private timesOn(track: string | null, changed: readonly Unseen[]): ChangedTime[] {
+    const isCopy = track !== null && this.copies.has(track)
+    return [...new Set(changed.flatMap((one) => (isCopy || one.track === track ? one.time : [])))]
   }
 
   /** The mirror is still as it was. `moved`: the time that the person has moved, in Live's beats. */
@@ -133,8 +147,8 @@ export class SongPlaces implements SongTimes {
     if (beat === there && !moved) return beat
     // Sums would leave slivers of clips.
     if (reported.length === 0 && (there ?? before) === before) return beat
-    const show = (at: number): number =>
-      reported.reduce((to, one) => (one.track === track ? one.time.nearestTo(to) : to), at)
+    const times = this.timesOn(track, reported)
+    const show = (at: number): number => times.reduce((to, time) => time.nearestTo(to), at)
     if (!moved) return show(beat)
     const { from, by } = moved
     if (there !== undefined && before !== undefined)
