@@ -1745,3 +1745,33 @@ test('a group that Live refused, as the person had just put one of its tracks in
   assertSameSets(ann, ben)
   assert.equal(tracksOf(ben).length, 5)
 })
+
+test('a clip stays that is dragged to another slot as somebody puts one into its former slot', async (t) => {
+  for (const delay of [-200, -100, 100]) {
+    const { ann, ben, clock, settle } = await band(t, { people: { ann: ONE_TRACK, ben: {} } })
+    const scenesOf = ({ live }: Musician): readonly string[] => live.set.tree.order('scenes')
+    while (scenesOf(ann).length < 3) await ann.do.add({ type: 'scene' })
+    for (const [place, name] of ['Verse', 'Chorus'].entries()) {
+      const props = { view: 'session', scene: scenesOf(ann)[place]!, name }
+      await ann.do.addClips({ track: firstTrack(ann), props, notes: [{}] })
+    }
+    await settle()
+    for (const { computer } of [ann, ben]) computer.network.latency = [100, 100]
+    const drag = async (who: Musician, name: string, place: number, wait: number) => {
+      await pause(clock, Math.max(0, wait))
+      const { id } = onFirstTrack(who, 'clip').find(({ props }) => props.name === name)!
+      await who.do.move({ id, track: firstTrack(who), scene: scenesOf(who)[place]! })
+    }
+    await clock.finish(Promise.all([drag(ben, 'Verse', 2, delay), drag(ann, 'Chorus', 0, -delay)]))
+    await settle()
+    assertSameSets(ann, ben)
+    const places = onFirstTrack(ann, 'clip').map(({ id, props }) => {
+      const notes = ann.live.set.tree.children(id, 'note').length
+      return `${props.name} ${scenesOf(ann).indexOf(props.scene as string)}, ${notes} note`
+    })
+    assert.deepEqual(places.toSorted(), ['Chorus 0, 1 note', 'Verse 2, 1 note'], `${delay} ms`)
+    await clock.finish(ben.session.undo.undoStep())
+    await settle()
+    assert.equal(onFirstTrack(ann, 'clip').length, 2, `${delay} ms, undone`)
+  }
+})

@@ -9,10 +9,11 @@ import {
   needsOf,
   targetRef,
 } from '@vantoro/core'
-import type { DocChange, DocNode, DocOp, SyncChange } from '@vantoro/core'
+import type { Clock, DocChange, DocNode, DocOp, SyncChange } from '@vantoro/core'
 import { isInstrument, isViewer, textProp } from '../context/index.ts'
 import type { SyncContext } from '../context/index.ts'
 import type { LiveNode } from '../live/index.ts'
+import { ReplacedClips } from './clashes/replaced-clips.ts'
 import type { FormerKnobs } from './corrections/former-knobs.ts'
 import { grooveNameCorrections, touchesGrooveNames } from './corrections/groove-names.ts'
 import type { NoteCorrections } from './corrections/note-corrections.ts'
@@ -43,6 +44,7 @@ interface LeavingObject {
 }
 
 interface Parts {
+  clock: Clock
   managers: Pick<Managers, 'presets' | 'plugins'>
   events: Pick<ReconcilerEvents, 'shareNew'>
   dirty: DirtySet
@@ -59,9 +61,11 @@ export class DocChanges {
   private readonly parts: Parts
   /** Objects that the session deleted and Live still has, by document id. */
   private readonly sessionDeletes = new Map<string, LeavingObject>()
+  private readonly replaced: ReplacedClips
   private correcting = false
 
   constructor(ctx: Context, parts: Parts) {
+    this.replaced = new ReplacedClips(ctx, parts.clock)
     this.ctx = ctx
     this.parts = parts
   }
@@ -78,6 +82,7 @@ export class DocChanges {
     if (origin === 'local') {
       // A local change comes from Live, which therefore has it. Except for a track's place: in or out of
       // a group, its order key can put it somewhere else.
+      this.replaced.noteOwn(changes)
       const regrouped = changes.filter((change) => change.kind === 'set' && change.key === 'group')
       this.mark(regrouped)
       woke ||= regrouped.length > 0
@@ -85,6 +90,8 @@ export class DocChanges {
       formerKnobs.noteChanges(changes)
       const ops = origin === 'remote' ? change.batch.ops : []
       this.mark(changes, new Set(ops.flatMap((op) => (op.op === 'delete' ? op.id : []))))
+      const restored = origin === 'remote' ? this.replaced.restore(change) : []
+      if (restored.length > 0) this.parts.clock.after(0, () => this.submitOwn(restored))
     }
     if (woke || origin !== 'local') dirty.soon()
   }

@@ -1,0 +1,70 @@
+// Somebody drags a Session clip to another slot while somebody else, who hasn't seen that, puts a clip into the former
+// one. That deletes what lay there in their Live: the clip that has left is to stay.
+import type { Clock, DocChange, DocNode, DocOp } from '@vantoro/core'
+import type { SyncContext } from '../../context/index.ts'
+
+/** Until every Live shows the drag, also a busy one. */
+const SHOWN_MS = 2000
+
+interface Slot {
+  track: string
+  scene: string
+}
+
+const slotOf = ({ parent, props }: DocNode): Slot => ({
+  track: parent!,
+  scene: props.scene as string,
+})
+
+export class ReplacedClips {
+  private readonly client: SyncContext['client']
+  private readonly clock: Clock
+  /** By clip: the slots from which the person has just dragged it. */
+  private readonly left = new Map<string, Slot[]>()
+
+  constructor({ client }: Pick<SyncContext, 'client'>, clock: Clock) {
+    this.client = client
+    this.clock = clock
+  }
+
+  noteOwn(changes: readonly DocChange[]): void {
+    for (const change of changes) {
+      if (change.kind !== 'move' && !(change.kind === 'set' && change.key === 'scene')) continue
+      const { id } = change
+      const clip = this.client.doc.get(id)
+      if (clip?.type !== 'clip' || clip.props.view !== 'session') continue
+      const slot = slotOf(clip)
+      for (const one of changes)
+        if (one.kind === 'move' && one.id === id) slot.track = one.prevParent
+        else if (one.kind === 'set' && one.id === id && one.key === 'scene')
+          slot.scene = one.prev as string
+      this.left.set(id, [...(this.left.get(id) ?? []), slot])
+      this.clock.after(SHOWN_MS, () => this.left.delete(id))
+    }
+  }
+
+  /** Makes the clips again that others have deleted by putting one into a slot that the person's has left. */
+  restore({ changes, committed }: { changes: DocChange[]; committed: DocChange[] }): DocOp[] {
+    const { left } = this
+    if (left.size === 0) return []
+    const { confirmedDoc } = this.client
+    const came = new Set(
+      committed.map((change) =>
+        change.kind === 'create' ? change.node.id : 'id' in change && change.id,
+      ),
+    )
+    const isTaken = ({ track, scene }: Slot): boolean =>
+      came.has(confirmedDoc.sessionClipAt(track, scene)?.id ?? '')
+    const deleted = changes.flatMap((change) => (change.kind === 'delete' ? change.node : []))
+    const clips = deleted.filter(({ id }) => left.get(id)?.some(isTaken))
+    const ids = new Set<string | null>(clips.map(({ id }) => id))
+    const inside = deleted.filter(({ parent }) => ids.has(parent))
+    return [...clips, ...inside].map(({ id, type, parent, props }) => ({
+      op: 'create',
+      id,
+      type,
+      parent: parent!,
+      props,
+    }))
+  }
+}
