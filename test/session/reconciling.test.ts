@@ -1767,11 +1767,42 @@ test('a clip stays that is dragged to another slot as somebody puts one into its
     assertSameSets(ann, ben)
     const places = onFirstTrack(ann, 'clip').map(({ id, props }) => {
       const notes = ann.live.set.tree.children(id, 'note').length
-      return `${props.name} ${scenesOf(ann).indexOf(props.scene as string)}, ${notes} note`
+      return `${props.name as string} ${scenesOf(ann).indexOf(props.scene as string)} ${notes}`
     })
-    assert.deepEqual(places.toSorted(), ['Chorus 0, 1 note', 'Verse 2, 1 note'], `${delay} ms`)
+    assert.deepEqual(places.toSorted(), ['Chorus 0 1', 'Verse 2 1'], `${delay} ms`)
     await clock.finish(ben.session.undo.undoStep())
     await settle()
     assert.equal(onFirstTrack(ann, 'clip').length, 2, `${delay} ms, undone`)
+  }
+})
+
+test('the end of a clip that Live is yet to show cut in two is cut where that plays now, and told to whoever trims it', async (t) => {
+  for (const isTrimmed of [false, true]) {
+    const { ann, ben, clock, settle } = await band(t, { people: { ann: ONE_TRACK, ben: {} } })
+    const add = (who: Musician, name: string, start: number) =>
+      who.do.addClips({
+        track: firstTrack(who),
+        props: { view: 'arrangement', start, length: 8, name },
+        notes: [{}],
+      })
+    await add(ann, 'Verse', 0)
+    await settle()
+    for (const { computer } of [ann, ben]) computer.network.latency = [100, 100]
+    const split = ben.do.split({ clip: onFirstTrack(ben, 'clip')[0]!.id, at: 3 })
+    const edit = async (): Promise<void> => {
+      await pause(clock, 250)
+      if (!isTrimmed) await add(ann, 'Chorus', 6)
+      else await ann.do.set({ id: onFirstTrack(ann, 'clip')[0]!.id, props: { length: 6 } })
+    }
+    await clock.finish(Promise.all([split, edit()]))
+    await settle()
+    assertSameSets(ann, ben)
+    const spans = onFirstTrack(ann, 'clip').map(
+      ({ props }) =>
+        `${props.take ? 'taken' : 'song'} ${Number(props.start)} ${Number(props.length)}`,
+    )
+    const rest = isTrimmed ? ['song 3 5'] : ['song 3 3', 'song 6 8']
+    assert.deepEqual(spans.toSorted(), ['song 0 3', ...rest])
+    assert.deepEqual(codes(ann), isTrimmed ? ['change_undone'] : [])
   }
 })

@@ -56,6 +56,22 @@ function edgesOf(clip: DocNode, { before, after }: ShownEdit) {
   return isElsewhere ? { edges: [first, last] as const, rests: [], there } : { edges, rests, there }
 }
 
+/** Whether what the person has just trimmed off the end plays on, in a piece that Live is yet to get. */
+function playsOn(scope: CaptureScope, clip: DocNode, { before, after }: ShownEdit): boolean {
+  const [end, to] = [clipSpan({ props: after ?? before })[1], clipSpan({ props: before })[1]]
+  if (to - end < SAME_BEAT) return false
+  const { ctx, doc } = scope
+  // Else the person has cut it, or put another clip there.
+  const isFree = ctx.shadow
+    .children(ctx.ids.toLive(clip.parent!), 'clip')
+    .every((live) => live.props.view !== 'arrangement' || !spansOverlap(clipSpan(live), [end, to]))
+  const isPiece = ({ id, props }: DocNode): boolean =>
+    props.name === clip.props.name &&
+    Number(props.startMarker) > Number(clip.props.startMarker) &&
+    !scope.liveOf(id)
+  return isFree && doc.children(clip.parent!, 'clip').some(isPiece)
+}
+
 /** Gives the place that the clip gets in the session, or undefined for the one that Live reports. */
 export function placeAsShown(
   scope: CaptureScope,
@@ -66,7 +82,8 @@ export function placeAsShown(
   const hasMoved = edit.after && !isSame(zeroOf(edit.before), zeroOf(edit.after))
   if (hasMoved) return undefined
   const { edges, rests } = edgesOf(clip, edit)
-  const { submit, computer } = scope.ctx
+  const { submit, computer, problem } = scope.ctx
+  if (isSame(edges[1], clipSpan(clip)[1]) && playsOn(scope, clip, edit)) problem(editLost(clip.id))
   for (const rest of rests) {
     const part = partOf(clip, rest)
     if (rest[1] - rest[0] < SAME_BEAT || isCovered(scope, clip, part)) continue

@@ -64,6 +64,11 @@ export class CutEdits {
     return [...this.unseen].flatMap((cut) => (cut.clip.id === clip ? cut.piece.id : []))
   }
 
+  /** What others have just cut off any clip. */
+  pieces(): string[] {
+    return [...this.unseen].map(({ piece }) => piece.id)
+  }
+
   private noteUnseen(cut: CopiedClip): void {
     const { clock, sight, unseen } = this
     unseen.add(cut)

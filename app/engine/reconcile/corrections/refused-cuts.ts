@@ -1,7 +1,7 @@
 // Somebody draws or records a clip over others that somebody else has just changed. The session takes the new clip and
 // refuses its cuts, which were meant for what lay there before: it cuts what lies there now.
 import { clipSpan, copyOps, deriveId, isArrangementClip, laneOf, spansOverlap } from '@vantoro/core'
-import type { Clock, Doc, DocNode, DocOp, SyncChange } from '@vantoro/core'
+import type { Clock, Doc, DocChange, DocNode, DocOp, SyncChange } from '@vantoro/core'
 import { SAME_BEAT, partOf } from '../../context/index.ts'
 import type { SyncContext } from '../../context/index.ts'
 import { liveOf } from '../lookups.ts'
@@ -26,7 +26,7 @@ function cutOps(doc: Doc, under: DocNode, over: DocNode, piece: string): DocOp[]
 export class RefusedCuts {
   private readonly ctx: Pick<SyncContext, 'client' | 'ids' | 'shadow' | 'submit'>
   private readonly clock: Clock
-  private readonly edits: Pick<CutEdits, 'piecesOf'>
+  private readonly edits: Pick<CutEdits, 'pieces' | 'piecesOf'>
   private readonly time: Pick<CrossedTime, 'isFollowing'>
   /** By new clip or take: those that it was to cut. */
   private readonly under = new Map<string, ReadonlySet<string>>()
@@ -72,11 +72,24 @@ export class RefusedCuts {
     return later
   }
 
-  onDocChange({ changes }: SyncChange): void {
+  onDocChange(event: SyncChange): void {
+    const { changes } = event
+    if (event.origin === 'local' && event.kind === 'edit') this.noteDrawn(changes)
     if (this.under.size === 0) return
     for (const change of changes)
       if (change.kind === 'set' && change.key === 'length' && this.under.has(change.id))
         this.cutSoon(change.id)
+  }
+
+  /** Live cut what it showed: pieces that it is yet to get lie under the new clip uncut. */
+  private noteDrawn(changes: readonly DocChange[]): void {
+    const pieces = this.edits.pieces()
+    if (pieces.length === 0) return
+    for (const change of changes)
+      if (change.kind === 'create' && isArrangementClip(change.node)) {
+        this.under.set(change.node.id, new Set(pieces))
+        this.cutSoon(change.node.id)
+      }
   }
 
   private cutSoon(id: string, ms = LOOK_MS): void {
