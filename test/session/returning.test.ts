@@ -225,6 +225,41 @@ test('a clip that both sides cut at one beat, of whom one inserts time there, is
   }
 })
 
+test('what one side cuts off a clip goes along where the other drags that, one of them away', async (t) => {
+  const { ann, ben, away, settle } = await song(t)
+  const tracks = [
+    await ann.do.addTracks({ name: 'Keys' }),
+    await ann.do.addTracks({ name: 'Bass' }),
+  ]
+  for (const [cuts, drags] of [
+    [ann, ben],
+    [ben, ann],
+  ] as const)
+    for (const [to, start] of [
+      ['Keys', 102],
+      ['Bass', 100],
+      ['Bass', 200],
+    ] as const) {
+      const props = { view: 'arrangement', start: 100, length: 8, name: 'Verse' }
+      await ann.do.addClips({ track: tracks[0]!, props, notes: [{ pitch: 60, start: 5 }] })
+      await settle()
+      await away(async () => {
+        await cuts.do.split({ clip: named(cuts, 'Verse'), at: 104 })
+        await drags.do.move({ id: named(drags, 'Verse'), track: named(drags, to), start })
+      })
+      assertSameSets(ann, ben)
+      const clips = tracks.flatMap((track) => ann.live.set.tree.children(track, 'clip'))
+      deepEqual(
+        clips.map(({ parent, props: one }) => [named(ann, to) === parent, one.start, one.take]),
+        [
+          [true, start, undefined],
+          [true, start + 4, undefined],
+        ],
+      )
+      for (const { id } of clips) await ann.do.erase({ id })
+    }
+})
+
 test('a clip that both sides cut at different beats, one of them away, is cut at both, unless that hides notes', async (t) => {
   const { ann, ben, away, settle } = await song(t)
   const track = await ann.do.addTracks({ name: 'Parts' })

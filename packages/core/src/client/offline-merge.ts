@@ -1,11 +1,11 @@
 // Work done offline isn't simply replayed: the session may have moved on. At the return it is merged,
 // and what can stand goes to the relay in merge batches, one at a time, each refused by the relay when
 // someone changed the same nodes since the merge was computed.
-import type { Cancel, Clock, Json, Logger } from '../base/index.ts'
+import type { Cancel, Clock, Logger } from '../base/index.ts'
 import type { Doc, DocOp } from '../document/index.ts'
 import {
   editsInCopies,
-  followedStarts,
+  followedClips,
   inTheirTime,
   lanesFollowed,
   merge3,
@@ -111,9 +111,6 @@ function withOps(doc: Doc, ops: readonly DocOp[]): Doc {
   for (const op of ops) changed.apply(op)
   return changed
 }
-
-const startOps = (starts: ReadonlyMap<string, Json>): DocOp[] =>
-  Array.from(starts, ([id, start]) => ({ op: 'set', id, props: { start } }))
 
 export class OfflineMerge {
   private readonly host: MergeHost
@@ -259,12 +256,16 @@ export class OfflineMerge {
       work.base.apply(op)
       work.timeOf?.apply(op)
     }
-    // What the session has taken is where it followed the time that others have moved, and ends at their cuts.
-    const placed = taken.flatMap((op): DocOp | [] => {
-      const { start, length } = op.op === 'create' && op.type === 'clip' ? op.props : {}
-      return start == null || length == null
-        ? []
-        : { op: 'set', id: op.id, props: { start, length } }
+    // What the session has taken is where it followed others' time or clips, and ends at their cuts.
+    const placed = taken.flatMap((op): DocOp[] => {
+      if (op.op !== 'create' || op.type !== 'clip') return []
+      const { id, parent, props } = op
+      const { start, length } = props
+      if (start == null || length == null) return []
+      return [
+        { op: 'move', id, parent },
+        { op: 'set', id, props: { start, length } },
+      ]
     })
     const cuts = sameCuts(work.base, work.mine, current)
     for (const { op, id } of cuts.inMerge) if (op === 'delete') work.cutAway.add(id)
@@ -282,11 +283,11 @@ export class OfflineMerge {
       { current, merged: withOps(session, inTheirs) },
     )
     if (both) Object.assign(work, both)
-    const followed = followedStarts(work.base, work.mine, session)
+    const followed = followedClips(work.base, work.mine, session)
     const provenance = this.provenance(run, work, before)
     const lanes = lanesFollowed(work, session, { ...work.settings, provenance })
     Object.assign(work, lanes.sides)
-    const mine = withOps(work.mine, [...startOps(followed), ...(both ? [] : cuts.inMerge)])
+    const mine = withOps(work.mine, [...followed, ...(both ? [] : cuts.inMerge)])
     const base = withOps(work.base, movedWithTime({ base: work.base, mine }, session))
     const result = merge3(base, mine, session, {
       ...work.settings,
@@ -303,10 +304,9 @@ export class OfflineMerge {
     }
     const edits = [...cuts.inSession, ...inTheirs, ...result.ops]
     const ops = run.full ? this.withoutCreates(run, run.full.reported, edits) : edits
-    const theirs = [
-      ...startOps(followedStarts(work.base, session, work.mine)),
-      ...lanes.theirs,
-    ].filter(({ id }) => !work.followed.has(id))
+    const theirs = [...followedClips(work.base, session, work.mine), ...lanes.theirs].filter(
+      ({ id }) => !work.followed.has(id),
+    )
     run.queue.push(...this.cut(run, work, [...ops, ...theirs]))
   }
 

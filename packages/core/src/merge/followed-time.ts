@@ -1,8 +1,8 @@
-// One side inserted or deleted time while the other made clips or drew automation behind it: that goes where it was
-// meant, with the clips around it.
+// One side inserted or deleted time while the other made clips or drew automation behind it, or dragged a clip that the
+// other cut in two: what is new goes where it was meant, with the clips around it.
 import { SONG_ID } from '../base/index.ts'
 import { diffDocs } from '../document/index.ts'
-import type { Doc, DocNode } from '../document/index.ts'
+import type { Doc, DocNode, DocOp } from '../document/index.ts'
 import { isArrangementClip } from '../words/index.ts'
 import { cutClips, zeroOf } from './cut-clips.ts'
 
@@ -148,17 +148,50 @@ export function followedStart({ props }: DocNode, time: Pick<MovedTime, 'placeOf
   return near(Number(middle) - start, half) ? start : null
 }
 
-/** Where the clips that only `made` has belong in `moved`, by id: none for those that stay where they are. */
-export function followedStarts(base: Doc, made: Doc, moved: Doc): Map<string, number> {
-  const own = arrangedClips(made).filter(({ id }) => !base.has(id) && !moved.has(id))
-  const time = own.length > 0 && movedTime(base, moved, made)
-  if (!time) return new Map()
-  // What lies behind one track's clips only is no time.
-  const following = own.filter(({ parent }) => time.tracks.size > 1 || time.tracks.has(parent))
-  return new Map(
-    following.flatMap((clip): [string, number][] => {
-      const start = followedStart(clip, time)
-      return start === null ? [] : [[clip.id, start]]
+/** What `made` cut off clips that `moved` has dragged elsewhere goes along with those. */
+function followedPieces(base: Doc, made: Doc, moved: Doc): DocOp[] {
+  const isAt = (one: DocNode | undefined, before: DocNode): boolean =>
+    one?.parent === before.parent && near(zeroOf(one), zeroOf(before))
+  const dragged = new Map(
+    arrangedClips(moved).flatMap((now) => {
+      const before = base.get(now.id)
+      const isDragged = before && !isAt(now, before) && isAt(made.get(now.id), before)
+      return isDragged ? [[now.id, { before, now }]] : []
     }),
   )
+  // Comparing documents costs as much as the merge itself.
+  if (dragged.size === 0) return []
+  return cutClips(diffDocs(base, made), made).flatMap(({ clip, piece }): DocOp[] => {
+    const { before, now } = dragged.get(clip.id) ?? {}
+    if (!before || !now || moved.has(piece.id) || !isAt(piece, before)) return []
+    const [id, from] = [piece.id, Number(piece.props.startMarker)]
+    // What others have cut off themselves may not have gone along.
+    const isInside = from < Number(now.props.startMarker) + Number(now.props.length) - SAME_BEAT
+    if (!isInside || now.props.take !== before.props.take) return []
+    return [
+      { op: 'move', id, parent: now.parent! },
+      { op: 'set', id, props: { start: zeroOf(now) + from } },
+    ]
+  })
+}
+
+/** Puts the clips that only `made` has where they belong in `moved`: none of those that stay where they are. */
+export function followedClips(base: Doc, made: Doc, moved: Doc): DocOp[] {
+  const own = arrangedClips(made).filter(({ id }) => !base.has(id) && !moved.has(id))
+  if (own.length === 0) return []
+  const pieces = followedPieces(base, made, moved)
+  const time = movedTime(base, moved, made)
+  if (!time) return pieces
+  const placed = new Set(pieces.map(({ id }) => id))
+  // What lies behind one track's clips only is no time.
+  const following = own.filter(
+    ({ id, parent }) => !placed.has(id) && (time.tracks.size > 1 || time.tracks.has(parent)),
+  )
+  return [
+    ...pieces,
+    ...following.flatMap((clip): DocOp | [] => {
+      const start = followedStart(clip, time)
+      return start === null ? [] : { op: 'set', id: clip.id, props: { start } }
+    }),
+  ]
 }
