@@ -6,6 +6,7 @@ import type { Doc, DocOp } from '../document/index.ts'
 import {
   editsInCopies,
   followedClips,
+  hasOthersEdges,
   inTheirTime,
   lanesFollowed,
   merge3,
@@ -253,7 +254,8 @@ export class OfflineMerge {
     for (const op of taken) {
       const isMove = op.op === 'splice' || (op.op === 'set' && 'start' in op.props)
       if (isMove && !work.base.has(op.id)) work.followed.add(op.id)
-      work.base.apply(op)
+      // What others did to that clip is in there as well. From where it was, it merges to the same again.
+      if (!hasOthersEdges(op, work.mine)) work.base.apply(op)
       work.timeOf?.apply(op)
     }
     // What the session has taken is where it followed others' time or clips, and ends at their cuts.

@@ -4,6 +4,7 @@ import type { DocNode, DocOp, Props } from '../document/index.ts'
 import { LOOP_ENDS, NAME_OWN, fileCompanions, isNestedSoundKey, specFor } from '../schema/index.ts'
 import type { NodeType } from '../schema/index.ts'
 import { withChainsFollowed } from './chains-followed.ts'
+import { withEdgesMerged } from './clip-edges.ts'
 import { mergePoints } from './merge-points.ts'
 import type { MergeState } from './merge-state.ts'
 import { hasMoved, placeClash } from './places.ts'
@@ -19,11 +20,15 @@ const NAME_KEYS = ['name', NAME_OWN]
 const CLIP_PLACE_KEYS = ['start']
 
 export function bothSides(merge: MergeState): void {
-  for (const sides of merge.shared) {
-    const { mine } = sides
-    if (merge.handled.has(mine.id) || merge.skip(mine)) continue
-    if (merge.placed.has(mine.id)) mergeProps(merge, sides)
-    else if (mergeClipPlace(merge, sides)) mergeProps(merge, sides, CLIP_PLACE_KEYS)
+  for (const shared of merge.shared) {
+    const { id } = shared.mine
+    if (merge.handled.has(id) || merge.skip(shared.mine)) continue
+    if (merge.placed.has(id)) {
+      mergeProps(merge, shared)
+      continue
+    }
+    const sides = withEdgesMerged(merge, shared)
+    if (mergeClipPlace(merge, sides)) mergeProps(merge, sides, CLIP_PLACE_KEYS)
     else {
       mergePlace(merge, sides)
       mergeProps(merge, sides)
