@@ -158,7 +158,7 @@ for (const [how, first, second, beats] of [
   })
 
 for (const isAway of [true, false])
-  test(`nobody is asked about a clip that ${isAway ? 'somebody away' : 'another'} deletes while time moves it`, async (t) => {
+  test(`nobody is asked about what ${isAway ? 'somebody away' : 'another'} deletes while time moves it, and a new locator moves along`, async (t) => {
     const { ann, ben, track, clock, settle } = await song(t)
     const drums = await ann.do.addTracks({ name: 'Drums' })
     for (const start of [0, 8, 16])
@@ -166,18 +166,22 @@ for (const isAway of [true, false])
         const props = { view: 'arrangement', start, length: 8, name: `At ${start} of ${parent}` }
         await ann.do.addClips({ track: parent, props, notes: [{ pitch: 60 + start }] })
       }
+    await ann.do.add({ type: 'locator', props: { time: 12, name: 'Gone' } })
     await settle()
     await clock.finish(ben.leave())
     await clock.runAsync('8 s')
     const [deletes, arranges] = isAway ? [ben, ann] : [ann, ben]
-    await deletes.do.erase({ id: named(deletes, `At 16 of ${track}`) })
+    for (const name of [`At 16 of ${track}`, 'Gone'])
+      await deletes.do.erase({ id: named(deletes, name) })
+    await deletes.do.add({ type: 'locator', props: { time: 18, name: 'Solo' } })
     await arranges.do.insertTime({ at: 8, length: 4 })
     await clock.runAsync('8 s')
     await clock.finish(ben.join())
     await settle()
     assertSameSets(ann, ben)
     deepEqual(statuses(ben), [])
-    deepEqual(has(ann, `At 16 of ${track}`), false)
+    deepEqual([has(ann, `At 16 of ${track}`), has(ann, 'Gone')], [false, false])
+    deepEqual(valueOf(ann, 'Solo', 'time'), 22)
   })
 
 for (const [who, ms] of [

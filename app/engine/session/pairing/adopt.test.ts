@@ -53,6 +53,12 @@ const plugin = (id: string, parent: string, insertName: string, props: Props = {
   parent,
   { className: 'PluginDevice', name: 'FX', insertName, ...props },
 ]
+const locator = (id: string, time: number, name: string): Row => [
+  id,
+  'locator',
+  'song',
+  { time, name },
+]
 const note = (id: string, parent: string, start: number): Row => [
   id,
   'note',
@@ -99,6 +105,13 @@ const CASES: [name: string, nodes: Row[], objects: Row[], pairs: object, confide
     [track('one', 'A', 'audio'), track('two', 'A')],
     { two: 'keys' },
     0.5,
+  ],
+  [
+    'locators that moved with time are known by their names, and a renamed one by its place',
+    [locator('vers', 8, 'Verse'), locator('solo', 12, 'Solo'), locator('end1', 40, 'End')],
+    [locator('one', 12, 'Verse'), locator('two', 16, 'Solo'), locator('three', 40, 'Coda')],
+    { one: 'vers', two: 'solo', three: 'end1' },
+    1,
   ],
   [
     'equal ids pair whatever their names',

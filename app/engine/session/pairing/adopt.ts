@@ -171,12 +171,12 @@ class Adoption {
       )
     }
     this.match(SONG_ID, 'groove', always, matchByName)
-    this.match(
-      SONG_ID,
-      'locator',
-      (node, live) => near(node.props.time, live.props.time),
-      matchFirst,
-    )
+    // Inserted time may have put one where another was.
+    const isThere: Fits = (node, live) => near(node.props.time, live.props.time)
+    const isSame: Fits = (node, live) => sameProp('name')(node, live) && isThere(node, live)
+    this.match(SONG_ID, 'locator', isSame, matchFirst)
+    this.match(SONG_ID, 'locator', always, matchByName)
+    this.match(SONG_ID, 'locator', isThere, matchFirst)
     const tracks = this.doc.children(SONG_ID, 'track')
     for (const { id } of [...tracks, ...this.doc.children(SONG_ID, 'return'), { id: MASTER_ID }]) {
       this.match(id, 'device', sameDevice, matchInOrder)

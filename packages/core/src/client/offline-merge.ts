@@ -5,7 +5,7 @@ import type { Cancel, Clock, Logger } from '../base/index.ts'
 import type { Doc, DocOp } from '../document/index.ts'
 import {
   editsInCopies,
-  followedClips,
+  followedNew,
   hasOthersEdges,
   inTheirTime,
   lanesFollowed,
@@ -252,7 +252,8 @@ export class OfflineMerge {
     const current = withOps(replica.confirmed, before)
     const taken = work.taken.splice(0)
     for (const op of taken) {
-      const isMove = op.op === 'splice' || (op.op === 'set' && 'start' in op.props)
+      const isMove =
+        op.op === 'splice' || (op.op === 'set' && ('start' in op.props || 'time' in op.props))
       if (isMove && !work.base.has(op.id)) work.followed.add(op.id)
       // What others did to that clip is in there as well. From where it was, it merges to the same again.
       if (!hasOthersEdges(op, work.mine)) work.base.apply(op)
@@ -260,9 +261,10 @@ export class OfflineMerge {
     }
     // What the session has taken is where it followed others' time or clips, and ends at their cuts.
     const placed = taken.flatMap((op): DocOp[] => {
-      if (op.op !== 'create' || op.type !== 'clip') return []
+      if (op.op !== 'create' || !['clip', 'locator'].includes(op.type)) return []
       const { id, parent, props } = op
-      const { start, length } = props
+      const { start, length, time } = props
+      if (time != null) return [{ op: 'set', id, props: { time } }]
       if (start == null || length == null) return []
       return [
         { op: 'move', id, parent },
@@ -285,7 +287,7 @@ export class OfflineMerge {
       { current, merged: withOps(session, inTheirs) },
     )
     if (both) Object.assign(work, both)
-    const followed = followedClips(work.base, work.mine, session)
+    const followed = followedNew(work.base, work.mine, session)
     const provenance = this.provenance(run, work, before)
     const lanes = lanesFollowed(work, session, { ...work.settings, provenance })
     Object.assign(work, lanes.sides)
@@ -306,7 +308,7 @@ export class OfflineMerge {
     }
     const edits = [...cuts.inSession, ...inTheirs, ...result.ops]
     const ops = run.full ? this.withoutCreates(run, run.full.reported, edits) : edits
-    const theirs = [...followedClips(work.base, session, work.mine), ...lanes.theirs].filter(
+    const theirs = [...followedNew(work.base, session, work.mine), ...lanes.theirs].filter(
       ({ id }) => !work.followed.has(id),
     )
     run.queue.push(...this.cut(run, work, [...ops, ...theirs]))

@@ -27,6 +27,14 @@ export interface SessionDocs {
   merged: Doc
 }
 
+type BeatKey = 'start' | 'time'
+
+/** What moves with time, and the key that says where it is. */
+const inSong = (doc: Doc): [node: DocNode, key: BeatKey][] => [
+  ...arrangedClips(doc).map((clip): [DocNode, BeatKey] => [clip, 'start']),
+  ...doc.children(SONG_ID, 'locator').map((locator): [DocNode, BeatKey] => [locator, 'time']),
+]
+
 /** What one side did where the other did nothing. */
 const stepsApart = (one: MovedTime, other: MovedTime): TimeStep[] =>
   one.steps.filter((step) => stepsAt(step, other).length === 0)
@@ -53,8 +61,7 @@ export function inTheirTime({ base, mine }: Sides, { current, merged }: SessionD
   if (isClash(own, theirs)) return null
   const [ownSteps, theirSteps] = [stepsApart(own, theirs), stepsApart(theirs, own)]
   const now = { base: base.clone(), mine: mine.clone() }
-  for (const node of [...arrangedClips(base), ...base.children(SONG_ID, 'locator')]) {
-    const key = node.type === 'locator' ? 'time' : 'start'
+  for (const [node, key] of inSong(base)) {
     const before = Number(node.props[key])
     const [here, there] = [mine, current].map((doc) => doc.get(node.id)?.props[key])
     const isAsOwn = here === undefined || near(Number(here), own.placeOf(before) ?? NaN)
@@ -94,22 +101,21 @@ export function inTheirTime({ base, mine }: Sides, { current, merged }: SessionD
 
 /** What one side deleted hasn't been edited by the other if it only moved with time. Gives what the base has then. */
 export function movedWithTime({ base, mine }: Sides, session: Doc): DocOp[] {
-  const startIn = (doc: Doc, { id }: DocNode): number => Number(doc.get(id)?.props.start)
   const sides: [deletes: Doc, moves: Doc][] = [
     [mine, session],
     [session, mine],
   ]
   return sides.flatMap(([deletes, moves]) => {
-    const deleted = arrangedClips(base).filter(
-      (clip) =>
-        !deletes.has(clip.id) && moves.has(clip.id) && startIn(moves, clip) !== clip.props.start,
+    const deleted = inSong(base).filter(
+      ([{ id, props }, key]) =>
+        !deletes.has(id) && moves.has(id) && moves.get(id)!.props[key] !== props[key],
     )
     const time = deleted.length > 0 ? movedTime(base, moves) : null
     if (!time || time.tracks.size === 1) return []
-    return deleted.flatMap((clip): DocOp | [] => {
-      const start = startIn(moves, clip)
-      const isInTime = near(start, time.placeOf(Number(clip.props.start)) ?? NaN)
-      return isInTime ? { op: 'set', id: clip.id, props: { start } } : []
+    return deleted.flatMap(([{ id, props }, key]): DocOp | [] => {
+      const beat = Number(moves.get(id)!.props[key])
+      const isInTime = near(beat, time.placeOf(Number(props[key])) ?? NaN)
+      return isInTime ? { op: 'set', id, props: { [key]: beat } } : []
     })
   })
 }

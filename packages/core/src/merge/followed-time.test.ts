@@ -1,7 +1,7 @@
 import { deepEqual } from 'node:assert/strict'
 import { test } from 'node:test'
 import { Doc } from '../document/index.ts'
-import { followedClips, movedTime } from './followed-time.ts'
+import { followedNew, movedTime } from './followed-time.ts'
 
 /** Clips of four beats, by their starts. */
 function arranged(starts: readonly (number | null)[]): Doc {
@@ -49,6 +49,6 @@ test('clips that were dragged move no time', () => {
 
 test('a new clip in a gap that others made smaller stays where it is, and one behind follows', () => {
   const made = arranged([0, 32, 40, 20, 50])
-  const followed = followedClips(arranged([0, 32, 40]), made, arranged([0, 16, 24]))
+  const followed = followedNew(arranged([0, 32, 40]), made, arranged([0, 16, 24]))
   deepEqual(followed, [{ op: 'set', id: 'c004', props: { start: 34 } }])
 })

@@ -175,23 +175,32 @@ function followedPieces(base: Doc, made: Doc, moved: Doc): DocOp[] {
   })
 }
 
-/** Puts the clips that only `made` has where they belong in `moved`: none of those that stay where they are. */
-export function followedClips(base: Doc, made: Doc, moved: Doc): DocOp[] {
-  const own = arrangedClips(made).filter(({ id }) => !base.has(id) && !moved.has(id))
-  if (own.length === 0) return []
+/** Puts the clips and locators that only `made` has where they belong in `moved`: none of those that stay where they are. */
+export function followedNew(base: Doc, made: Doc, moved: Doc): DocOp[] {
+  const isNew = ({ id }: DocNode): boolean => !base.has(id) && !moved.has(id)
+  const own = arrangedClips(made).filter(isNew)
+  const locators = made.children(SONG_ID, 'locator').filter(isNew)
+  if (own.length + locators.length === 0) return []
   const pieces = followedPieces(base, made, moved)
   const time = movedTime(base, moved, made)
   if (!time) return pieces
   const placed = new Set(pieces.map(({ id }) => id))
+  const isOfAll = time.tracks.size > 1
   // What lies behind one track's clips only is no time.
   const following = own.filter(
-    ({ id, parent }) => !placed.has(id) && (time.tracks.size > 1 || time.tracks.has(parent)),
+    ({ id, parent }) => !placed.has(id) && (isOfAll || time.tracks.has(parent)),
   )
   return [
     ...pieces,
     ...following.flatMap((clip): DocOp | [] => {
       const start = followedStart(clip, time)
       return start === null ? [] : { op: 'set', id: clip.id, props: { start } }
+    }),
+    ...(isOfAll ? locators : []).flatMap(({ id, props }): DocOp | [] => {
+      const beat = time.placeOf(Number(props.time))
+      return beat === null || near(beat, Number(props.time))
+        ? []
+        : { op: 'set', id, props: { time: beat } }
     }),
   ]
 }
