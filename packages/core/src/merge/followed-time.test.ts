@@ -52,3 +52,9 @@ test('a new clip in a gap that others made smaller stays where it is, and one be
   const followed = followedNew(arranged([0, 32, 40]), made, arranged([0, 16, 24]))
   deepEqual(followed, [{ op: 'set', id: 'c004', props: { start: 34 } }])
 })
+
+test('what was made of a clip follows the time that moved that', () => {
+  const made = arranged([0, null, 16, 8])
+  const followed = followedNew(arranged([0, 8, 16]), made, arranged([0, 12, 20]))
+  deepEqual(followed, [{ op: 'set', id: 'c003', props: { start: 12 } }])
+})

@@ -58,7 +58,7 @@ export function movedTime(base: Doc, moved: Doc, other = base): MovedTime | null
   const clips = arrangedClips(moved)
   const known = clips
     .filter(
-      ({ id }) => base.has(id) && (other === base || startIn(other, id) === startIn(base, id)),
+      ({ id }) => base.has(id) && (!other.has(id) || startIn(other, id) === startIn(base, id)),
     )
     .map((clip): Span => {
       const [{ props }, before] = [clip, base.get(clip.id)!]
