@@ -1,6 +1,15 @@
 // Undo joins what a step cut off a clip to it again. Where others have put one of the two elsewhere since, deleted it,
 // trimmed it at the cut, or changed what the second plays, both stay.
-import { cloneNode, isArrangementClip, nearlyEqual, valuesEqual, zeroOf } from '@vantoro/core'
+import {
+  canonicalJson,
+  cloneNode,
+  isArrangementClip,
+  isClipSetting,
+  nearlyEqual,
+  setOwn,
+  valuesEqual,
+  zeroOf,
+} from '@vantoro/core'
 import type { Doc, DocChange, DocNode, SyncClient } from '@vantoro/core'
 import { idOfChange, restore } from './plan-inverse.ts'
 import type { HistoryStep, StepChange } from './step-lists.ts'
@@ -99,9 +108,13 @@ function trimmed({ length, ...before }: Cut, clip: DocNode, piece: DocNode): Set
 }
 
 function keepApart(changes: readonly StepChange[], { length, clip, piece }: Cut): StepChange[] {
-  return changes.flatMap((change): StepChange | [] => {
-    // The step has done nothing there that could be taken back.
-    if (change === length) return { ...length, value: length.prev! }
+  const rest = Number(piece.props.startMarker) - Number(clip.props.startMarker)
+  // What the piece has of it counts as left alone.
+  const left: StepChange[] = [{ ...length, value: length.prev! }]
+  // What the step put between the two goes, and the clip is heard there again.
+  if (!nearlyEqual(rest, Number(length.value))) left.push({ ...length, prev: rest })
+  return changes.flatMap((change): StepChange | StepChange[] => {
+    if (change === length) return left
     if (change.kind !== 'create') return change
     const { id, parent, props } = change.node
     if (parent === piece.id) return []
@@ -112,26 +125,41 @@ function keepApart(changes: readonly StepChange[], { length, clip, piece }: Cut)
   })
 }
 
-const notesIn = (nodes: readonly DocNode[]): string[] =>
-  nodes
-    .map(({ props: { pitch, start, duration, velocity } }) =>
-      JSON.stringify([pitch, start, duration, velocity]),
-    )
-    .sort()
+/** What the step made, as it left that. */
+function madeBy(changes: readonly StepChange[]): Map<string, DocNode> {
+  const made = new Map<string, DocNode>()
+  for (const change of changes) {
+    if (change.kind === 'create') made.set(change.node.id, cloneNode(change.node))
+    else if (change.kind === 'delete') made.delete(change.node.id)
+    else if (change.kind === 'set' && change.value !== undefined) {
+      const node = made.get(change.id)
+      if (node) setOwn(node.props, change.key, change.value)
+    }
+  }
+  return made
+}
 
-/** The clip has the notes of before the cut, and not what others have changed in the piece alone. */
+/** The clip has the notes and settings of before the cut, and not what others have changed in the piece alone. */
 export function leaveEdited(changes: readonly StepChange[], doc: Doc): readonly StepChange[] {
-  return cutsOf(changes, (id) => doc.get(id)).reduce((left, cut) => {
+  const cuts = cutsOf(changes, (id) => doc.get(id))
+  if (cuts.length === 0) return changes
+  const made = madeBy(changes)
+  const notesIn = (nodes: Iterable<DocNode>, { id }: DocNode): string[] =>
+    Array.from(nodes)
+      .filter(({ type, parent }) => type === 'note' && parent === id)
+      .map(({ props }) => canonicalJson(props))
+      .sort()
+  return cuts.reduce((left, cut) => {
     const { clip, piece } = cut
-    const made = changes.flatMap((change) =>
-      change.kind === 'create' && change.node.parent === piece.id && change.node.type === 'note'
-        ? change.node
-        : [],
-    )
-    const now = notesIn(doc.children(piece.id, 'note'))
-    const isWhole = [made, doc.children(clip.id, 'note')].some((notes) =>
-      valuesEqual(notesIn(notes), now),
-    )
+    const now = notesIn(doc.children(piece.id), piece)
+    const [before, inClip] = [notesIn(made.values(), piece), notesIn(doc.children(clip.id), clip)]
+    const formerProps = [made.get(piece.id)!.props, clip.props]
+    const isWhole =
+      [before, inClip].some((notes) => valuesEqual(notes, now)) &&
+      Object.entries(piece.props).every(
+        ([key, value]) =>
+          !isClipSetting(key) || formerProps.some((props) => valuesEqual(props[key], value)),
+      )
     return isWhole ? left : keepApart(left, cut)
   }, changes)
 }

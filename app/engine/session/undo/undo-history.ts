@@ -58,6 +58,7 @@ import type { InversePlan } from './plan-inverse.ts'
 import { StepLists, append, describe, freshLabel } from './step-lists.ts'
 import type { HistoryStep, StepChange, Which } from './step-lists.ts'
 import { TheirTime } from './their-time.ts'
+import { followTrimmed } from './trimmed-clips.ts'
 
 const DEFAULT_QUIET_MS = 700
 const DEFAULT_MAX_STEPS = 200
@@ -485,7 +486,7 @@ export class UndoHistory extends Emitter<{ state: [state: UndoState] }> {
 
   private inverseOf(step: HistoryStep): InversePlan {
     const { doc } = this.client
-    return planInverse(leaveEdited(withDrawn(step, doc), doc), doc)
+    return planInverse(followTrimmed(leaveEdited(withDrawn(step, doc), doc), doc), doc)
   }
 
   /**

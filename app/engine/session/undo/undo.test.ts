@@ -332,6 +332,23 @@ test('removed automation also follows when others take back time that they had i
   deepEqual(doc.get(drawn.id)?.props.points, [[6, 0.5]])
 })
 
+test('a clip gets back the beginning that a step trimmed, wherever others have put it or its end since', () => {
+  const cases: [byOthers: Props, place: unknown[]][] = [
+    [{ start: 40 }, [38, 8, 0]],
+    [{ length: 3 }, [8, 5, 0]],
+    [{ startMarker: 3, start: 11, length: 5 }, [11, 5, 3]],
+  ]
+  for (const [byOthers, place] of cases) {
+    const song = history()
+    changesOf(song.doc, [clipAt('c001', 8)])
+    song.edit(set('c001', { start: 10, startMarker: 2, length: 6 }))
+    song.byOthers(set('c001', byOthers))
+    song.undo.undo()
+    const { start, length, startMarker } = song.doc.get('c001')!.props
+    deepEqual([start, length, startMarker], place)
+  }
+})
+
 test('a clip gets back the beginning that a step trimmed, and what others have cut off it stays in place', () => {
   const { doc, edit, byOthers, undo } = history()
   changesOf(doc, [clipAt('c001', 8)])
@@ -474,6 +491,9 @@ test('what a step cut in two is whole again, unless others have put, trimmed, de
     [[set('n001', { pitch: 70 })], '8+8'],
     [[set('n002', { pitch: 70 })], '8+4 12+4'],
     [[set('n001', { pitch: 70 }), set('n002', { pitch: 70 })], '8+8'],
+    [[set('n002', { mute: true })], '8+4 12+4'],
+    [[set(end, { gain: 0.2 })], '8+4 12+4'],
+    [[set(cut, { gain: 0.2 })], '8+8'],
   ]
   for (const insertedBeats of [0, 4])
     // The first ones go by where the parts lie without inserted time.
@@ -501,6 +521,22 @@ test('what a step cut in two is whole again, unless others have put, trimmed, de
         JSON.stringify([insertedBeats, others]),
       )
     }
+})
+
+test('what a clip had covered is heard again, though others have put the rest of the lower one elsewhere', () => {
+  const { doc, edit, byOthers, undo } = history()
+  changesOf(doc, [clipAt('c001', 8)])
+  edit(clipAt('c002', 14, 6), set('c001', { length: 2 }), clipAt('c003', 10))
+  byOthers(set('c002', { start: 40 }))
+  undo.undo()
+  const clips = doc.children('t001', 'clip')
+  deepEqual(
+    clips.map(({ id, props }) => [id, props.start, props.length]),
+    [
+      ['c001', 8, 6],
+      ['c002', 40, 2],
+    ],
+  )
 })
 
 test('what a step changed in a clip is taken back in both parts once others have cut that in two', () => {
