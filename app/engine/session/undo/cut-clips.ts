@@ -56,9 +56,9 @@ function followEdges(step: HistoryStep, cut: Cut): Cut {
   if (concerned.length === 0) return cut
   const wasCutInFront = concerned.some((change) => 'key' in change && change.key === 'startMarker')
   step.turned = undefined
-  step.changes = step.changes.flatMap((change): DocChange[] => {
+  step.changes = step.changes.flatMap((change): StepChange[] => {
     if (change.kind === 'create' && change.node.id === clip.id)
-      return [change, { kind: 'create', node: piece }, ...inside]
+      return [change, { kind: 'create', node: piece, cutFrom: clip.id }, ...inside]
     if (idOfChange(change) !== clip.id) return [change]
     if (change.kind === 'move' || (change.kind === 'set' && isClipSetting(change.key)))
       return [change, { ...change, id: piece.id }]

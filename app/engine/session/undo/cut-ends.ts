@@ -1,5 +1,5 @@
-// Undo joins what a step cut off a clip to it again. Where others have put one of the two elsewhere since, deleted it,
-// trimmed it at the cut, or changed what the second plays, both stay.
+// Undo joins what a step cut off a clip to it again. What others have put elsewhere since, trimmed at the cut or changed
+// stays, and so does all behind that.
 import {
   canonicalJson,
   cloneNode,
@@ -10,78 +10,48 @@ import {
   valuesEqual,
   zeroOf,
 } from '@vantoro/core'
-import type { Doc, DocChange, DocNode, SyncClient } from '@vantoro/core'
+import type { Doc, DocChange, DocNode } from '@vantoro/core'
 import { idOfChange, restore } from './plan-inverse.ts'
-import type { HistoryStep, StepChange } from './step-lists.ts'
+import type { CutOff, HistoryStep, StepChange } from './step-lists.ts'
 
 type Setting = Extract<StepChange, { kind: 'set' }>
 
-interface Cut {
-  /** What the clip lost. */
-  length: Setting
-  clip: DocNode
-  piece: DocNode
-}
-
 const PLACE: ReadonlySet<string> = new Set(['start', 'length', 'startMarker'])
 
-const endOf = ({ props }: DocNode): number => Number(props.startMarker) + Number(props.length)
+const startMarkerOf = ({ props }: DocNode): number => Number(props.startMarker)
+const endOf = (clip: DocNode): number => startMarkerOf(clip) + Number(clip.props.length)
 
-/** `nodeOf` gives the clips as they were when the step was as it is now. */
-function cutsOf(
+/** By the change of a clip's length: what that cut off. */
+function cutsIn(
   changes: readonly StepChange[],
   nodeOf: (id: string) => DocNode | undefined,
-): Cut[] {
+): Map<Setting, CutOff> {
   const lengths = changes.filter(
     (change): change is Setting => change.kind === 'set' && change.key === 'length',
   )
-  if (lengths.length === 0) return []
+  if (lengths.length === 0) return new Map()
   const pieces = changes.flatMap((change) =>
-    change.kind === 'create' && isArrangementClip(change.node)
-      ? (nodeOf(change.node.id) ?? [])
-      : [],
+    change.kind === 'create' && isArrangementClip(change.node) ? change.node : [],
   )
-  if (pieces.length === 0) return []
-  return lengths.flatMap((length): Cut | [] => {
+  if (pieces.length === 0) return new Map()
+  const cutOff = (length: Setting): CutOff | undefined => {
     const clip = nodeOf(length.id)
-    if (!isArrangementClip(clip)) return []
-    const from = Number(clip.props.startMarker)
+    if (length.cutOff || !isArrangementClip(clip)) return length.cutOff
+    const from = startMarkerOf(clip)
     const piece = pieces.find(
       (one) =>
         one.parent === clip.parent &&
-        Number(one.props.startMarker) > from &&
+        startMarkerOf(one) > from &&
         nearlyEqual(endOf(one), from + Number(length.prev)),
     )
-    return piece ? { length, clip, piece } : []
-  })
-}
-
-/** Call it before the steps follow time that the changes have moved. */
-export function followParts(
-  steps: readonly HistoryStep[],
-  committed: readonly DocChange[],
-  { doc, confirmedDoc }: Pick<SyncClient, 'doc' | 'confirmedDoc'>,
-): void {
-  const placesClip = (change: DocChange): boolean => {
-    if (change.kind === 'delete') return isArrangementClip(change.node)
-    const isPlace = change.kind === 'move' || (change.kind === 'set' && PLACE.has(change.key))
-    return isPlace && isArrangementClip(doc.get(change.id))
+    return piece && { id: piece.id, shift: zeroOf(piece) - zeroOf(clip) }
   }
-  if (!committed.some(placesClip)) return
-  const byId = Map.groupBy(committed, idOfChange)
-  const before = (id: string): DocNode | undefined => formerOf(doc.get(id), byId.get(id) ?? [])
-  for (const step of steps)
-    for (const cut of cutsOf(step.changes, before)) {
-      const [clip, piece] = [doc.get(cut.clip.id), doc.get(cut.piece.id)]
-      // Without the piece, the clip gets back only the rest. What others are yet to get, they haven't touched.
-      if (!piece || !confirmedDoc.has(piece.id)) continue
-      step.turned = undefined
-      step.changes = isJoined(cut, clip, piece)
-        ? step.changes.map((change) =>
-            change === cut.length ? trimmed(cut, clip!, piece) : change,
-          )
-        : keepApart(step.changes, cut)
-    }
+  return new Map(
+    lengths.flatMap((length) => {
+      const cut = cutOff(length)
+      return cut ? [[length, cut]] : []
+    }),
+  )
 }
 
 function formerOf(node: DocNode | undefined, changes: readonly DocChange[]): DocNode | undefined {
@@ -93,36 +63,28 @@ function formerOf(node: DocNode | undefined, changes: readonly DocChange[]): Doc
   return former
 }
 
-const isJoined = (before: Cut, clip: DocNode | undefined, piece: DocNode): boolean =>
-  clip?.parent === before.clip.parent &&
-  piece.parent === before.piece.parent &&
-  nearlyEqual(endOf(clip), endOf(before.clip)) &&
-  piece.props.startMarker === before.piece.props.startMarker &&
-  nearlyEqual(zeroOf(piece) - zeroOf(before.piece), zeroOf(clip) - zeroOf(before.clip))
-
-/** Whoever trims the beginning of the first or the end of the second trims that of the whole. */
-function trimmed({ length, ...before }: Cut, clip: DocNode, piece: DocNode): Setting {
-  const by = Number(clip.props.length) - Number(before.clip.props.length)
-  const prev = Number(length.prev) + by + endOf(piece) - endOf(before.piece)
-  return { ...length, value: Number(length.value) + by, prev }
-}
-
-function keepApart(changes: readonly StepChange[], { length, clip, piece }: Cut): StepChange[] {
-  const rest = Number(piece.props.startMarker) - Number(clip.props.startMarker)
-  // What the piece has of it counts as left alone.
-  const left: StepChange[] = [{ ...length, value: length.prev! }]
-  // What the step put between the two goes, and the clip is heard there again.
-  if (!nearlyEqual(rest, Number(length.value))) left.push({ ...length, prev: rest })
-  return changes.flatMap((change): StepChange | StepChange[] => {
-    if (change === length) return left
-    if (change.kind !== 'create') return change
-    const { id, parent, props } = change.node
-    if (parent === piece.id) return []
-    if (id !== piece.id) return change
-    const prev = zeroOf(clip) + Number(props.startMarker)
-    // With time that the step moved, it goes back all the same.
-    return prev === props.start ? [] : { kind: 'set', id, key: 'start', value: props.start!, prev }
-  })
+/** Once others have moved or trimmed the parts, they no longer tell. Call it before the steps follow `committed`. */
+export function noteCuts(
+  steps: readonly HistoryStep[],
+  committed: readonly DocChange[],
+  doc: Doc,
+): void {
+  const placesClip = (change: DocChange): boolean => {
+    if (change.kind === 'delete') return isArrangementClip(change.node)
+    const isPlace = change.kind === 'move' || (change.kind === 'set' && PLACE.has(change.key))
+    return isPlace && isArrangementClip(doc.get(change.id))
+  }
+  if (!committed.some(placesClip)) return
+  const byId = Map.groupBy(committed, idOfChange)
+  const before = (id: string): DocNode | undefined => formerOf(doc.get(id), byId.get(id) ?? [])
+  for (const step of steps) {
+    const cuts: ReadonlyMap<StepChange, CutOff> = cutsIn(step.changes, before)
+    if (cuts.size === 0) continue
+    step.changes = step.changes.map((change) => {
+      const cutOff = cuts.get(change)
+      return cutOff ? { ...change, cutOff } : change
+    })
+  }
 }
 
 /** What the step made, as it left that. */
@@ -139,27 +101,88 @@ function madeBy(changes: readonly StepChange[]): Map<string, DocNode> {
   return made
 }
 
-/** The clip has the notes and settings of before the cut, and not what others have changed in the piece alone. */
-export function leaveEdited(changes: readonly StepChange[], doc: Doc): readonly StepChange[] {
-  const cuts = cutsOf(changes, (id) => doc.get(id))
-  if (cuts.length === 0) return changes
+const contentsOf = (nodes: Iterable<DocNode>): string[] =>
+  Array.from(nodes, ({ type, props }) => canonicalJson([type, props])).sort()
+
+export function joinParts(changes: readonly StepChange[], doc: Doc): readonly StepChange[] {
+  const cuts = cutsIn(changes, (id) => doc.get(id))
+  if (cuts.size === 0) return changes
   const made = madeBy(changes)
-  const notesIn = (nodes: Iterable<DocNode>, { id }: DocNode): string[] =>
-    Array.from(nodes)
-      .filter(({ type, parent }) => type === 'note' && parent === id)
-      .map(({ props }) => canonicalJson(props))
-      .sort()
-  return cuts.reduce((left, cut) => {
-    const { clip, piece } = cut
-    const now = notesIn(doc.children(piece.id), piece)
-    const [before, inClip] = [notesIn(made.values(), piece), notesIn(doc.children(clip.id), clip)]
-    const formerProps = [made.get(piece.id)!.props, clip.props]
-    const isWhole =
-      [before, inClip].some((notes) => valuesEqual(notes, now)) &&
+  const madeIn = Map.groupBy(made.values(), ({ parent }) => parent)
+  /** It has what it had before the cut, and not what others have changed in it alone. */
+  const isUnchanged = (piece: DocNode, clip: DocNode): boolean => {
+    const now = contentsOf(doc.children(piece.id))
+    const before = [madeIn.get(piece.id) ?? [], doc.children(clip.id)]
+    const settings = [made.get(piece.id)?.props ?? {}, clip.props]
+    return (
+      before.some((nodes) => valuesEqual(contentsOf(nodes), now)) &&
       Object.entries(piece.props).every(
         ([key, value]) =>
-          !isClipSetting(key) || formerProps.some((props) => valuesEqual(props[key], value)),
+          !isClipSetting(key) || settings.some((props) => valuesEqual(props[key], value)),
       )
-    return isWhole ? left : keepApart(left, cut)
-  }, changes)
+    )
+  }
+  const lengths = new Map<StepChange, StepChange[]>()
+  /** By the clips that aren't joined: how far the step had moved them. */
+  const apart = new Map<string | null, number>()
+  for (const [length, { id, shift }] of cuts) {
+    const [first] = changes.flatMap((change) =>
+      change.kind === 'create' && change.node.id === id ? change.node : [],
+    )
+    // What was cut off a new clip goes with that.
+    if (!first || made.has(length.id)) continue
+    const clip = doc.get(length.id)
+    const cutAt = endOf(first) - Number(length.prev) + Number(length.value)
+    const isCut = clip !== undefined && nearlyEqual(endOf(clip), cutAt)
+    // What the step put between the two goes in any case.
+    let end = startMarkerOf(first)
+    const isNext = (piece: DocNode): boolean =>
+      isCut &&
+      piece.parent === clip.parent &&
+      nearlyEqual(startMarkerOf(piece), end) &&
+      [0, shift].some((by) => nearlyEqual(zeroOf(piece) - zeroOf(clip), by)) &&
+      isUnchanged(piece, clip)
+    const ids = withCutFrom(id, changes, cuts)
+    const pieces = ids.flatMap((one) => doc.get(one) ?? [])
+    for (const one of ids) apart.set(one, shift)
+    for (const piece of pieces.sort((a, b) => startMarkerOf(a) - startMarkerOf(b)))
+      if (isNext(piece)) {
+        end = endOf(piece)
+        apart.delete(piece.id)
+      }
+    const isLeft = !isCut || pieces.some((piece) => apart.has(piece.id))
+    const [from, now] = clip ? [startMarkerOf(clip), Number(clip.props.length)] : [0, 0]
+    lengths.set(length, [
+      // It counts as left alone.
+      ...(isLeft ? [{ ...length, value: length.prev! }] : []),
+      ...(isCut && !nearlyEqual(end, cutAt) ? [{ ...length, value: now, prev: end - from }] : []),
+    ])
+  }
+  return changes.flatMap((change): StepChange | StepChange[] => {
+    const id = idOfChange(change)
+    const shift = apart.get(id)
+    const node = 'node' in change ? change.node : doc.get(id)
+    if (shift === undefined && !apart.has(node?.parent ?? null))
+      return lengths.get(change) ?? change
+    // With time that the step moved, they go back all the same.
+    if (change.kind === 'set' && change.key === 'start' && shift !== undefined) return change
+    if (change.kind !== 'create' || !shift) return []
+    const value = Number(change.node.props.start)
+    return { kind: 'set', id, key: 'start', value, prev: value - shift }
+  })
+}
+
+/** The clip that the step made, and what it or others have cut off that. */
+function withCutFrom(
+  id: string,
+  changes: readonly StepChange[],
+  cuts: ReadonlyMap<StepChange, CutOff>,
+): string[] {
+  const ids = [id]
+  for (const change of changes) {
+    const isFrom = change.kind === 'create' ? change.cutFrom : idOfChange(change)
+    const piece = change.kind === 'create' ? change.node.id : cuts.get(change)?.id
+    if (piece && isFrom && ids.includes(isFrom)) ids.push(piece)
+  }
+  return ids
 }

@@ -6,11 +6,24 @@ const LABEL_CHANGES = 300
 
 export type Which = 'undo' | 'redo'
 
+/** A clip that the step cut off another, and by how many beats it moved that part. */
+export interface CutOff {
+  id: string
+  shift: number
+}
+
 /**
  * `isUnshown`: Live had another value than the session before, and its own Undo would put that back.
  * `isOthers`: drawn since by others, where the step had moved time.
+ * `cutOff`: of a clip's length: what the step cut off there.
+ * `cutFrom`: of a clip: the one of the step that others have cut it off.
  */
-export type StepChange = DocChange & { isUnshown?: true; isOthers?: true }
+export type StepChange = DocChange & {
+  isUnshown?: true
+  isOthers?: true
+  cutOff?: CutOff
+  cutFrom?: string
+}
 
 export interface HistoryStep {
   changes: StepChange[]

@@ -37,7 +37,7 @@ import type { ChainsClient } from '../../context/index.ts'
 import type { UndoHist, UndoneStep } from '../../live/index.ts'
 import { besideLocators, coversClips, moveAside } from './covered-clips.ts'
 import { followCut } from './cut-clips.ts'
-import { followParts, leaveEdited } from './cut-ends.ts'
+import { joinParts, noteCuts } from './cut-ends.ts'
 import { LackedObjects } from './lacked-objects.ts'
 import { LateWork } from './late-work.ts'
 import { LiveAlignment } from './live-alignment.ts'
@@ -442,7 +442,7 @@ export class UndoHistory extends Emitter<{ state: [state: UndoState] }> {
     if (time) this.theirTime.note(time, doc)
     this.theirTime.noteLanes(committed)
     for (const steps of [this.lists.undo, this.lists.redo]) {
-      followParts(steps, committed, this.client)
+      noteCuts(steps, committed, doc)
       if (time) followTime(steps, time, committed, doc)
       for (const cut of cuts) followCut(steps, cut, confirmedDoc)
       if (placed.length > 0) followPlaced(steps, placed, doc)
@@ -486,7 +486,7 @@ export class UndoHistory extends Emitter<{ state: [state: UndoState] }> {
 
   private inverseOf(step: HistoryStep): InversePlan {
     const { doc } = this.client
-    return planInverse(followTrimmed(leaveEdited(withDrawn(step, doc), doc), doc), doc)
+    return planInverse(followTrimmed(joinParts(withDrawn(step, doc), doc), doc), doc)
   }
 
   /**

@@ -505,9 +505,10 @@ test('what a step cut in two is whole again, unless others have put, trimmed, de
           ? set(op.id, { start: Number(op.props.start) + insertedBeats })
           : op,
       )
-      changesOf(doc, [clipAt(cut, 8), noteIn('n001', cut), clipAt('c003', 16)])
+      changesOf(doc, [clipAt(cut, 8), noteIn('n001', cut), clipAt('c003', 16), clipAt('c004', 24)])
       edit(
         set('c003', { start: 16 + insertedBeats }),
+        set('c004', { start: 24 + insertedBeats }),
         clipAt(end, 12 + insertedBeats, 4),
         noteIn('n002', end),
         set(cut, { length: 4 }),
@@ -521,6 +522,31 @@ test('what a step cut in two is whole again, unless others have put, trimmed, de
         JSON.stringify([insertedBeats, others]),
       )
     }
+})
+
+test('a clip that was cut into three is whole again, whoever made the second cut or took it back', () => {
+  const second = [clipAt('c003', 14, 6), set('c002', { length: 2 })]
+  const takenBack = [{ op: 'delete', id: 'c003' } as const, set('c002', { length: 4 })]
+  const cases: [own: DocOp[], byOthers: DocOp[][]][] = [
+    [
+      second,
+      [[set('c001', { start: 40 }), set('c002', { start: 44 }), set('c003', { start: 46 })]],
+    ],
+    [[], [second]],
+    [[], [second, takenBack]],
+  ]
+  for (const [own, byOthers] of cases) {
+    const { doc, edit, byOthers: others, undo } = history()
+    changesOf(doc, [clipAt('c001', 8)])
+    edit(clipAt('c002', 12, 4), set('c001', { length: 4 }), ...own)
+    for (const batch of byOthers) others(...batch)
+    undo.undo()
+    const clips = doc.children('t001', 'clip')
+    deepEqual(
+      clips.map(({ id, props }) => [id, props.length]),
+      [['c001', 8]],
+    )
+  }
 })
 
 test('what a clip had covered is heard again, though others have put the rest of the lower one elsewhere', () => {
