@@ -788,7 +788,7 @@ test('whoever undoes a take at once doubles no clip that others moved away from 
   assert.deepEqual(places, [100])
 })
 
-test('an undone take doubles no end of a clip that others edited as the take covered it', async (t) => {
+test('an undone take doubles no end of a clip that others trimmed as the take covered it', async (t) => {
   const { ann, ben, clock, settle } = await band(t)
   const track = await ann.do.addTracks({ kind: 'audio' })
   const path = ann.computer.writeFile('vocals.wav', 'vocals')
@@ -799,6 +799,7 @@ test('an undone take doubles no end of a clip that others edited as the take cov
   await clock.runAsync('8 s')
   const clips = ann.live.set.tree.children(track, 'clip')
   const end = clips.find(({ props }) => Number(props.startMarker) > 4)!
+  const trimmed = Number(end.props.startMarker) + 2
   await ann.do.set({ id: end.id, props: { length: 2 } })
   await ben.do.finishTake({ clip: take, seconds: 8 })
   await clock.runAsync('300 ms')
@@ -806,7 +807,7 @@ test('an undone take doubles no end of a clip that others edited as the take cov
   await settle(30)
   assertSameSets(ann, ben)
   const lengths = ann.live.set.tree.children(track, 'clip').map(({ props }) => props.length)
-  assert.deepEqual(lengths, [16])
+  assert.deepEqual(lengths, [trimmed])
 })
 
 test('a track that was frozen a moment ago stays frozen when a collaborator works in it', async (t) => {

@@ -92,11 +92,23 @@ export class RefusedDrawings {
     }
   }
 
-  /** Gives those that go out again. */
+  /** Gives those that go out again, and those that took such back. */
   repeat(refused: readonly DocOp[]): DocOp[] {
-    const ops = refused.filter((op) => op.op === 'splice' && this.places.inSight.has(op))
-    for (const op of ops as SpliceOp[]) this.clock.after(0, () => this.drawAgain(op))
-    return ops
+    const splices = refused.filter((op) => op.op === 'splice')
+    const undone = new Set(splices.filter((op) => !this.places.inSight.has(op) && this.stands(op)))
+    const drawn = splices.filter((op) => this.places.inSight.has(op))
+    for (const op of drawn) {
+      const since = splices.slice(splices.indexOf(op)).filter((one) => undone.has(one))
+      if (!since.some((one) => one.id === op.id && one.from <= op.to && op.from <= one.to))
+        this.clock.after(0, () => this.drawAgain(op))
+    }
+    return [...drawn, ...undone]
+  }
+
+  /** The person took back what the session hasn't taken either. */
+  private stands({ id, from, to, points }: SpliceOp): boolean {
+    const node = this.ctx.client.doc.get(id)
+    return node !== undefined && samePoints(pointsWithin(pointsOf(node), from, to), points)
   }
 
   private drawAgain(op: SpliceOp): void {

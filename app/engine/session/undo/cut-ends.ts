@@ -129,8 +129,8 @@ export function joinParts(changes: readonly StepChange[], doc: Doc): readonly St
     const [first] = changes.flatMap((change) =>
       change.kind === 'create' && change.node.id === id ? change.node : [],
     )
-    // What was cut off a new clip goes with that.
-    if (!first || made.has(length.id)) continue
+    // The step has deleted it again, or made the clip as well.
+    if (!first || !made.has(id) || made.has(length.id)) continue
     const clip = doc.get(length.id)
     const cutAt = endOf(first) - Number(length.prev) + Number(length.value)
     const isCut = clip !== undefined && nearlyEqual(endOf(clip), cutAt)

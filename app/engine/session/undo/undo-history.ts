@@ -511,7 +511,8 @@ export class UndoHistory extends Emitter<{ state: [state: UndoState] }> {
       for (const step of Array.from(this.lists[which])) {
         const left = step.changes.filter((change) => {
           if (change.kind === 'splice') {
-            const isRefused = isDrawn(change)
+            // An Undo took back what the session hasn't taken either.
+            const isRefused = isDrawn(change) && !(step.made && this.stands(change))
             if (isRefused && movedAsOne(step.changes, this.client.doc))
               this.movedAgain.set(change.id, { step, until: this.now + AGAIN_MS })
             return !isRefused
@@ -528,6 +529,11 @@ export class UndoHistory extends Emitter<{ state: [state: UndoState] }> {
         if (left.length === 0) this.lists.remove(which, step)
       }
     this.publish()
+  }
+
+  private stands({ id, from, to, points }: Splice): boolean {
+    const node = this.client.doc.get(id)
+    return node !== undefined && samePoints(pointsWithin(pointsOf(node), from, to), points)
   }
 
   /** An Undo has brought back what the work was in. */
