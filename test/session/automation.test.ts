@@ -715,6 +715,19 @@ test('a track that is copied as somebody else moves time goes on in step with it
   }
 })
 
+test('points that somebody removed and took back at once stand, also as others have just moved time', async (t) => {
+  const { ann, ben, clock, settle } = await bandWithClips(t, [0, 8, 16, 24])
+  const own = [4, 0.25]
+  await draw(ann, VOLUME, [own, [26, 0.75]])
+  await settle()
+  const removed = pause(clock, 60).then(() => draw(ann, VOLUME, [own]))
+  const undone = removed.then(() => pause(clock, 300)).then(() => ann.session.undo.undoStep())
+  await clock.finish(Promise.all([ben.do.insertTime({ at: 8, length: 4 }), undone]))
+  await settle()
+  assertSameSets(ann, ben)
+  assert.deepEqual(laneOf(ben, VOLUME)?.points, [own, [30, 0.75]])
+})
+
 for (const view of ['arrangement', 'session']) {
   for (const [gesture, by] of [
     ['insertTime', 8],

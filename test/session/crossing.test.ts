@@ -62,3 +62,29 @@ for (const seed of [101, 113, 301, 305])
       assert.deepEqual(heard(ann), song, `${latency} ms, ${done.join(', ')}`)
     }
   })
+
+test("who did the same a moment later, and was refused, doesn't take it back from the first with Undo", async (t) => {
+  const people = { ann: { live: { tracks: 1 } }, ben: {} }
+  const { ann, ben, clock, settle } = await band(t, { people })
+  for (const start of [0, 8, 16])
+    await ann.do.addClips({ track: trackOf(ann), props: { view: 'arrangement', start, length: 8 } })
+  await settle()
+  for (const who of [ann, ben]) who.computer.network.latency = [80, 80]
+  const clipsOf = (who: Musician) => who.live.set.tree.children(trackOf(who), 'clip')
+  const starts = (): unknown[] => clipsOf(ben).map(({ props }) => props.start)
+  const gestures: [(who: Musician) => Promise<unknown>, number[]][] = [
+    [({ do: hand }) => hand.insertTime({ at: 8, length: 4 }), [0, 12, 20]],
+    [(who) => who.do.set({ id: clipsOf(who)[2]!.id, props: { start: 100 } }), [0, 12, 100]],
+  ]
+  for (const [gesture, expected] of gestures) {
+    await clock.finish(gesture(ben))
+    await clock.runAsync('10 ms')
+    await clock.finish(gesture(ann))
+    await clock.runAsync('1 s')
+    const { done, message } = await clock.finish(ann.session.undo.undoStep())
+    assert.ok(!done, message)
+    await settle()
+    assert.deepEqual(starts(), expected)
+    assertSameSets(ann, ben)
+  }
+})

@@ -26,13 +26,7 @@ import type {
   SyncChange,
   SyncClient,
 } from '@vantoro/core'
-import {
-  changedTime,
-  changedTimes,
-  movedAsOne,
-  samePoints,
-  sameValue,
-} from '../../context/index.ts'
+import { changedTime, changedTimes, samePoints, sameValue } from '../../context/index.ts'
 import type { ChainsClient } from '../../context/index.ts'
 import type { UndoHist, UndoneStep } from '../../live/index.ts'
 import { besideLocators, coversClips, moveAside } from './covered-clips.ts'
@@ -55,6 +49,7 @@ import {
 import type { Splice } from './moved-time.ts'
 import { idOfChange, isFirstFile, isReading, planInverse } from './plan-inverse.ts'
 import type { InversePlan } from './plan-inverse.ts'
+import { forgetRefused, isForgotten } from './refused-steps.ts'
 import { StepLists, append, describe, freshLabel } from './step-lists.ts'
 import type { HistoryStep, StepChange, Which } from './step-lists.ts'
 import { TheirTime } from './their-time.ts'
@@ -489,51 +484,13 @@ export class UndoHistory extends Emitter<{ state: [state: UndoState] }> {
     return planInverse(followTrimmed(joinParts(withDrawn(step, doc), doc), doc), doc)
   }
 
-  /**
-   * Of deletes: what is gone all the same, somebody else has deleted or put into another clip. Of automation: what the
-   * person had removed is there, perhaps elsewhere.
-   */
   private forgetRefused(busy: readonly DocOp[]): void {
-    const deletes = busy.filter(({ op }) => op === 'delete')
-    const splices = busy.filter((op) => op.op === 'splice')
-    if (deletes.length + splices.length === 0) return
+    if (!busy.some(isForgotten)) return
     this.live?.placeAll()
-    const ids = new Set<string | null>(deletes.map(({ id }) => id))
-    const isDrawn = ({ id, from, to, points, isUnshown }: Splice): boolean =>
-      splices.some(
-        (op) =>
-          op.id === id &&
-          valuesEqual(op.points, points) &&
-          // It may have followed others' time since.
-          (isUnshown || (op.from === from && op.to === to)),
-      )
-    for (const which of ['undo', 'redo'] as const)
-      for (const step of Array.from(this.lists[which])) {
-        const left = step.changes.filter((change) => {
-          if (change.kind === 'splice') {
-            // An Undo took back what the session hasn't taken either.
-            const isRefused = isDrawn(change) && !(step.made && this.stands(change))
-            if (isRefused && movedAsOne(step.changes, this.client.doc))
-              this.movedAgain.set(change.id, { step, until: this.now + AGAIN_MS })
-            return !isRefused
-          }
-          if (change.kind !== 'delete') return true
-          const { id, parent } = change.node
-          // What was inside follows.
-          if (ids.has(parent)) ids.add(id)
-          return !ids.has(id)
-        })
-        if (left.length === step.changes.length) continue
-        step.changes = left
-        step.turned = undefined
-        if (left.length === 0) this.lists.remove(which, step)
-      }
+    const until = this.now + AGAIN_MS
+    for (const [lane, step] of forgetRefused(this.lists, busy, this.client.doc))
+      this.movedAgain.set(lane, { step, until })
     this.publish()
-  }
-
-  private stands({ id, from, to, points }: Splice): boolean {
-    const node = this.client.doc.get(id)
-    return node !== undefined && samePoints(pointsWithin(pointsOf(node), from, to), points)
   }
 
   /** An Undo has brought back what the work was in. */
@@ -647,7 +604,10 @@ export class UndoHistory extends Emitter<{ state: [state: UndoState] }> {
     if (!report || report.open || step.inferred || (which === 'redo' && !step.live)) return false
     if (step.serial !== (which === 'undo' ? report.top : report.redo)) return false
     const { ops, kept } = this.inverseOf(step)
+    // Where the session refused all of the step, Live's Undo would take back others' work.
+    const isThere = ops.length > 0 || step.changes.length === 0
     return (
+      isThere &&
       kept === 0 &&
       !ops.some(({ id }) => this.lacked.has(id)) &&
       this.late.inside(ops).length === 0 &&

@@ -1,0 +1,85 @@
+// What the session refused is no step of the person's, also where somebody else has done the same.
+import { pointsOf, pointsWithin, valuesEqual } from '@vantoro/core'
+import type { Doc, DocOp } from '@vantoro/core'
+import { movedAsOne, samePoints } from '../../context/index.ts'
+import type { Splice } from './moved-time.ts'
+import type { HistoryStep, StepChange, StepLists } from './step-lists.ts'
+
+const PLACE = ['start', 'length', 'startMarker', 'time']
+
+/** Of clips in time, a gesture is refused whole. */
+export const isForgotten = (op: DocOp): boolean =>
+  op.op === 'set' ? PLACE.some((key) => key in op.props) : op.op !== 'create'
+
+/** `busy`: what somebody else was editing. Returns the lanes that steps had moved with time: the app does so again. */
+export function forgetRefused(
+  lists: StepLists,
+  busy: readonly DocOp[],
+  doc: Doc,
+): Map<string, HistoryStep> {
+  const movedAgain = new Map<string, HistoryStep>()
+  const refused = busy.filter(isForgotten)
+  const deleted = new Set<string | null>(
+    refused.flatMap(({ op, id }) => (op === 'delete' ? id : [])),
+  )
+  for (const which of ['undo', 'redo'] as const)
+    for (const step of Array.from(lists[which])) {
+      const changes = step.changes.flatMap((change): StepChange | [] => {
+        if (change.kind === 'splice') {
+          // An Undo took back what the session hasn't taken either.
+          if (!isRefused(change, refused) || (step.made && stands(change, doc))) return change
+          if (movedAsOne(step.changes, doc)) movedAgain.set(change.id, step)
+          return []
+        }
+        // What is gone all the same, somebody else has deleted or put into another clip.
+        if (change.kind === 'delete') {
+          const { id, parent } = change.node
+          // What was inside follows.
+          if (deleted.has(parent)) deleted.add(id)
+          return deleted.has(id) ? [] : change
+        }
+        return isTheirs(change, refused, doc) ? leftAlone(change) : change
+      })
+      if (step.changes.every((change, at) => change === changes[at])) continue
+      step.changes = changes
+      step.turned = undefined
+      if (changes.length === 0) lists.remove(which, step)
+    }
+  return movedAgain
+}
+
+const isRefused = ({ id, from, to, points, isUnshown }: Splice, ops: readonly DocOp[]): boolean =>
+  ops.some(
+    (op) =>
+      op.op === 'splice' &&
+      op.id === id &&
+      valuesEqual(op.points, points) &&
+      // It may have followed others' time since.
+      (isUnshown || (op.from === from && op.to === to)),
+  )
+
+function stands({ id, from, to, points }: Splice, doc: Doc): boolean {
+  const lane = doc.get(id)
+  return lane !== undefined && samePoints(pointsWithin(pointsOf(lane), from, to), points)
+}
+
+/** Somebody else has just done exactly that. */
+function isTheirs(change: StepChange, refused: readonly DocOp[], doc: Doc): boolean {
+  if (change.kind === 'move')
+    return refused.some(
+      (op) => op.op === 'move' && op.id === change.id && op.parent === change.parent,
+    )
+  if (change.kind !== 'set' || !PLACE.includes(change.key)) return false
+  const { id, key, value } = change
+  return (
+    valuesEqual(doc.get(id)?.props[key], value) &&
+    refused.some((op) => op.op === 'set' && op.id === id && valuesEqual(op.props[key], value))
+  )
+}
+
+/** So that the Undo says so, and doesn't take back an earlier step in its place. */
+function leftAlone(change: StepChange): StepChange {
+  if (change.kind === 'move')
+    return { ...change, parent: change.prevParent, order: change.prevOrder }
+  return change.kind === 'set' ? { ...change, value: change.prev! } : change
+}
