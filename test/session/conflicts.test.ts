@@ -488,6 +488,18 @@ test('undoing the delete of a track that a collaborator changed brings back what
   }
 })
 
+test('an Undo in a track that others have deleted leaves the conflict over it open', async (t) => {
+  const { ann, ben, settle, clock } = await song(t)
+  ben.computer.network.cut()
+  await change(ben, 'Lead', { volume: 0.25 })
+  await ann.do.erase({ id: named(ann, 'Lead') })
+  ben.computer.network.restore()
+  await settle()
+  equal((await clock.finish(ben.session.undo.undoStep())).done, false)
+  await settle()
+  deepEqual([statuses(ben), has(ann, 'Lead'), has(ben, 'Lead')], [['open'], false, true])
+})
+
 test('the version of a deleted track is one of the track itself once the delete is undone', async (t) => {
   const { ann, ben, away, settle, clock } = await song(t)
   await away(async () => {

@@ -92,7 +92,7 @@ const WAYS = {
 } as const
 
 type UndoClient = ChainsClient &
-  Pick<SyncClient, 'isMerging' | 'on' | 'submitLate' | 'unconfirmedEdits'>
+  Pick<SyncClient, 'holdsTouchedBy' | 'isMerging' | 'on' | 'submitLate' | 'unconfirmedEdits'>
 
 export interface UndoOptions {
   /** Applies operations as the person's edits; the client emits their changes during the call. */
@@ -481,7 +481,17 @@ export class UndoHistory extends Emitter<{ state: [state: UndoState] }> {
 
   private inverseOf(step: HistoryStep): InversePlan {
     const { doc } = this.client
-    return planInverse(followTrimmed(joinParts(withDrawn(step, doc), doc), doc), doc)
+    const changes = followTrimmed(joinParts(withDrawn(step, doc), doc), doc)
+    const { ops, kept } = planInverse(changes, doc)
+    const left = ops.filter((op) => !this.isDisputed(op))
+    return { ops: left, kept: kept + ops.length - left.length }
+  }
+
+  /** Others have deleted it, and only the person's undecided version has it: an edit would decide. */
+  private isDisputed(op: DocOp): boolean {
+    const { client } = this
+    const isEdit = op.op === 'set' || op.op === 'move' || op.op === 'splice'
+    return isEdit && !client.confirmedDoc.has(op.id) && client.holdsTouchedBy(op).length > 0
   }
 
   private forgetRefused(busy: readonly DocOp[]): void {

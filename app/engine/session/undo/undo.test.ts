@@ -183,7 +183,12 @@ function history(options: Partial<UndoOptions> = {}) {
   const clock = new ManualClock()
   const doc = Doc.empty()
   const confirmed = { confirmedDoc: doc, hasPendingWrite: () => false }
-  const nothingUnsent = { isMerging: false, unconfirmedEdits: () => [], submitLate() {} }
+  const nothingUnsent = {
+    isMerging: false,
+    unconfirmedEdits: () => [],
+    submitLate() {},
+    holdsTouchedBy: () => [],
+  }
   const client = Object.assign(new Emitter<SyncEvents>(), { doc, ...confirmed, ...nothingUnsent })
   client.doc.apply(track('t001'))
   const edit = (...ops: DocOp[]) =>
