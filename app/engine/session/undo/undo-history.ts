@@ -3,9 +3,7 @@
 import {
   Emitter,
   capitalize,
-  cutClips,
   hasPoints,
-  isArrangementClip,
   messageOf,
   noopLogger,
   pause,
@@ -26,45 +24,27 @@ import type {
   SyncChange,
   SyncClient,
 } from '@vantoro/core'
-import { changedTime, changedTimes, samePoints, sameValue } from '../../context/index.ts'
+import { samePoints, sameValue } from '../../context/index.ts'
 import type { ChainsClient } from '../../context/index.ts'
 import type { UndoHist, UndoneStep } from '../../live/index.ts'
 import { besideLocators, coversClips, moveAside } from './covered-clips.ts'
-import { followCut } from './cut-clips.ts'
-import { joinParts, noteCuts } from './cut-ends.ts'
+import { joinParts } from './cut-ends.ts'
 import { LackedObjects } from './lacked-objects.ts'
 import { LateWork } from './late-work.ts'
 import { LiveAlignment } from './live-alignment.ts'
-import { followKeys, movedKeys } from './moved-keys.ts'
-import {
-  drawnIn,
-  editDeleted,
-  followDrawn,
-  followPlaced,
-  followTime,
-  placeKey,
-  placesClip,
-  withDrawn,
-} from './moved-time.ts'
+import { editDeleted, placesClip, withDrawn } from './moved-time.ts'
 import type { Splice } from './moved-time.ts'
 import { idOfChange, isFirstFile, isReading, planInverse } from './plan-inverse.ts'
 import type { InversePlan } from './plan-inverse.ts'
-import { forgetRefused, isForgotten } from './refused-steps.ts'
+import { StepFollower } from './step-follower.ts'
 import { StepLists, append, describe, freshLabel } from './step-lists.ts'
 import type { HistoryStep, StepChange, Which } from './step-lists.ts'
-import { TheirTime } from './their-time.ts'
 import { followTrimmed } from './trimmed-clips.ts'
 
 const DEFAULT_QUIET_MS = 700
 const DEFAULT_MAX_STEPS = 200
 const DEFAULT_MAX_CHANGES = 100_000
 const MISSED_REPORTS = 3
-/** Until it is looked up which steps others' drawing concerns, which takes a while in large Sets. */
-const MOST_DRAWN = 1000
-/** Until the app has sent again what others kept it from. */
-const AGAIN_MS = 50
-/** Until what others drew without having heard of moved time has followed it. */
-const DRAWN_FOLLOWS_MS = 500
 /** Until what is inside a rack has been read, after Live told of the step. */
 const LONGEST_SHARE_MS = 5000
 const SHARE_LOOK_MS = 100
@@ -151,15 +131,6 @@ const isGone = (code: string): boolean => code === 'parent_missing' || code === 
 const lacksPlace = (result: ApplyResult): boolean =>
   result.status === 'noop' || (result.status === 'dropped' && isGone(result.code))
 
-/** Whether several clips have moved while others were deleted or cut. */
-const replacesClips = (changes: readonly DocChange[]): boolean =>
-  changes.filter(placesClip).length > 1 &&
-  changes.some((change) =>
-    change.kind === 'set'
-      ? change.key === 'length'
-      : change.kind === 'delete' && isArrangementClip(change.node),
-  )
-
 /** What the person took out of a lane. */
 function removedBy(change: DocChange): Pick<Splice, 'id' | 'from' | 'to' | 'removed'> | null {
   if (change.kind === 'splice') return change
@@ -188,18 +159,13 @@ export class UndoHistory extends Emitter<{ state: [state: UndoState] }> {
   /** What the person did in something that a collaborator had just deleted. */
   private readonly refused = new LateWork()
   private readonly lacked = new LackedObjects()
+  private readonly follower: StepFollower
   private isOn: boolean
   private live: LiveAlignment | null = null
   /** The step that an undo makes gathers what that changes: by operations, or through Live. */
   private gathering: HistoryStep | null = null
   /** The end of the last Undo or Redo: the next one is planned against what that has changed. */
   private turn: Promise<unknown> = Promise.resolve()
-  private readonly theirTime = new TheirTime(() => this.now)
-  /** What others have drawn, until the steps know. */
-  private drawn: Splice[] = []
-  private drawnAt = -Infinity
-  /** By lane: the step that had moved it with time, until the app has moved it again. */
-  private readonly movedAgain = new Map<string, { step: HistoryStep; until: number }>()
   /** What Live's own Undo or Redo brings back, until the person does something else. */
   private broughtBack: readonly CreateOp[] = []
 
@@ -212,6 +178,13 @@ export class UndoHistory extends Emitter<{ state: [state: UndoState] }> {
     this.quietMs = options.quietMs ?? DEFAULT_QUIET_MS
     this.lists = new StepLists(maxSteps, maxChanges)
     this.isOn = options.enabled ?? true
+    this.follower = new StepFollower({
+      client,
+      lists: this.lists,
+      live: () => this.live,
+      isOn: () => this.isOn,
+      now: () => this.now,
+    })
     this.subscriptions = [
       client.on('change', (change) => this.record(change)),
       client.on('batch', ({ ops }, own) => own || this.takeOthers(ops)),
@@ -220,7 +193,7 @@ export class UndoHistory extends Emitter<{ state: [state: UndoState] }> {
         // Offline work that finds no place is a conflict.
         if (!client.isMerging) this.refused.note(late, client.doc)
         const busy = dropped.flatMap(({ i, code }) => (code === 'busy' && ops[i]) || [])
-        this.forgetRefused(busy)
+        if (this.follower.forgetRefused(busy)) this.publish()
       }),
     ]
   }
@@ -242,7 +215,7 @@ export class UndoHistory extends Emitter<{ state: [state: UndoState] }> {
 
   clear(): void {
     this.lists.clear()
-    this.drawn.length = 0
+    this.follower.clear()
     this.gathering = null
     this.broughtBack = []
     this.lacked.clear()
@@ -354,20 +327,14 @@ export class UndoHistory extends Emitter<{ state: [state: UndoState] }> {
     this.refused.forget(event.changes)
     this.late.forget(event.changes)
     this.lacked.forget(event.changes)
-    if (event.origin !== 'local' || !event.isShown) this.followRacks(event)
-    if (event.origin === 'remote') this.followArranging(event.committed)
-    if (event.origin === 'resync' && event.isMissed) this.followArranging(event.changes)
-    // Also what the app itself moves after time that others moved at once.
-    if (event.origin === 'remote') this.noteDrawn(event.changes)
-    else if (event.origin === 'local' && event.kind === 'decision')
-      this.noteDrawn(event.changes.filter((change) => !this.isOwnMove(change)))
+    this.follower.follow(event)
     if (event.origin !== 'local' || event.kind !== 'edit') return
     this.bringBackLacked(event.changes)
     this.keepOrderKeys(event.changes)
     if (!this.isOn) return
-    if (event.changes.some(placesClip)) this.followDrawing(event.changes)
+    if (event.changes.some(placesClip)) this.follower.followDrawing(event.changes)
     const changes = event.changes
-      .map((change) => this.theirTime.follow(this.withPriorValue(change)))
+      .map((change) => this.follower.followTheirTime(this.withPriorValue(change)))
       .filter((change) => !isReading(change, this.client.doc) && !this.isRecorded(change))
     if (changes.length === 0) return
     if (this.gathering) return append(this.gathering, changes, this.now)
@@ -407,78 +374,6 @@ export class UndoHistory extends Emitter<{ state: [state: UndoState] }> {
     this.late.note(editDeleted([...redo, ...undo], lost), doc)
   }
 
-  private followRacks(event: SyncChange): void {
-    const moved = movedKeys(event, this.client)
-    if (moved.size === 0) return
-    this.live?.placeAll()
-    for (const step of [...this.lists.undo, ...this.lists.redo]) followKeys(step, moved)
-  }
-
-  /** What others do to clips in time: earlier steps go on to mean the same place in the song. */
-  private followArranging(committed: readonly DocChange[]): void {
-    const { doc, confirmedDoc } = this.client
-    const time =
-      changedTime(committed, confirmedDoc) ??
-      (replacesClips(committed) ? changedTimes(committed, confirmedDoc) : null)
-    const cuts = cutClips(committed, confirmedDoc)
-    const followed = new Set([...(time?.ids ?? []), ...cuts.map(({ piece }) => piece.id)])
-    const placed = committed.flatMap((change) => {
-      const id = idOfChange(change)
-      const node = followed.has(id) ? undefined : doc.get(id)
-      const key = placeKey(node)
-      // Locators go along with time.
-      const isPlaced = change.kind === 'set' && change.key === key && !(time && key === 'time')
-      return node && key && (isPlaced || change.kind === 'create') ? node : []
-    })
-    if (time || cuts.length > 0) {
-      this.live?.placeAll()
-      this.followDrawing(committed)
-    } else if (placed.length > 0) this.live?.placeOverdue()
-    if (time) this.theirTime.note(time, doc)
-    this.theirTime.noteLanes(committed)
-    for (const steps of [this.lists.undo, this.lists.redo]) {
-      noteCuts(steps, committed, doc)
-      if (time) followTime(steps, time, committed, doc)
-      for (const cut of cuts) followCut(steps, cut, confirmedDoc)
-      if (placed.length > 0) followPlaced(steps, placed, doc)
-    }
-  }
-
-  /** The app moves automation once more with the person's time, after the session had refused it. */
-  private isOwnMove(change: DocChange): boolean {
-    const again = change.kind === 'splice' && this.movedAgain.get(change.id)
-    if (!again || again.until < this.now) return false
-    // What others had drawn there by then moves along.
-    const moved = new Set(change.removed.map(String))
-    const { before = [], others = [] } = Object.groupBy(this.drawn, ({ id, points }) =>
-      id === change.id && points.some((point) => moved.has(String(point))) ? 'before' : 'others',
-    )
-    this.drawn = others
-    for (const steps of [this.lists.undo, this.lists.redo]) {
-      const at = steps.indexOf(again.step)
-      followDrawn(at < 0 ? steps : steps.slice(0, at), before, [], this.client.doc)
-    }
-    append(again.step, [change], again.step.last)
-    return true
-  }
-
-  private noteDrawn(changes: readonly DocChange[]): void {
-    if (!this.isOn) return
-    const drawn = drawnIn(changes, this.client.doc)
-    if (drawn.length === 0) return
-    this.drawnAt = this.now
-    for (const splice of drawn) if (!this.theirTime.hasMoved(splice)) this.drawn.push(splice)
-    if (this.drawn.length > MOST_DRAWN) this.followDrawing()
-  }
-
-  /** Unless what may be moved time still waits for its step. */
-  private followDrawing(since: readonly DocChange[] = []): void {
-    if (this.drawn.length === 0 || this.live?.awaitsMoves) return
-    const drawn = this.drawn.splice(0)
-    for (const steps of [this.lists.undo, this.lists.redo])
-      followDrawn(steps, drawn, since, this.client.doc)
-  }
-
   private inverseOf(step: HistoryStep): InversePlan {
     const { doc } = this.client
     const changes = followTrimmed(joinParts(withDrawn(step, doc), doc), doc)
@@ -492,15 +387,6 @@ export class UndoHistory extends Emitter<{ state: [state: UndoState] }> {
     const { client } = this
     const isEdit = op.op === 'set' || op.op === 'move' || op.op === 'splice'
     return isEdit && !client.confirmedDoc.has(op.id) && client.holdsTouchedBy(op).length > 0
-  }
-
-  private forgetRefused(busy: readonly DocOp[]): void {
-    if (!busy.some(isForgotten)) return
-    this.live?.placeAll()
-    const until = this.now + AGAIN_MS
-    for (const [lane, step] of forgetRefused(this.lists, busy, this.client.doc))
-      this.movedAgain.set(lane, { step, until })
-    this.publish()
   }
 
   /** An Undo has brought back what the work was in. */
@@ -570,7 +456,7 @@ export class UndoHistory extends Emitter<{ state: [state: UndoState] }> {
   }
 
   private async takeBackNow(which: Which): Promise<UndoResult> {
-    const wait = this.drawnAt + DRAWN_FOLLOWS_MS - this.now
+    const wait = this.follower.drawnFollowsIn
     if (wait > 0 && this.nextStep(which)?.changes.some(({ isOthers }) => isOthers))
       await pause(this.options.clock, wait)
     const byLive = await this.throughLive(which, this.nextStep(which))
@@ -592,7 +478,7 @@ export class UndoHistory extends Emitter<{ state: [state: UndoState] }> {
 
   private nextStep(which: Which): HistoryStep | undefined {
     this.live?.placeAll()
-    this.followDrawing()
+    this.follower.followDrawing()
     return this.lists[which].at(-1)
   }
 

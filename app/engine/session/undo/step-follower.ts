@@ -1,0 +1,173 @@
+// Keeps the person's steps true as others rearrange the song: they go on to mean the same objects and places.
+import { cutClips, isArrangementClip } from '@vantoro/core'
+import type { DocChange, DocOp, SyncChange } from '@vantoro/core'
+import { changedTime, changedTimes } from '../../context/index.ts'
+import type { ChainsClient } from '../../context/index.ts'
+import { followCut } from './cut-clips.ts'
+import { noteCuts } from './cut-ends.ts'
+import type { LiveAlignment } from './live-alignment.ts'
+import { followKeys, movedKeys } from './moved-keys.ts'
+import {
+  drawnIn,
+  followDrawn,
+  followPlaced,
+  followTime,
+  placeKey,
+  placesClip,
+} from './moved-time.ts'
+import type { Splice } from './moved-time.ts'
+import { idOfChange } from './plan-inverse.ts'
+import { forgetRefused, isForgotten } from './refused-steps.ts'
+import { append } from './step-lists.ts'
+import type { HistoryStep, StepChange, StepLists } from './step-lists.ts'
+import { TheirTime } from './their-time.ts'
+
+/** Until it is looked up which steps others' drawing concerns, which takes a while in large Sets. */
+const MOST_DRAWN = 1000
+/** Until the app has sent again what others kept it from. */
+const AGAIN_MS = 50
+/** Until what others drew without having heard of moved time has followed it. */
+const DRAWN_FOLLOWS_MS = 500
+
+/** Whether several clips have moved while others were deleted or cut. */
+const replacesClips = (changes: readonly DocChange[]): boolean =>
+  changes.filter(placesClip).length > 1 &&
+  changes.some((change) =>
+    change.kind === 'set'
+      ? change.key === 'length'
+      : change.kind === 'delete' && isArrangementClip(change.node),
+  )
+
+interface FollowerOptions {
+  client: ChainsClient
+  lists: StepLists
+  live(): LiveAlignment | null
+  isOn(): boolean
+  now(): number
+}
+
+export class StepFollower {
+  private readonly options: FollowerOptions
+  private readonly theirTime = new TheirTime(() => this.options.now())
+  /** What others have drawn, until the steps know. */
+  private drawn: Splice[] = []
+  private drawnAt = -Infinity
+  /** By lane: the step that had moved it with time, until the app has moved it again. */
+  private readonly movedAgain = new Map<string, { step: HistoryStep; until: number }>()
+
+  constructor(options: FollowerOptions) {
+    this.options = options
+  }
+
+  /** How long what others drew may still take to follow moved time. */
+  get drawnFollowsIn(): number {
+    return this.drawnAt + DRAWN_FOLLOWS_MS - this.options.now()
+  }
+
+  clear(): void {
+    this.drawn.length = 0
+  }
+
+  follow(event: SyncChange): void {
+    if (event.origin !== 'local' || !event.isShown) this.followRacks(event)
+    if (event.origin === 'remote') this.followArranging(event.committed)
+    if (event.origin === 'resync' && event.isMissed) this.followArranging(event.changes)
+    // Also what the app itself moves after time that others moved at once.
+    if (event.origin === 'remote') this.noteDrawn(event.changes)
+    else if (event.origin === 'local' && event.kind === 'decision')
+      this.noteDrawn(event.changes.filter((change) => !this.isOwnMove(change)))
+  }
+
+  /** Where the person did it, as the session has the song by then. */
+  followTheirTime(change: StepChange): StepChange {
+    return this.theirTime.follow(change)
+  }
+
+  /** Unless what may be moved time still waits for its step. */
+  followDrawing(since: readonly DocChange[] = []): void {
+    if (this.drawn.length === 0 || this.live?.awaitsMoves) return
+    const drawn = this.drawn.splice(0)
+    for (const steps of [this.options.lists.undo, this.options.lists.redo])
+      followDrawn(steps, drawn, since, this.options.client.doc)
+  }
+
+  /** True when a step may have changed. */
+  forgetRefused(busy: readonly DocOp[]): boolean {
+    if (!busy.some(isForgotten)) return false
+    const { client, lists, now } = this.options
+    this.live?.placeAll()
+    const until = now() + AGAIN_MS
+    for (const [lane, step] of forgetRefused(lists, busy, client.doc))
+      this.movedAgain.set(lane, { step, until })
+    return true
+  }
+
+  private followRacks(event: SyncChange): void {
+    const moved = movedKeys(event, this.options.client)
+    if (moved.size === 0) return
+    this.live?.placeAll()
+    for (const step of [...this.options.lists.undo, ...this.options.lists.redo])
+      followKeys(step, moved)
+  }
+
+  /** What others do to clips in time: earlier steps go on to mean the same place in the song. */
+  private followArranging(committed: readonly DocChange[]): void {
+    const { doc, confirmedDoc } = this.options.client
+    const time =
+      changedTime(committed, confirmedDoc) ??
+      (replacesClips(committed) ? changedTimes(committed, confirmedDoc) : null)
+    const cuts = cutClips(committed, confirmedDoc)
+    const followed = new Set([...(time?.ids ?? []), ...cuts.map(({ piece }) => piece.id)])
+    const placed = committed.flatMap((change) => {
+      const id = idOfChange(change)
+      const node = followed.has(id) ? undefined : doc.get(id)
+      const key = placeKey(node)
+      // Locators go along with time.
+      const isPlaced = change.kind === 'set' && change.key === key && !(time && key === 'time')
+      return node && key && (isPlaced || change.kind === 'create') ? node : []
+    })
+    if (time || cuts.length > 0) {
+      this.live?.placeAll()
+      this.followDrawing(committed)
+    } else if (placed.length > 0) this.live?.placeOverdue()
+    if (time) this.theirTime.note(time, doc)
+    this.theirTime.noteLanes(committed)
+    for (const steps of [this.options.lists.undo, this.options.lists.redo]) {
+      noteCuts(steps, committed, doc)
+      if (time) followTime(steps, time, committed, doc)
+      for (const cut of cuts) followCut(steps, cut, confirmedDoc)
+      if (placed.length > 0) followPlaced(steps, placed, doc)
+    }
+  }
+
+  /** The app moves automation once more with the person's time, after the session had refused it. */
+  private isOwnMove(change: DocChange): boolean {
+    const again = change.kind === 'splice' && this.movedAgain.get(change.id)
+    if (!again || again.until < this.options.now()) return false
+    // What others had drawn there by then moves along.
+    const moved = new Set(change.removed.map(String))
+    const { before = [], others = [] } = Object.groupBy(this.drawn, ({ id, points }) =>
+      id === change.id && points.some((point) => moved.has(String(point))) ? 'before' : 'others',
+    )
+    this.drawn = others
+    for (const steps of [this.options.lists.undo, this.options.lists.redo]) {
+      const at = steps.indexOf(again.step)
+      followDrawn(at < 0 ? steps : steps.slice(0, at), before, [], this.options.client.doc)
+    }
+    append(again.step, [change], again.step.last)
+    return true
+  }
+
+  private noteDrawn(changes: readonly DocChange[]): void {
+    if (!this.options.isOn()) return
+    const drawn = drawnIn(changes, this.options.client.doc)
+    if (drawn.length === 0) return
+    this.drawnAt = this.options.now()
+    for (const splice of drawn) if (!this.theirTime.hasMoved(splice)) this.drawn.push(splice)
+    if (this.drawn.length > MOST_DRAWN) this.followDrawing()
+  }
+
+  private get live(): LiveAlignment | null {
+    return this.options.live()
+  }
+}
