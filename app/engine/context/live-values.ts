@@ -1,6 +1,6 @@
 // When a value of Live's counts as the session's, and what a device's routing values mean.
-import { nearlyEqual, pointListsEqual, valuesEqual } from '@vantoro/core'
-import type { Point, Props } from '@vantoro/core'
+import { nearlyEqual, pointListsEqual, pointsOf, pointsWithin, valuesEqual } from '@vantoro/core'
+import type { Doc, Point, Props, SpliceOp } from '@vantoro/core'
 
 const SMALLEST_STEP = 1e-5
 /** Live keeps numbers as 32-bit floats, which are this close to what they were set to. */
@@ -46,6 +46,15 @@ function twoAtATime(points: readonly Point[]): Point[] {
 /** Whether two lanes of points are the same once Live was given them. */
 export const samePoints = (a: Point[], b: Point[]): boolean =>
   a === b || pointListsEqual(twoAtATime(a), twoAtATime(b), samePoint)
+
+/** Whether the lane has in that range what was to be drawn there. */
+export function isDrawn(
+  { id, from, to, points }: Pick<SpliceOp, 'id' | 'from' | 'to' | 'points'>,
+  doc: Doc,
+): boolean {
+  const lane = doc.get(id)
+  return lane !== undefined && samePoints(pointsWithin(pointsOf(lane), from, to), points)
+}
 
 /** A track's name as Live shows it: without the spaces around it. */
 export const liveName = (name: string): string => name.replace(/^ +| +$/g, '')

@@ -2,7 +2,7 @@
 // there with that in sight, or before others moved time, changes nothing of theirs: it is sent until the session takes it.
 import { diffPoints, pointsOf, pointsWithin } from '@vantoro/core'
 import type { Clock, DocChange, DocNode, DocOp, Point, SpliceOp } from '@vantoro/core'
-import { movedPoints, samePoints, tracksIn } from '../../context/index.ts'
+import { isDrawn, movedPoints, samePoints, tracksIn } from '../../context/index.ts'
 import type { ChangedTime, SyncContext } from '../../context/index.ts'
 import type { SongPlaces } from './song-places.ts'
 
@@ -95,7 +95,9 @@ export class RefusedDrawings {
   /** Gives those that go out again, and those that took such back. */
   repeat(refused: readonly DocOp[]): DocOp[] {
     const splices = refused.filter((op) => op.op === 'splice')
-    const undone = new Set(splices.filter((op) => !this.places.inSight.has(op) && this.stands(op)))
+    const { doc } = this.ctx.client
+    // The person took back what the session hasn't taken either.
+    const undone = new Set(splices.filter((op) => !this.places.inSight.has(op) && isDrawn(op, doc)))
     const drawn = splices.filter((op) => this.places.inSight.has(op))
     for (const op of drawn) {
       const since = splices.slice(splices.indexOf(op)).filter((one) => undone.has(one))
@@ -103,12 +105,6 @@ export class RefusedDrawings {
         this.clock.after(0, () => this.drawAgain(op))
     }
     return [...drawn, ...undone]
-  }
-
-  /** The person took back what the session hasn't taken either. */
-  private stands({ id, from, to, points }: SpliceOp): boolean {
-    const node = this.ctx.client.doc.get(id)
-    return node !== undefined && samePoints(pointsWithin(pointsOf(node), from, to), points)
   }
 
   private drawAgain(op: SpliceOp): void {

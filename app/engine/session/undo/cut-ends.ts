@@ -6,7 +6,6 @@ import {
   isArrangementClip,
   isClipSetting,
   nearlyEqual,
-  setOwn,
   valuesEqual,
   zeroOf,
 } from '@vantoro/core'
@@ -91,18 +90,22 @@ export function noteCuts(
 function madeBy(changes: readonly StepChange[]): Map<string, DocNode> {
   const made = new Map<string, DocNode>()
   for (const change of changes) {
-    if (change.kind === 'create') made.set(change.node.id, cloneNode(change.node))
+    if (change.kind === 'create') made.set(change.node.id, change.node)
     else if (change.kind === 'delete') made.delete(change.node.id)
     else if (change.kind === 'set' && change.value !== undefined) {
       const node = made.get(change.id)
-      if (node) setOwn(node.props, change.key, change.value)
+      if (node)
+        made.set(change.id, { ...node, props: { ...node.props, [change.key]: change.value } })
     }
   }
   return made
 }
 
-const contentsOf = (nodes: Iterable<DocNode>): string[] =>
-  Array.from(nodes, ({ type, props }) => canonicalJson([type, props])).sort()
+const contentsOf = (nodes: readonly DocNode[]): string[] =>
+  nodes.map(({ type, props }) => canonicalJson([type, props])).sort()
+
+const haveSameContents = (some: readonly DocNode[], others: readonly DocNode[]): boolean =>
+  some.length === others.length && valuesEqual(contentsOf(some), contentsOf(others))
 
 export function joinParts(changes: readonly StepChange[], doc: Doc): readonly StepChange[] {
   const cuts = cutsIn(changes, (id) => doc.get(id))
@@ -111,11 +114,14 @@ export function joinParts(changes: readonly StepChange[], doc: Doc): readonly St
   const madeIn = Map.groupBy(made.values(), ({ parent }) => parent)
   /** It has what it had before the cut, and not what others have changed in it alone. */
   const isUnchanged = (piece: DocNode, clip: DocNode): boolean => {
-    const now = contentsOf(doc.children(piece.id))
-    const before = [madeIn.get(piece.id) ?? [], doc.children(clip.id)]
+    const now = doc.children(piece.id)
+    const before = madeIn.get(piece.id) ?? []
     const settings = [made.get(piece.id)?.props ?? {}, clip.props]
+    const hasAll =
+      now.length === before.length &&
+      before.every(({ id, props }) => valuesEqual(doc.get(id)?.props, props))
     return (
-      before.some((nodes) => valuesEqual(contentsOf(nodes), now)) &&
+      (hasAll || [before, doc.children(clip.id)].some((nodes) => haveSameContents(nodes, now))) &&
       Object.entries(piece.props).every(
         ([key, value]) =>
           !isClipSetting(key) || settings.some((props) => valuesEqual(props[key], value)),

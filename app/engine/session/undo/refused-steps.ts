@@ -1,7 +1,7 @@
 // What the session refused is no step of the person's, also where somebody else has done the same.
-import { pointsOf, pointsWithin, valuesEqual } from '@vantoro/core'
+import { valuesEqual } from '@vantoro/core'
 import type { Doc, DocOp } from '@vantoro/core'
-import { movedAsOne, samePoints } from '../../context/index.ts'
+import { isDrawn, movedAsOne } from '../../context/index.ts'
 import type { Splice } from './moved-time.ts'
 import type { HistoryStep, StepChange, StepLists } from './step-lists.ts'
 
@@ -27,7 +27,7 @@ export function forgetRefused(
       const changes = step.changes.flatMap((change): StepChange | [] => {
         if (change.kind === 'splice') {
           // An Undo took back what the session hasn't taken either.
-          if (!isRefused(change, refused) || (step.made && stands(change, doc))) return change
+          if (!isRefused(change, refused) || (step.made && isDrawn(change, doc))) return change
           if (movedAsOne(step.changes, doc)) movedAgain.set(change.id, step)
           return []
         }
@@ -58,17 +58,15 @@ const isRefused = ({ id, from, to, points, isUnshown }: Splice, ops: readonly Do
       (isUnshown || (op.from === from && op.to === to)),
   )
 
-function stands({ id, from, to, points }: Splice, doc: Doc): boolean {
-  const lane = doc.get(id)
-  return lane !== undefined && samePoints(pointsWithin(pointsOf(lane), from, to), points)
-}
-
 /** Somebody else has just done exactly that. */
 function isTheirs(change: StepChange, refused: readonly DocOp[], doc: Doc): boolean {
-  if (change.kind === 'move')
-    return refused.some(
-      (op) => op.op === 'move' && op.id === change.id && op.parent === change.parent,
-    )
+  if (change.kind === 'move') {
+    const { id, parent, prevParent, prevOrder } = change
+    const node = doc.get(id)
+    const isMoved = node?.parent !== prevParent || node.order !== prevOrder
+    const isThere = node?.parent === parent && isMoved
+    return isThere && refused.some((op) => op.op === 'move' && op.id === id && op.parent === parent)
+  }
   if (change.kind !== 'set' || !PLACE.includes(change.key)) return false
   const { id, key, value } = change
   return (
