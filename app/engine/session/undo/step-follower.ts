@@ -94,9 +94,9 @@ export class StepFollower {
   /** True when a step may have changed. */
   forgetRefused(busy: readonly DocOp[]): boolean {
     if (!busy.some(isForgotten)) return false
-    const { client, lists, now } = this.options
+    const { client, lists } = this.options
     this.live?.placeAll()
-    const until = now() + AGAIN_MS
+    const until = this.options.now() + AGAIN_MS
     for (const [lane, step] of forgetRefused(lists, busy, client.doc))
       this.movedAgain.set(lane, { step, until })
     return true
