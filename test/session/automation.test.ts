@@ -492,6 +492,30 @@ test('who inserts time just after two drew the same new lane takes the other one
   assert.ok(laneOf(ann, VOLUME)?.points.some(([beat]) => beat === 14))
 })
 
+test('what somebody draws just before they insert time stands, though others have just drawn there', async (t) => {
+  const { ann, ben, clock, settle } = await bandWithClips(t, [0, 8, 16, 24])
+  const add = (who: Musician, point: Point) =>
+    draw(
+      who,
+      VOLUME,
+      [...(laneOf(who, VOLUME)?.points ?? []), point].toSorted(([a], [b]) => a! - b!),
+    )
+  await draw(ann, VOLUME, [[31, 0.5]])
+  await settle()
+  await add(ann, [28, 0.25])
+  await clock.runAsync(150)
+  await add(ben, [20, 0.75])
+  await ben.do.insertTime({ at: 8, length: 4 })
+  await settle()
+  assertSameSets(ann, ben)
+  const points = [
+    [24, 0.75],
+    [32, 0.25],
+    [35, 0.5],
+  ]
+  assert.deepEqual(laneOf(ann, VOLUME)?.points, points)
+})
+
 test('what others draw just before time is inserted moves once, though Live tells of automation after the clips', async (t) => {
   const { ann, ben, clock, settle } = await bandWithClips(t, [0, 8, 16], { lanesDelayMs: 80 })
   await draw(ann, VOLUME, [[20, 0.5]])

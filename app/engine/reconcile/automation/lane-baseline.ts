@@ -17,7 +17,7 @@ import type { OwnTime, SongTimes } from '../../context/index.ts'
 import { sameCurve, sameLoop } from './compare-lanes.ts'
 import { createLane, loopOf } from './doc-lanes.ts'
 import { hasTwin } from './lane-twins.ts'
-import { NEAR, drawnSplice } from './moved-lane.ts'
+import { NEAR, drawnSplice, hasMoved } from './moved-lane.ts'
 
 export type LanesById = ReadonlyMap<string, LaneRecord>
 
@@ -176,9 +176,9 @@ export class LaneBaseline {
     for (const [id, lane] of now) {
       if (!doc.has(lane.parent)) continue
       const at = read.changedAt?.get(lane) ?? Infinity
-      const [base, node] = [before.get(id), doc.get(id)]
+      const [base, node] = [this.asFollowed(before.get(id), id, lane, options), doc.get(id)]
       if (lane.api) ops.push(...(node ? this.apiLoopOps(node, lane, base, options) : []))
-      else if (!base || (!sameCurve(base, lane) && !this.hasFollowed(base, id, lane, options))) {
+      else if (!base || !sameCurve(base, lane)) {
         // Where Live had no lane just now, what the session has comes from others who drew at the same time.
         const isNew = !base && !options.livesWord && lastOwners.has(lane.parent)
         const former = base?.points ?? (isNew ? lane.points.filter(isDefaultPoint) : undefined)
@@ -253,20 +253,19 @@ export class LaneBaseline {
     return hasMoved ? own : null
   }
 
-  /** Live tells only now that it has moved the lane, which the session has already. */
-  private hasFollowed(
-    before: LaneRecord,
+  /** Live may tell only now that it has moved the lane, which the session has already. */
+  private asFollowed(
+    before: LaneRecord | undefined,
     id: string,
     { points }: LaneRecord,
     { times }: CaptureOptions,
-  ): boolean {
+  ): LaneRecord | undefined {
     const { followed } = this
-    return (
-      followed !== null &&
-      followed.own === times?.own &&
-      followed.lanes.has(id) &&
-      samePoints(movedPoints(before.points, followed.own.live), points)
-    )
+    if (!before || !followed || followed.own !== times?.own || !followed.lanes.has(id))
+      return before
+    const { live } = followed.own
+    if (!hasMoved(before.points, points, live)) return before
+    return { ...before, points: movedPoints(before.points, live) }
   }
 
   noteResults(results: readonly ApplyResult[]): void {
@@ -361,6 +360,16 @@ function drawOps(
   if (own && (isMoved() || isMoved(late?.get(node.id)))) return asOps(moveLane(node, times!))
   const lately = (node.type === 'lane' && times?.unseen(node.parent)) || []
   const unseen = lately.length > 0 ? times!.unseen(node.parent, at) : []
+  // Duplicated time comes with automation of its own.
+  const isInserted = ([beat]: Point): boolean => own?.back.placeOf(beat!) === null
+  if (own && hasMoved(former, points, own.live) && !points.some(isInserted)) {
+    // Drawn just before, it stays if the session refuses the time.
+    const left = former.filter(([beat]) => own.live.placeOf(beat!) !== null)
+    const drawn = movedPoints(points, own.back)
+    const { splice } = drawnSplice(pointsOf(node), left, drawn, lately, unseen)
+    const after = splice ? splicedNode(node, splice) : node
+    return [...asOps(splice), ...asOps(moveLane(after, times!))]
+  }
   const { splice, isInSight } = drawnSplice(pointsOf(node), former, points, lately, unseen)
   const ops = asOps(splice)
   if (isInSight) for (const op of ops) times?.inSight.set(op, at)
