@@ -196,8 +196,11 @@ export class LaneBaseline {
         else {
           // Of a lane that others have cleared only what is new stands.
           const isCleared = base && !this.leftOver.has(id)
-          const points = isCleared ? drawnSince(base, lane, options.times?.own) : lane.points
-          if (!base || points.length > 0)
+          const drawn = ownPoints(
+            isCleared ? drawnSince(base, lane, options.times?.own) : lane.points,
+          )
+          const points = [...lane.points.filter(isDefaultPoint), ...drawn]
+          if (!base || drawn.length > 0)
             ops.push(...newLaneOps(id, { ...lane, points }, options.times, own, at))
         }
       }

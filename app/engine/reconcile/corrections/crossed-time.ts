@@ -31,6 +31,7 @@ import {
   tracksIn,
 } from '../../context/index.ts'
 import type { ChangedTime, SyncContext } from '../../context/index.ts'
+import { isDefaultPoint, ownPoints } from '../../sets/index.ts'
 import { liveOf } from '../lookups.ts'
 import { RefusedDrawings } from './refused-drawings.ts'
 import type { SongPlaces } from './song-places.ts'
@@ -332,8 +333,9 @@ export class CrossedTime {
       const moved = latest ? movedTexts(known, latest) : known
       const drawn: Point[] = []
       for (const op of edits) if (op.id === id) applySplice(drawn, asSplice(op))
-      const points = drawn.filter((point) => !known.union(moved).has(String(point)))
-      if (points.length === 0) continue
+      const alone = ownPoints(drawn).filter((point) => !known.union(moved).has(String(point)))
+      if (alone.length === 0) continue
+      const points = [...pointsOf(change.node).filter(isDefaultPoint), ...alone]
       const again: DocOp = { op: 'create', id, type, parent: parent!, props: { ...props, points } }
       this.clock.after(0, () => submit(again))
     }
