@@ -63,6 +63,8 @@ export class LiveAlignment {
   /** By the report's sequence number. */
   private readonly ticks = new Map<number, LiveTick>()
   private early: EarlyLanes | null = null
+  /** The step that moved clips last. */
+  private moved: HistoryStep | null = null
 
   constructor(first: UndoHist, options: AlignmentOptions) {
     this.options = options
@@ -110,8 +112,21 @@ export class LiveAlignment {
       tick.changes.length === 0 &&
       this.target?.serial === this.report.top &&
       this.target.changes.length === 0
-    const follows = isFresh && tick.changes.some(isMove) && changes.every(hasFollowed)
-    if (!isAwaited && !follows && changes.some(isAutomation)) {
+    if (changes.every(hasFollowed)) {
+      const moving = [...this.ticks.values()].findLast(
+        (one) => now - one.at <= TICK_WAIT_MS && one.changes.some(isMove),
+      )
+      if (moving) {
+        for (const change of changes) moving.changes.push(change)
+        return false
+      }
+      const { moved } = this
+      if (moved && now - moved.last <= TICK_WAIT_MS && this.options.lists.has(moved)) {
+        append(moved, changes, moved.last)
+        return true
+      }
+    }
+    if (!isAwaited && changes.some(isAutomation)) {
       if (this.early && now - this.early.at > TICK_WAIT_MS) this.placeEarly()
       this.early ??= { at: now, changes: [], target: this.target }
       this.early.changes.push(...changes)
@@ -154,6 +169,7 @@ export class LiveAlignment {
   clear(): void {
     this.ticks.clear()
     this.early = null
+    this.moved = null
     this.target = null
   }
 
@@ -199,7 +215,9 @@ export class LiveAlignment {
       if (seq > upToSeq) break
       this.ticks.delete(seq)
       if (tick.changes.length === 0) continue
-      append(this.stepOfTick(tick, serial), tick.changes, this.options.now())
+      const step = this.stepOfTick(tick, serial)
+      append(step, tick.changes, this.options.now())
+      if (tick.changes.some(isMove)) this.moved = step
       placed = true
     }
     return placed
