@@ -9,7 +9,7 @@ import {
   movedTime as movedSince,
   zeroOf,
 } from '@vantoro/core'
-import type { Doc, DocChange, DocNode, DocOp } from '@vantoro/core'
+import type { Doc, DocChange, DocNode, DocOp, Point } from '@vantoro/core'
 
 export { movedPoint, movedPoints } from '@vantoro/core'
 
@@ -209,6 +209,12 @@ export const asChangedTime = ({
     beat >= from + by && beat <= from - SAME_BEAT ? null : movedBeat(beat, { from, by }),
   nearestTo: (beat) => (beat > from - SAME_BEAT ? beat + by : Math.min(beat, from + by)),
 })
+
+/** Whether automation ends as before at another beat, as when clips have moved with it. */
+export function haveMoved(before: readonly Point[], now: readonly Point[]): boolean {
+  const [last, end] = [before.at(-1), now.at(-1)]
+  return last?.[0] !== end?.[0] && String(last?.slice(1)) === String(end?.slice(1))
+}
 
 /** As far as clips and their notes tell. */
 function docBefore(changes: readonly DocChange[], doc: Doc): Doc {

@@ -12,7 +12,7 @@ import {
 import type { ApplyResult, Doc, DocChange, DocNode, DocOp, Point } from '@vantoro/core'
 import { isDefaultPoint, ownPoints } from '../../sets/index.ts'
 import type { AutomationSnapshot, LaneRecord } from '../../sets/index.ts'
-import { movedPoint, movedPoints, samePoint, samePoints } from '../../context/index.ts'
+import { haveMoved, movedPoint, movedPoints, samePoint, samePoints } from '../../context/index.ts'
 import type { OwnTime, SongTimes } from '../../context/index.ts'
 import { sameCurve, sameLoop } from './compare-lanes.ts'
 import { createLane, loopOf } from './doc-lanes.ts'
@@ -149,12 +149,11 @@ export class LaneBaseline {
     this.current = new Map([...this.current].filter(([id]) => !lost.has(id)))
   }
 
-  /** Whether a lane ends as before at another beat, as when clips have moved with it. */
   hasMoved({ lanes }: LaneRead): boolean {
-    return [...lanes].some(([id, { points, type }]) => {
-      const [last, now] = [this.current.get(id)?.points.at(-1), points.at(-1)]
-      return type !== 'envelope' && !!last && !!now && last[1] === now[1] && last[0] !== now[0]
-    })
+    return [...lanes].some(
+      ([id, { points, type }]) =>
+        type !== 'envelope' && haveMoved(this.current.get(id)?.points ?? [], points),
+    )
   }
 
   /** Takes the read as the new baseline, and gives the operations that share what changed in Live. */

@@ -1,8 +1,8 @@
 // Whoever has drawn in a lane keeps others off it for a moment, and so does whoever has moved time. What the person drew
 // there with that in sight, or before others moved time, changes nothing of theirs: it is sent until the session takes it.
 import { diffPoints, pointsOf, pointsWithin } from '@vantoro/core'
-import type { Clock, DocChange, DocNode, DocOp, Point, SpliceOp } from '@vantoro/core'
-import { isDrawn, movedPoints, samePoints, tracksIn } from '../../context/index.ts'
+import type { Clock, DocChange, DocOp, Point, SpliceOp } from '@vantoro/core'
+import { haveMoved, isDrawn, movedPoints, samePoints, tracksIn } from '../../context/index.ts'
 import type { ChangedTime, SyncContext } from '../../context/index.ts'
 import type { SongPlaces } from './song-places.ts'
 
@@ -20,11 +20,6 @@ const isThere = (change: DocChange, { from, to }: Range): boolean =>
   change.kind !== 'splice' || (change.from <= to && from <= change.to)
 
 const isWithin = ([beat]: Point, { from, to }: Range): boolean => from <= beat! && beat! <= to
-
-function isMoved({ from, to, points }: SpliceOp, lane: DocNode): boolean {
-  const [now, before] = [points.at(-1), pointsWithin(pointsOf(lane), from, to).at(-1)]
-  return now?.[0] !== before?.[0] && String(now?.slice(1)) === String(before?.slice(1))
-}
 
 type Places = Pick<SongPlaces, 'inSight' | 'latest' | 'latestBack' | 'unseen'>
 
@@ -61,7 +56,7 @@ export class RefusedDrawings {
         op.op === 'splice' && this.drawnAfter.get(op) === latest && confirmedDoc.get(op.id)
       // What was drawn before the lane moved is where it was.
       if (!lane || !tracks.has(lane.parent) || followed.has(op.id)) continue
-      if (isMoved(op, lane)) {
+      if (haveMoved(pointsWithin(pointsOf(lane), op.from, op.to), op.points)) {
         inSight.delete(op)
         followed.add(op.id)
         continue

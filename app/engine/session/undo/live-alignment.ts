@@ -2,6 +2,7 @@
 // they followed until a later report says which of Live's steps recorded them.
 import { dropOldest } from '@vantoro/core'
 import type { DocChange } from '@vantoro/core'
+import { haveMoved } from '../../context/index.ts'
 import type { StepKind, UndoHist } from '../../live/index.ts'
 import { append } from './step-lists.ts'
 import type { HistoryStep, StepLists } from './step-lists.ts'
@@ -38,11 +39,8 @@ const isAutomation = (change: DocChange): boolean =>
 const isMove = (change: DocChange): boolean => change.kind === 'set' && change.key === 'start'
 
 /** Automation follows its clips a moment later. */
-function hasFollowed(change: DocChange): boolean {
-  if (change.kind !== 'splice') return false
-  const [now, before] = [change.points.at(-1), change.removed.at(-1)]
-  return now?.[0] !== before?.[0] && String(now?.slice(1)) === String(before?.slice(1))
-}
+const hasFollowed = (change: DocChange): boolean =>
+  change.kind === 'splice' && haveMoved(change.removed, change.points)
 
 export interface AlignmentOptions {
   lists: StepLists
