@@ -88,3 +88,22 @@ test("who did the same a moment later, and was refused, doesn't take it back fro
     assertSameSets(ann, ben)
   }
 })
+
+test('Undo of a delete brings back what others had done just before it, too', async (t) => {
+  const { ann, ben, clock, settle } = await band(t, {
+    people: { ann: { live: { tracks: 1 } }, ben: {} },
+  })
+  const props = { view: 'arrangement', start: 0, length: 8 }
+  await ann.do.addClips({ track: trackOf(ann), props })
+  await settle()
+  const clipOf = (who: Musician) => who.live.set.tree.children(trackOf(who), 'clip')[0]!
+  for (const [color, wait] of [50, 70, 90, 110].entries()) {
+    await clock.finish(ann.do.set({ id: clipOf(ann).id, props: { color } }))
+    await clock.runAsync(wait)
+    await clock.finish(ben.do.erase({ id: clipOf(ben).id }))
+    await settle()
+    await clock.finish(ben.session.undo.undoStep())
+    await settle()
+    assert.equal(clipOf(ann).props.color, color, `deleted after ${wait} ms`)
+  }
+})

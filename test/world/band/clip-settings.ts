@@ -18,6 +18,7 @@ const UNDONE_MS = 5000
 /** What these take away goes without a successor. */
 const REMOVING: ReadonlySet<string> = new Set([
   'erase',
+  'remove',
   'deleteTime',
   'moveTime',
   'duplicate',
@@ -129,8 +130,11 @@ export class ClipSettings {
     for (const setting of seen.difference(this.seenIn(live))) setting.isOver = true
   }
 
-  assertThere({ name, live }: Musician): void {
+  assertThere({ name, live, session }: Musician): void {
     const there = this.seenIn(live)
+    // What an Undo has brought back must have them.
+    const isGone = ({ clip }: Setting): boolean =>
+      this.gone.has(clip) && !session.client.doc.has(clip)
     const isTold = ({ by, clip }: Setting): boolean =>
       by.problems.some(({ nodeId }) => nodeId === clip)
     const given = [...this.settings]
@@ -143,11 +147,7 @@ export class ClipSettings {
         )
     const lost = given.filter(
       (one, place) =>
-        !one.isOver &&
-        !this.gone.has(one.clip) &&
-        !there.has(one) &&
-        !isTold(one) &&
-        !isReplaced(one, place),
+        !one.isOver && !isGone(one) && !there.has(one) && !isTold(one) && !isReplaced(one, place),
     )
     const texts = lost.map(({ by, key, value, clip }) => `${by.name}: ${key} ${value} of ${clip}`)
     deepEqual(texts, [], `${name}'s clips lack settings`)

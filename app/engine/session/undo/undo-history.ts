@@ -434,6 +434,9 @@ export class UndoHistory extends Emitter<{ state: [state: UndoState] }> {
       const isShown = !before || samePoints(pointsWithin(before, from, to), removed)
       return isShown ? change : { ...change, isUnshown: true }
     }
+    // What others changed in it just before isn't in Live, whose own Undo would bring it back without that.
+    if (change.kind === 'delete' && this.options.awaitsLive?.([change.node.id]))
+      return { ...change, isUnshown: true }
     if (change.kind !== 'set' || (change.prev !== undefined && change.key !== 'length'))
       return change
     const prev = this.options.priorValue?.(change.id, change.key)
