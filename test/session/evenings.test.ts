@@ -2,6 +2,7 @@ import { test } from 'node:test'
 import {
   runRandomArranging,
   runRandomBand,
+  runRandomCrossings,
   runRandomJam,
   runRandomRacks,
   runRandomReturns,
@@ -119,4 +120,10 @@ test('three people who each lack another plug-in hear every clip as it is once a
 for (const seed of [4, 7]) {
   test(`people who arrange a song together keep its notes and takes where they belong (seed ${seed})`, () =>
     runRandomArranging(seed))
+}
+
+// `npm run soak -- --only crossings` runs more.
+for (const seed of [2, 3, 6]) {
+  test(`people who arrange one place within half a second lose and double nothing (seed ${seed})`, () =>
+    runRandomCrossings(seed))
 }

@@ -15,6 +15,7 @@ import { runSocketSession } from '../sync/socket-session.ts'
 import {
   runRandomArranging,
   runRandomBand,
+  runRandomCrossings,
   runRandomJam,
   runRandomRacks,
   runRandomReopenings,
@@ -39,6 +40,7 @@ const SIMULATIONS: Record<string, (seed: number) => unknown> = {
   jam: runRandomJam,
   sounds: (seed) => runRandomSounds(seed),
   arranging: (seed) => runRandomArranging(seed),
+  crossings: (seed) => runRandomCrossings(seed),
   absences: (seed) => runRandomBand({ seed, everyWorker: true, away: true }),
   'idle-returns': (seed) =>
     runRandomBand({ seed, everyWorker: true, away: true, drives: seed % 2 === 0 }),

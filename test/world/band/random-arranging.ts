@@ -38,7 +38,7 @@ const pitchOf = ({ name }: Record<string, unknown>): number | undefined =>
 /** So that several people have their hands on one clip. */
 const isLastPart = (props: Record<string, unknown>): boolean => pitchOf(props) === 40 + CLIPS - 1
 
-const ARRANGING: Record<string, Action> = {
+export const ARRANGING: Record<string, Action> = {
   insertTime: ({ hand, beat, random }) =>
     hand.insertTime({ at: beat, length: BAR * (1 + random.int(2)) }),
   deleteTime: ({ hand, beat }) => hand.deleteTime({ at: beat, length: BAR }),
