@@ -1,5 +1,6 @@
 // Two peers can each put an instrument on one track at the same time, or a locator at one beat, where Live
 // holds only one. The later one stays, and the earlier one is taken out of the session.
+import { nodePath } from '@vantoro/core'
 import type { Doc, DocNode, DocOp, SyncChange } from '@vantoro/core'
 import { instrumentLosers, isInstrument, locatorLosers } from '../../context/index.ts'
 import type { SyncContext } from '../../context/index.ts'
@@ -10,7 +11,7 @@ import type { ClashTiming } from './placements.ts'
 const SINGLE_SETTLE_MS = 1500
 const SINGLE_FALLBACK_MS = 15_000
 
-type Context = Pick<SyncContext, 'client' | 'clock' | 'log' | 'shadow' | 'ids'>
+type Context = Pick<SyncContext, 'client' | 'clock' | 'log' | 'shadow' | 'ids' | 'problem'>
 
 interface Options extends ClashTiming {
   host: boolean
@@ -24,7 +25,7 @@ export class SingleClashes {
   private readonly ctx: Context
   private readonly options: Options
   private readonly placements: Placements
-  /** What was created or moved here. */
+  /** What was created here, or moved here last. */
   private readonly mine = new Set<string>()
 
   constructor(ctx: Context, options: Options) {
@@ -58,6 +59,7 @@ export class SingleClashes {
       }
       this.placements.noteChanged(node.id, origin === 'local')
       if (origin === 'local') this.mine.add(node.id)
+      else if (origin === 'remote') this.mine.delete(node.id)
     }
     if (any) this.placements.checkIn()
   }
@@ -93,6 +95,9 @@ export class SingleClashes {
         mine,
       })
       ops.push({ op: 'delete', id })
+      const what = type === 'locator' ? 'a locator at one place' : 'an instrument on one track'
+      const message = `Two people put ${what} at once, where Live holds only one: ${nodePath(doc, id)} made way`
+      this.ctx.problem({ nodeId: id, code: 'made_way', message })
     }
     if (ops.length > 0) this.options.submit(ops)
   }
