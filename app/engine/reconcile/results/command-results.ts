@@ -116,6 +116,11 @@ const RULES: readonly Rule[] = [
       outcome.result.code === 'frozen' &&
       retries.retry('frozen', outcome, outcome.work),
   }),
+  harmless({
+    name: 'slot filled meanwhile',
+    decide: (outcome, { retries }) =>
+      outcome.result.code === 'slot_occupied' && retries.retry('slot', outcome, outcome.work),
+  }),
   harmless(
     ofKind('hold', ({ cmd, docId, result }, { pause }, { log }) => {
       pause.noteSilenced(cmd.id, cmd.on)
@@ -262,7 +267,7 @@ export class CommandResults {
   private noteFinal({ cmd, docId, result, before }: Outcome): void {
     const { retries, waiting } = this.parts
     if (result.ok) {
-      retries.reset(docId, 'recording', 'busy', 'frozen')
+      retries.reset(docId, 'recording', 'busy', 'frozen', 'slot')
       if (cmd.c === 'create') retries.reset(docId, 'untold')
       if (cmd.c === 'reorder') retries.reset(docId, 'stale')
     }

@@ -8,7 +8,7 @@ import type { PlannedCommand } from '../planner/index.ts'
 import { nodesServed } from '../run/batches.ts'
 import { THAW_WINDOW_MS } from '../run/track-settling.ts'
 
-export type RetryCode = 'recording' | 'untold' | 'busy' | 'stale' | 'frozen'
+export type RetryCode = 'recording' | 'untold' | 'busy' | 'stale' | 'frozen' | 'slot'
 
 /** `slowMs`: the pace at which it goes on, once the tries are used up. */
 const POLICY: Record<RetryCode, { ms: number; tries: number; slowMs?: number }> = {
@@ -20,6 +20,8 @@ const POLICY: Record<RetryCode, { ms: number; tries: number; slowMs?: number }> 
   stale: { ms: 400, tries: 5 },
   // The track was frozen between the plan and the command: the next plan thaws it.
   frozen: { ms: 400, tries: 2 },
+  // Somebody filled a slot between the plan and the command: the clip may get past it another way.
+  slot: { ms: 400, tries: 2 },
 }
 
 const UNTOLD_TRIES = 12
@@ -36,6 +38,7 @@ export class Retries {
     busy: new Map(),
     stale: new Map(),
     frozen: new Map(),
+    slot: new Map(),
   }
   /** The nodes whose next try is timed, with the work that they were last planned from. */
   private readonly due: Record<RetryCode, Map<string, Work>> = {
@@ -44,6 +47,7 @@ export class Retries {
     busy: new Map(),
     stale: new Map(),
     frozen: new Map(),
+    slot: new Map(),
   }
   private readonly thawWaits = new Map<string, Work>()
   private cancelThawTimer: Cancel | undefined
