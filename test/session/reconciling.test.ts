@@ -162,6 +162,8 @@ test('of two locators set at one beat at once, the later stays everywhere, and n
     Promise.all([ben.live.do.add(locator('Bridge')), cat.live.do.add(locator('Solo'))]),
   )
   await settle(30)
+  const told = [ben, cat].map(({ problems }) => problems.map(({ code }) => code))
+  assert.deepEqual(told, [['made_way'], []])
   const [solo] = ann.live.set.tree.children('song', 'locator')
   await ann.do.set({ id: solo!.id, props: { time: 28 } })
   await settle()
@@ -1748,14 +1750,20 @@ test('a group that Live refused, as the person had just put one of its tracks in
 })
 
 test('a clip stays that is dragged to another slot as somebody puts one into its former slot', async (t) => {
-  for (const delay of [-200, -100, 100]) {
+  for (const [delay, isNew] of [[-200], [-100], [100], [-100, true], [200, true], [270, true]] as [
+    number,
+    boolean?,
+  ][]) {
     const { ann, ben, clock, settle } = await band(t, { people: { ann: ONE_TRACK, ben: {} } })
     const scenesOf = ({ live }: Musician): readonly string[] => live.set.tree.order('scenes')
     while (scenesOf(ann).length < 3) await ann.do.add({ type: 'scene' })
-    for (const [place, name] of ['Verse', 'Chorus'].entries()) {
+    const add = async (name: string, place: number, wait = 0): Promise<void> => {
+      await pause(clock, Math.max(0, wait))
       const props = { view: 'session', scene: scenesOf(ann)[place]!, name }
       await ann.do.addClips({ track: firstTrack(ann), props, notes: [{}] })
     }
+    await clock.finish(add('Verse', 0))
+    if (!isNew) await clock.finish(add('Chorus', 1))
     await settle()
     for (const { computer } of [ann, ben]) computer.network.latency = [100, 100]
     const drag = async (who: Musician, name: string, place: number, wait: number) => {
@@ -1763,7 +1771,8 @@ test('a clip stays that is dragged to another slot as somebody puts one into its
       const { id } = onFirstTrack(who, 'clip').find(({ props }) => props.name === name)!
       await who.do.move({ id, track: firstTrack(who), scene: scenesOf(who)[place]! })
     }
-    await clock.finish(Promise.all([drag(ben, 'Verse', 2, delay), drag(ann, 'Chorus', 0, -delay)]))
+    const fill = isNew ? add('Chorus', 0, -delay) : drag(ann, 'Chorus', 0, -delay)
+    await clock.finish(Promise.all([drag(ben, 'Verse', 2, delay), fill]))
     await settle()
     assertSameSets(ann, ben)
     const places = onFirstTrack(ann, 'clip').map(({ id, props }) => {
@@ -1774,6 +1783,49 @@ test('a clip stays that is dragged to another slot as somebody puts one into its
     await clock.finish(ben.session.undo.undoStep())
     await settle()
     assert.equal(onFirstTrack(ann, 'clip').length, 2, `${delay} ms, undone`)
+  }
+})
+
+test('Session clips that two people drag or copy at once all stay, wherever they cross', async (t) => {
+  for (const isCopied of [false, true]) {
+    const { ann, ben, clock, settle } = await band(t, {
+      people: { ann: { live: { tracks: 2 } }, ben: {} },
+    })
+    const slotOf = ({ live: { set } }: Musician, track: number, scene: number) => ({
+      track: set.tree.order('tracks')[track]!,
+      scene: set.tree.order('scenes')[scene]!,
+    })
+    const clipsOf = ({ live: { set } }: Musician) =>
+      [...set.tree.all()].filter(({ type }) => type === 'clip')
+    const idOf = (who: Musician, name: string): string =>
+      clipsOf(who).find(({ props }) => props.name === name)!.id
+    while (ann.live.set.tree.order('scenes').length < 3) await ann.do.add({ type: 'scene' })
+    for (const [name, at] of [
+      ['Verse', slotOf(ann, 0, 0)],
+      ['Chorus', slotOf(ann, 0, 2)],
+      ['Other', slotOf(ann, 1, 0)],
+    ] as const) {
+      const props = { view: 'session', scene: at.scene, name }
+      await ann.do.addClips({ track: at.track, props })
+    }
+    await settle()
+    for (const { computer } of [ann, ben]) computer.network.latency = [10, 10]
+    const acts = isCopied
+      ? [
+          // To another track, past the slot that the copy fills.
+          ann.do.move({ id: idOf(ann, 'Verse'), ...slotOf(ann, 1, 1) }),
+          pause(clock, 70).then(() => ben.do.duplicate({ id: idOf(ben, 'Verse') })),
+        ]
+      : [
+          ann.do.move({ id: idOf(ann, 'Verse'), ...slotOf(ann, 0, 2) }),
+          ben.do.move({ id: idOf(ben, 'Chorus'), ...slotOf(ben, 0, 0) }),
+        ]
+    await clock.finish(Promise.all(acts))
+    await settle()
+    assertSameSets(ann, ben)
+    const names = clipsOf(ben).map(({ props }) => props.name as string)
+    const copies = isCopied ? ['Verse'] : []
+    assert.deepEqual(names.toSorted(), ['Chorus', 'Other', 'Verse', ...copies])
   }
 })
 

@@ -9,7 +9,7 @@ import {
   needsOf,
   targetRef,
 } from '@vantoro/core'
-import type { Clock, DocChange, DocNode, DocOp, SyncChange } from '@vantoro/core'
+import type { Clock, DocChange, DocNode, DocOp, MoveOp, SetOp, SyncChange } from '@vantoro/core'
 import { isInstrument, isViewer, textProp } from '../context/index.ts'
 import type { SyncContext } from '../context/index.ts'
 import type { LiveNode } from '../live/index.ts'
@@ -128,8 +128,11 @@ export class DocChanges {
     this.sessionDeletes.delete(docId)
   }
 
-  /** The session refused the person's move of the object, since it had already lost what that was in. */
-  noteDraggedOut(docId: string): void {
+  /** The session refused the person's move of the object, since it had already lost that, or what it was in. */
+  noteDraggedOut(op: MoveOp | SetOp): void {
+    const docId = op.id
+    const kept = this.replaced.draggedOut(op)
+    if (kept.length > 0) return this.submitOwn(kept)
     const entry = this.sessionDeletes.get(docId)
     if (entry && !entry.byItself) entry.place = ''
     const { ids, shadow, localOnly } = this.ctx

@@ -267,7 +267,7 @@ export class DroppedOps {
       code === 'missing' &&
       (op.op === 'move' || (op.op === 'set' && 'scene' in op.props))
     ) {
-      this.changes.noteDraggedOut(op.id)
+      this.changes.noteDraggedOut(op)
     } else if (op.op === 'delete' && (code === 'last' || code === 'kind_mismatch')) {
       ctx.log.info('the session kept what this Live deleted', { node: op.id, why: reason })
       this.dirty.mark(op.id)

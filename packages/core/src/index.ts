@@ -193,6 +193,7 @@ export type {
   DocOp,
   DocSnapshot,
   Props,
+  MoveOp,
   SetOp,
   SpliceOp,
 } from './document/index.ts'

@@ -1,6 +1,7 @@
 // Somebody drags a Session clip to another slot while somebody else, who hasn't seen that, puts a clip into the former
 // one. That deletes what lay there in their Live: the clip that has left is to stay.
-import type { Clock, DocChange, DocNode, DocOp } from '@vantoro/core'
+import { createOpOf } from '@vantoro/core'
+import type { Clock, DocChange, DocNode, DocOp, MoveOp, SetOp } from '@vantoro/core'
 import type { SyncContext } from '../../context/index.ts'
 
 /** Until every Live shows the drag, also a busy one. */
@@ -21,6 +22,8 @@ export class ReplacedClips {
   private readonly clock: Clock
   /** By clip: the slots from which the person has just dragged it. */
   private readonly left = new Map<string, Slot[]>()
+  /** By clip: it and all that was in it. This Live may still show it, and its person drag it. */
+  private readonly replaced = new Map<string, DocNode[]>()
 
   constructor({ client }: Pick<SyncContext, 'client'>, clock: Clock) {
     this.client = client
@@ -45,8 +48,9 @@ export class ReplacedClips {
 
   /** Makes the clips again that others have deleted by putting one into a slot that the person's has left. */
   restore({ changes, committed }: { changes: DocChange[]; committed: DocChange[] }): DocOp[] {
-    const { left } = this
-    if (left.size === 0) return []
+    const deleted = changes.flatMap((change) => (change.kind === 'delete' ? change.node : []))
+    const clips = deleted.filter(({ type, props }) => type === 'clip' && props.view === 'session')
+    if (clips.length === 0) return []
     const { confirmedDoc } = this.client
     const came = new Set(
       committed.map((change) =>
@@ -55,16 +59,26 @@ export class ReplacedClips {
     )
     const isTaken = ({ track, scene }: Slot): boolean =>
       came.has(confirmedDoc.sessionClipAt(track, scene)?.id ?? '')
-    const deleted = changes.flatMap((change) => (change.kind === 'delete' ? change.node : []))
-    const clips = deleted.filter(({ id }) => left.get(id)?.some(isTaken))
-    const ids = new Set<string | null>(clips.map(({ id }) => id))
-    const inside = deleted.filter(({ parent }) => ids.has(parent))
-    return [...clips, ...inside].map(({ id, type, parent, props }) => ({
-      op: 'create',
-      id,
-      type,
-      parent: parent!,
-      props,
-    }))
+    return clips.flatMap((clip) => {
+      const nodes = [clip, ...deleted.filter(({ parent }) => parent === clip.id)]
+      if (this.left.get(clip.id)?.some(isTaken)) return nodes.map(createOpOf)
+      if (isTaken(slotOf(clip))) {
+        this.replaced.set(clip.id, nodes)
+        this.clock.after(SHOWN_MS, () => this.replaced.delete(clip.id))
+      }
+      return []
+    })
+  }
+
+  /** The session refused the person's drag of the clip, which it had lost already. */
+  draggedOut(op: MoveOp | SetOp): DocOp[] {
+    const [clip, ...inside] = this.replaced.get(op.id) ?? []
+    if (!clip) return []
+    if (this.client.doc.has(op.id)) return [op]
+    const there =
+      op.op === 'move'
+        ? { ...clip, parent: op.parent }
+        : { ...clip, props: { ...clip.props, ...op.props } }
+    return [there, ...inside].map(createOpOf)
   }
 }

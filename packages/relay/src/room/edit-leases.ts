@@ -57,8 +57,10 @@ const REFUSED = {
 }
 
 /** What an operation keeps others from in its node. */
-function claimsOf(op: DocOp, { arranges }: Gesture): string[] {
-  if (op.op === 'delete') return arranges ? [PLACE, CONTENTS] : [CONTENTS]
+function claimsOf(op: DocOp, { props }: DocNode, { arranges }: Gesture): string[] {
+  // A Session clip has no place in time, and whoever drags it out of a slot that somebody fills keeps it.
+  const gaveWay = arranges && props.view !== 'session'
+  if (op.op === 'delete') return gaveWay ? [PLACE, CONTENTS] : [CONTENTS]
   if (movesClip(op)) return [PLACE]
   return claimedKeys(op).map((key) => (PLACE_KEYS.has(key) ? PLACE : key))
 }
@@ -157,7 +159,7 @@ export class EditLeases {
       covers: gesture.cutsFor(id),
       former: new Set(gesture.former.get(id)),
     }
-    const changed = claimsOf(op, gesture)
+    const changed = claimsOf(op, node, gesture)
     const claimed = changed.filter((key) => !goesWithContents(op, key))
     // Each number may be another chain's now, which nobody holds.
     if (claimed.length < changed.length) this.freeChains(id)

@@ -84,7 +84,9 @@ export class Gesture {
   /** Whether the operation is a part of it. What is gone already may play on in another clip. */
   includes(op: DocOp): boolean {
     if (op.op === 'delete') return this.arranges || !this.doc.has(op.id)
-    return op.op === 'splice' || arranges(op)
+    // A Session clip lies in a slot, and not in time. Dragged onto another, it replaces that for nothing if it is gone.
+    if (isNewClip(op) && op.props.view === 'session') return false
+    return op.op === 'splice' || arranges(op) || (sets(op, 'scene') && !this.doc.has(op.id))
   }
 
   /** Whether other clips are cut or deleted for this one. */
