@@ -709,23 +709,31 @@ for (const [what, act, places] of [
     assert.deepEqual(codes(ann), [])
   })
 
-test('Undo of a clip that was drawn on another one as somebody inserted time leaves no hole there', async (t) => {
-  const { ann, ben, clock, settle } = await band(t, { people: { ann: ONE_TRACK, ben: {} } })
-  const add = (start: number, length: number) =>
-    ann.do.addClips({ track: firstTrack(ann), props: { view: 'arrangement', start, length } })
-  for (const start of [0, 8]) await add(start, 8)
-  await settle()
-  await clock.finish(Promise.all([ben.live.do.insertTime({ at: 0, length: 4 }), add(10, 4)]))
-  await settle()
-  await clock.finish(ann.session.undo.undoStep())
-  await settle()
-  assertSameSets(ann, ben)
-  const places = onFirstTrack(ben, 'clip').map(({ props }) => [props.start, props.length])
-  assert.deepEqual(places, [
-    [4, 8],
-    [12, 8],
-  ])
-})
+for (const [what, act, places] of [
+  ['inserts time', (hand) => hand.insertTime({ at: 0, length: 4 }), '[4,8] [12,8]'],
+  ['splits that', (hand, clip) => hand.split({ clip, at: 9 }), '[0,8] [8,1] [9,7]'],
+  ['splits it there', (hand, clip) => hand.split({ clip, at: 11 }), '[0,8] [8,3] [11,5]'],
+] satisfies [string, (hand: Musician['do'], clip: string) => unknown, string][])
+  test(`Undo of a clip that was drawn on another one as somebody ${what} leaves no hole there`, async (t) => {
+    const { ann, ben, clock, settle } = await band(t, { people: { ann: ONE_TRACK, ben: {} } })
+    const add = (start: number, length: number, pitch: number) => {
+      const props = { view: 'arrangement', start, length }
+      return ann.do.addClips({ track: firstTrack(ann), props, notes: [{ pitch }] })
+    }
+    await add(0, 8, 60)
+    const clip = await add(8, 8, 61)
+    await settle()
+    await clock.finish(Promise.all([act(ben.live.do, clip), add(10, 4, 62)]))
+    await settle()
+    await clock.finish(ann.session.undo.undoStep())
+    await settle()
+    assertSameSets(ann, ben)
+    const clips = onFirstTrack(ben, 'clip').sort(
+      (a, b) => Number(a.props.start) - Number(b.props.start),
+    )
+    const spans = clips.map(({ props }) => JSON.stringify([props.start, props.length]))
+    assert.equal(spans.join(' '), places)
+  })
 
 test('a clip that is consolidated as somebody duplicates its time stays in front of its copy', async (t) => {
   const { ann, ben, clock, settle } = await band(t, { people: { ann: ONE_TRACK, ben: {} } })

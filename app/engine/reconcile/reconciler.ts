@@ -116,6 +116,11 @@ export class Reconciler {
     return this.parts.crossedTime.noteRejected(ops)
   }
 
+  /** The person's new clip under which the app cuts others at this instant. */
+  get cutsFor(): string | null {
+    return this.parts.refusedCuts.cutsFor
+  }
+
   get places(): SongPlaces {
     return this.parts.places
   }

@@ -129,7 +129,9 @@ export function piecesAsShown(
       if (part) places.set(up.id, { ...part, start: Number(part.start) + by })
       else {
         ctx.unpaired.add(up.id)
-        if (by === 0) ctx.problem(editLost(id))
+        // Behind a clip that the person has put there, the rest is nobody's doing.
+        const isSplit = !live || isSame(Number(up.props.start), clipSpan(live)[1])
+        if (by === 0 && isSplit) ctx.problem(editLost(id))
       }
     }
   }

@@ -69,6 +69,13 @@ export class CutEdits {
     return [...this.unseen].map(({ piece }) => piece.id)
   }
 
+  /** Whether others have just cut the clip in two, or off another one. */
+  isCut(id: string): boolean {
+    return this.unseen
+      .values()
+      .some(({ clip, piece, by }) => by === 0 && [clip.id, piece.id].includes(id))
+  }
+
   private noteUnseen(cut: CopiedClip): void {
     const { clock, sight, unseen } = this
     unseen.add(cut)

@@ -13,7 +13,7 @@ const ANSWERED_MS = 1000
 
 const setsLength = (op: DocOp): boolean => op.op === 'set' && 'length' in op.props
 
-/** What Live does to a clip when another one is put over a part of it. One that is covered whole isn't deleted unseen. */
+/** What Live does to a clip when another one is put over a part of it. */
 function cutOps(doc: Doc, under: DocNode, over: DocNode, piece: string): DocOp[] {
   const [[from, to], [start, end]] = [clipSpan(under), clipSpan(over)]
   const behind = to - end > SAME_BEAT && partOf(under, [end, to])
@@ -26,12 +26,14 @@ function cutOps(doc: Doc, under: DocNode, over: DocNode, piece: string): DocOp[]
 export class RefusedCuts {
   private readonly ctx: Pick<SyncContext, 'client' | 'ids' | 'shadow' | 'submit'>
   private readonly clock: Clock
-  private readonly edits: Pick<CutEdits, 'pieces' | 'piecesOf'>
+  private readonly edits: Pick<CutEdits, 'isCut' | 'pieces' | 'piecesOf'>
   private readonly time: Pick<CrossedTime, 'isFollowing'>
   /** By new clip or take: those that it was to cut. */
   private readonly under = new Map<string, ReadonlySet<string>>()
   /** By new clip: what Live has cut off behind it, which the session may have taken. Undo knows that piece. */
   private readonly behind = new Map<string, string>()
+
+  private cutting: string | null = null
 
   constructor(
     ctx: RefusedCuts['ctx'],
@@ -43,6 +45,11 @@ export class RefusedCuts {
     this.clock = clock
     this.edits = edits
     this.time = time
+  }
+
+  /** The new clip under which others are cut at this instant. */
+  get cutsFor(): string | null {
+    return this.cutting
   }
 
   /** Gives those of the refused operations that the session will take a moment later. */
@@ -103,7 +110,7 @@ export class RefusedCuts {
     // The new clip itself may have to follow time that others have moved. Offline, the merge sees to all of it.
     const isOnline = client.status === 'synced'
     if (isOnline && this.time.isFollowing(id)) return this.cutSoon(id)
-    const ops = [...(this.under.get(id) ?? [])].flatMap((other) => {
+    const ops = [...(this.under.get(id) ?? [])].flatMap((other): DocOp[] => {
       const [clip, over] = [client.doc.get(other), client.doc.get(id)]
       if (!isArrangementClip(clip) || !isArrangementClip(over)) return []
       const isUnder =
@@ -111,9 +118,14 @@ export class RefusedCuts {
         laneOf(clip) === laneOf(over) &&
         spansOverlap(clipSpan(clip), clipSpan(over))
       const piece = this.behind.get(id) ?? deriveId(other, 'behind', id)
-      return isUnder ? cutOps(client.doc, clip, over, piece) : []
+      if (!isUnder) return []
+      const ops = cutOps(client.doc, clip, over, piece)
+      // One that is covered whole isn't deleted unseen. But of a clip that others have cut, all was in sight.
+      return ops.length === 0 && this.edits.isCut(other) ? [{ op: 'delete', id: other }] : ops
     })
+    this.cutting = id
     for (const op of ops) submit(op, 'decision')
+    this.cutting = null
     // The session refuses it if somebody has changed the clips in that instant.
     if (isOnline && ops.length > 0) this.cutSoon(id, ANSWERED_MS)
     else {

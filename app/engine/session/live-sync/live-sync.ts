@@ -343,6 +343,10 @@ export class LiveSync extends Emitter<LiveSyncEvents> {
     return this.workers.reconciler.places
   }
 
+  get cutsFor(): string | null {
+    return this.workers.reconciler.cutsFor
+  }
+
   get relayShares(): boolean {
     return this.ctx.client.features.includes('presence-switches')
   }

@@ -271,6 +271,7 @@ export class Session extends Emitter<SessionEvents> {
       priorValue: (id, key) => sync.priorValue(id, key),
       pointsBefore: (id) => this.automation?.lanes.pointsBefore(id),
       wasRecording: (id) => sync.wasRecording(id),
+      cutsFor: () => sync.cutsFor,
       clock: this.opts.computer.clock,
       logger: this.log,
     })

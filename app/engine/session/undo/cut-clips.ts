@@ -4,8 +4,15 @@ import type { Cut, Doc, DocChange, DocNode } from '@vantoro/core'
 import { idOfChange, restore } from './plan-inverse.ts'
 import type { HistoryStep, StepChange } from './step-lists.ts'
 
+type IsUnconfirmed = (id: string, key: string) => boolean
+
 /** `steps`: the newest last. `doc`: as the session has just got it. */
-export function followCut(steps: readonly HistoryStep[], cut: Cut, doc: Doc): void {
+export function followCut(
+  steps: readonly HistoryStep[],
+  cut: Cut,
+  doc: Doc,
+  isUnconfirmed: IsUnconfirmed,
+): void {
   // Where the clip is gone, its contents come back with it.
   const followInside = doc.has(cut.clip.id) ? insideFollower(cut, doc) : null
   steps.reduceRight((later, step) => {
@@ -13,7 +20,7 @@ export function followCut(steps: readonly HistoryStep[], cut: Cut, doc: Doc): vo
       (change) => 'node' in change && change.node.id === cut.clip.id,
     )
     if (!isWhole) followInside?.(step)
-    return followEdges(step, later)
+    return followEdges(step, later, isUnconfirmed)
   }, cut)
 }
 
@@ -50,7 +57,7 @@ function insideFollower({ clip, piece }: Cut, doc: Doc): (step: HistoryStep) => 
 }
 
 /** `cut` has the pieces as the step left them. Returns them as they were before it. */
-function followEdges(step: HistoryStep, cut: Cut): Cut {
+function followEdges(step: HistoryStep, cut: Cut, isUnconfirmed: IsUnconfirmed): Cut {
   const { clip, piece, inside } = cut
   const concerned = step.changes.filter((change) => idOfChange(change) === clip.id)
   if (concerned.length === 0) return cut
@@ -63,6 +70,8 @@ function followEdges(step: HistoryStep, cut: Cut): Cut {
     if (change.kind === 'move' || (change.kind === 'set' && isClipSetting(change.key)))
       return [change, { ...change, id: piece.id }]
     if (change.kind !== 'set' || change.prev === undefined) return [change]
+    // In the session's order it comes after the cut.
+    if (isUnconfirmed(clip.id, change.key)) return [{ ...change, prev: clip.props[change.key]! }]
     const by = Number(change.value) - Number(change.prev)
     const on = ({ id, props }: DocNode): DocChange => {
       const value = Number(props[change.key])

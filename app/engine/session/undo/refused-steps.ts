@@ -1,8 +1,9 @@
 // What the session refused is no step of the person's, also where somebody else has done the same.
-import { valuesEqual } from '@vantoro/core'
+import { isArrangementClip, valuesEqual } from '@vantoro/core'
 import type { Doc, DocOp } from '@vantoro/core'
 import { isDrawn, movedAsOne } from '../../context/index.ts'
 import type { Splice } from './moved-time.ts'
+import { idOfChange } from './plan-inverse.ts'
 import type { HistoryStep, StepChange, StepLists } from './step-lists.ts'
 
 const PLACE = ['start', 'length', 'startMarker', 'time']
@@ -24,7 +25,12 @@ export function forgetRefused(
   )
   for (const which of ['undo', 'redo'] as const)
     for (const step of Array.from(lists[which])) {
+      // The session has taken the new clip, and the app makes room for it anew.
+      const isPut = step.changes.some(
+        (change) => change.kind === 'create' && isArrangementClip(doc.get(change.node.id)),
+      )
       const changes = step.changes.flatMap((change): StepChange | [] => {
+        if (isPut && busy.some((op) => makes(op, change))) return []
         if (change.kind === 'splice') {
           // An Undo took back what the session hasn't taken either.
           if (!isRefused(change, refused) || (step.made && isDrawn(change, doc))) return change
@@ -47,6 +53,15 @@ export function forgetRefused(
     }
   return movedAgain
 }
+
+const makes = (op: DocOp, change: StepChange): boolean =>
+  op.id === idOfChange(change) &&
+  (op.op === 'create'
+    ? change.kind === 'create'
+    : op.op === 'set' &&
+      change.kind === 'set' &&
+      PLACE.includes(change.key) &&
+      change.key in op.props)
 
 const isRefused = ({ id, from, to, points, isUnshown }: Splice, ops: readonly DocOp[]): boolean =>
   ops.some(

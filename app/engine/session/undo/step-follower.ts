@@ -1,6 +1,6 @@
 // Keeps the person's steps true as others rearrange the song: they go on to mean the same objects and places.
 import { cutClips, isArrangementClip } from '@vantoro/core'
-import type { DocChange, DocOp, SyncChange } from '@vantoro/core'
+import type { DocChange, DocOp, SyncChange, SyncClient } from '@vantoro/core'
 import { changedTime, changedTimes } from '../../context/index.ts'
 import type { ChainsClient } from '../../context/index.ts'
 import { followCut } from './cut-clips.ts'
@@ -39,10 +39,12 @@ const replacesClips = (changes: readonly DocChange[]): boolean =>
   )
 
 interface FollowerOptions {
-  client: ChainsClient
+  client: ChainsClient & Pick<SyncClient, 'unconfirmedEdits'>
   lists: StepLists
   live(): LiveAlignment | null
   isOn(): boolean
+  /** The person's new clip under which the app cuts others at this instant. */
+  cutsFor(): string | null
   now(): number
 }
 
@@ -74,8 +76,10 @@ export class StepFollower {
     if (event.origin === 'resync' && event.isMissed) this.followArranging(event.changes)
     // Also what the app itself moves after time that others moved at once.
     if (event.origin === 'remote') this.noteDrawn(event.changes)
-    else if (event.origin === 'local' && event.kind === 'decision')
+    else if (event.origin === 'local' && event.kind === 'decision') {
+      this.takeCuts(event.changes)
       this.noteDrawn(event.changes.filter((change) => !this.isOwnMove(change)))
+    }
   }
 
   /** Where the person did it, as the session has the song by then. */
@@ -100,6 +104,18 @@ export class StepFollower {
     for (const [lane, step] of forgetRefused(lists, busy, client.doc))
       this.movedAgain.set(lane, { step, until })
     return true
+  }
+
+  /** They belong to the step that made the new clip. */
+  private takeCuts(changes: readonly DocChange[]): void {
+    const over = this.options.cutsFor()
+    if (over === null) return
+    this.live?.placeAll()
+    const step = this.options.lists.undo.find((one) =>
+      one.changes.some((change) => change.kind === 'create' && change.node.id === over),
+    )
+    const cuts = changes.map((change): StepChange => ({ ...change, isUnshown: true }))
+    if (step) append(step, cuts, step.last)
   }
 
   private followRacks(event: SyncChange): void {
@@ -132,10 +148,13 @@ export class StepFollower {
     } else if (placed.length > 0) this.live?.placeOverdue()
     if (time) this.theirTime.note(time, doc)
     this.theirTime.noteLanes(committed)
+    const edits = cuts.length > 0 ? this.options.client.unconfirmedEdits() : []
+    const isUnconfirmed = (id: string, key: string): boolean =>
+      edits.some((op) => op.op === 'set' && op.id === id && key in op.props)
     for (const steps of [this.options.lists.undo, this.options.lists.redo]) {
       noteCuts(steps, committed, doc)
       if (time) followTime(steps, time, committed, doc)
-      for (const cut of cuts) followCut(steps, cut, confirmedDoc)
+      for (const cut of cuts) followCut(steps, cut, confirmedDoc, isUnconfirmed)
       if (placed.length > 0) followPlaced(steps, placed, doc)
     }
   }

@@ -94,6 +94,8 @@ export interface UndoOptions {
   pointsBefore?(id: string): Point[] | undefined
   /** Whether Live was recording into the clip before that. */
   wasRecording?(id: string): boolean
+  /** The person's new clip under which the app cuts others at this instant. */
+  cutsFor?(): string | null
   quietMs?: number
   maxSteps?: number
   maxChanges?: number
@@ -183,6 +185,7 @@ export class UndoHistory extends Emitter<{ state: [state: UndoState] }> {
       lists: this.lists,
       live: () => this.live,
       isOn: () => this.isOn,
+      cutsFor: () => options.cutsFor?.() ?? null,
       now: () => this.now,
     })
     this.subscriptions = [

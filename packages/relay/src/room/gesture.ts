@@ -64,6 +64,7 @@ export class Gesture {
   readonly former: ReadonlyMap<string, readonly string[]>
   private readonly copies: boolean
   private readonly cut: ReadonlySet<string>
+  private rooms: Map<string, DocOp> | undefined
 
   constructor(ops: readonly DocOp[], doc: Doc) {
     this.ops = ops
@@ -94,17 +95,36 @@ export class Gesture {
     return this.cut.size > Number(this.cut.has(id))
   }
 
-  /** Whether new clips cover this one, or a part of it, and none of them has what it plays. */
-  covers({ id }: DocOp): boolean {
+  /** The cut that makes room for a new clip, to which the operation belongs: also what copies the rest behind that. */
+  roomFor({ id }: DocOp): DocOp | undefined {
+    return (this.rooms ??= this.findRooms()).get(id)
+  }
+
+  private findRooms(): Map<string, DocOp> {
     const { doc, ops } = this
-    const clip = this.copies && this.cut.has(id) && doc.get(id)
-    if (!clip || clip.type !== 'clip') return false
-    const contents = contentsIn(doc, clip)
-    return !ops.filter(isNewClip).some((made) => {
-      const notes = ops.filter((op) => op.op === 'create' && op.parent === made.id) as CreateOp[]
-      const others = new Set(contentsOf(made.props, notes))
-      return contents.every((one) => others.has(one))
-    })
+    const rooms = new Map<string, DocOp>()
+    if (!this.copies) return rooms
+    const inside = Map.groupBy(
+      ops.filter((op) => op.op === 'create'),
+      ({ parent }) => parent,
+    )
+    const made = Map.groupBy(ops.filter(isNewClip), ({ parent }) => parent)
+    for (const cut of ops) {
+      const clip = this.cut.has(cut.id) && doc.get(cut.id)
+      if (!clip || clip.type !== 'clip') continue
+      const onTrack = made.get(clip.parent!) ?? []
+      const contents = contentsIn(doc, clip)
+      const copies = onTrack.filter(({ id, props }) => {
+        const others = new Set(contentsOf(props, inside.get(id) ?? []))
+        return contents.every((one) => others.has(one))
+      })
+      if (copies.length === onTrack.length) continue
+      rooms.set(cut.id, cut)
+      for (const { id } of copies)
+        for (const copy of [id, ...(inside.get(id) ?? []).map((one) => one.id)])
+          rooms.set(copy, cut)
+    }
+    return rooms
   }
 
   /** Whether notes that others write there meanwhile are lost: the copy of a clip that is cut in two lacks them. */

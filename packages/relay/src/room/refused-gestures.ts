@@ -57,8 +57,8 @@ export class RefusedGestures {
       return (op) => {
         if (movesTime) return op.op === 'splice' ? leases.holderOf(peer, op, POINTS, now) : null
         // What a new clip covers may lie elsewhere by now: its person's app cuts what is there.
-        const other = holder && leases.holderOf(peer, op, PLACE, now)
-        return other && gesture.covers(op) ? other : null
+        const cut = holder === null ? undefined : gesture.roomFor(op)
+        return cut ? leases.holderOf(peer, cut, PLACE, now) : null
       }
     const sounds = newSounds(gesture)
     const drawn = clipsDrawnApart(
