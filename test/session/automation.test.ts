@@ -709,9 +709,10 @@ test('a track that is deleted as somebody else moves time comes back with its au
 })
 
 test('a track that is copied as somebody else moves time goes on in step with it', async (t) => {
-  // Live shows that time just after, or the copy or its automation crosses it.
-  for (const delay of [-240, 60, 180]) {
-    const { ann, ben, clock, settle } = await bandWithClips(t, [0, 8, 16, 24])
+  // Live shows that time in the clips only, or just after, or the copy or its automation crosses it.
+  for (const delay of [-360, -240, 60, 180]) {
+    const lanesDelayMs = delay === -360 ? 80 : 0
+    const { ann, ben, clock, settle } = await bandWithClips(t, [0, 8, 16, 24], { lanesDelayMs })
     await draw(ann, VOLUME, [
       [4, 0.25],
       [26, 0.75],

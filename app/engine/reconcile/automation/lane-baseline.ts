@@ -1,6 +1,7 @@
 // The lanes as Live had them at the last read or write. What a read has beyond that is the person's
 // doing and becomes operations; what the document has beyond a read is to be written.
 import {
+  SONG_ID,
   applySplice,
   diffPointRanges,
   diffPoints,
@@ -13,11 +14,11 @@ import type { ApplyResult, Doc, DocChange, DocNode, DocOp, Point } from '@vantor
 import { isDefaultPoint, ownPoints } from '../../sets/index.ts'
 import type { AutomationSnapshot, LaneRecord } from '../../sets/index.ts'
 import { haveMoved, movedPoint, movedPoints, samePoint, samePoints } from '../../context/index.ts'
-import type { OwnTime, SongTimes } from '../../context/index.ts'
+import type { ChangedTime, OwnTime, SongTimes } from '../../context/index.ts'
 import { sameCurve, sameLoop } from './compare-lanes.ts'
 import { createLane, loopOf } from './doc-lanes.ts'
 import { hasTwin } from './lane-twins.ts'
-import { NEAR, drawnSplice, hasMoved } from './moved-lane.ts'
+import { NEAR, copiedLate, drawnSplice, hasMoved } from './moved-lane.ts'
 
 export type LanesById = ReadonlyMap<string, LaneRecord>
 
@@ -69,16 +70,27 @@ function drawnSince({ points }: LaneRecord, now: LaneRecord, own?: OwnTime | nul
   )
 }
 
+/** How others have moved time that Live had yet to show in the new lane of a copied track. */
+function unseenInCopy(
+  doc: Doc,
+  { parent, points }: LaneRecord,
+  times: SongTimes | undefined,
+): readonly ChangedTime[] | undefined {
+  const lately = times?.unseen(parent) ?? []
+  if (lately.length === 0) return undefined
+  const lanes = doc.children(SONG_ID, 'track').flatMap(({ id }) => doc.children(id, 'lane'))
+  return copiedLate(points, lanes.map(pointsOf), lately)
+}
+
 /** Drawn just before the person moved time, it stays if the session refuses that. */
 function newLaneOps(
   id: string,
   lane: LaneRecord,
-  times: SongTimes | undefined,
   own: OwnTime | null,
-  at: number,
+  unseen: readonly ChangedTime[] = [],
 ): DocOp[] {
   const drawn = own ? movedPoints(lane.points, own.back) : lane.points
-  const points = (times?.unseen(lane.parent, at) ?? []).reduce(movedPoints, drawn)
+  const points = unseen.reduce(movedPoints, drawn)
   const splice = own && diffPoints(points, movedPoints(points, own.session), samePoint)
   const create = createLane(id, { ...lane, points })
   return splice ? [create, { op: 'splice', id, ...splice }] : [create]
@@ -199,8 +211,13 @@ export class LaneBaseline {
             isCleared ? drawnSince(base, lane, options.times?.own) : lane.points,
           )
           const points = [...lane.points.filter(isDefaultPoint), ...drawn]
-          if (!base || drawn.length > 0)
-            ops.push(...newLaneOps(id, { ...lane, points }, options.times, own, at))
+          if (!base || drawn.length > 0) {
+            const { times } = options
+            const isCopied = !base && !lastOwners.has(lane.parent)
+            const unseen =
+              (isCopied && unseenInCopy(doc, lane, times)) || times?.unseen(lane.parent, at)
+            ops.push(...newLaneOps(id, { ...lane, points }, own, unseen))
+          }
         }
       }
     }

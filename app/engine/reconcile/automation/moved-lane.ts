@@ -47,6 +47,19 @@ function timesToCome(
   return best
 }
 
+/** A copied track has its automation as Live had it, which may have been yet to follow the clips. */
+export function copiedLate(
+  copy: Point[],
+  originals: readonly Point[][],
+  times: readonly ChangedTime[],
+): readonly ChangedTime[] | undefined {
+  const isInSession = (toCome: readonly ChangedTime[]): boolean => {
+    const there = toCome.reduce(movedPoints, copy)
+    return originals.some((points) => samePoints(points, there))
+  }
+  return times.map((_, place) => times.slice(place)).find(isInSession)
+}
+
 const within = ([beat]: Point, points: readonly Point[]): boolean =>
   points.length > 0 && points[0]![0]! <= beat! && beat! <= points.at(-1)![0]!
 
