@@ -195,6 +195,30 @@ const CASES: [name: string, nodes: Row[], objects: Row[], pairs: object, confide
     1,
   ],
   [
+    'a clip that was joined out of two is a new one, unlike one that was drawn out over another',
+    [
+      track('keys', 'K'),
+      track('drum', 'D'),
+      lain('vers', 'keys', 0),
+      note('not1', 'vers', 1),
+    ].concat([
+      lain('chor', 'keys', 4),
+      note('not2', 'chor', 1),
+      lain('lop1', 'drum', 0),
+      note('not3', 'lop1', 1),
+      lain('lop2', 'drum', 4),
+      note('not4', 'lop2', 1),
+    ]),
+    [track('keys', 'K'), track('drum', 'D'), lain('c1', 'keys', 0, 'Loop', 8)].concat([
+      note('n1', 'c1', 1),
+      note('n2', 'c1', 5),
+      lain('c2', 'drum', 0, 'Loop', 8),
+      note('n3', 'c2', 1),
+    ]),
+    { c2: 'lop1', n3: 'not3' },
+    1,
+  ],
+  [
     'identical loops pair as the clips beside them have moved, also those of other tracks',
     [track('keys', 'K'), track('drum', 'D'), lain('vers', 'keys', 0, 'Verse')].concat([
       lain('chor', 'keys', 8, 'Chorus'),

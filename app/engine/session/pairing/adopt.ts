@@ -1,4 +1,5 @@
 // Pairs Live's objects with the document's nodes by likeness, when nothing records which is which.
+import { basename } from 'node:path'
 import { MASTER_ID, SONG_ID, atOnce, deriveId, listOf } from '@vantoro/core'
 import type { Doc, DocNode, Json, NodeType, Props } from '@vantoro/core'
 import { notesInLive, pluginIdOf, textProp } from '../../context/index.ts'
@@ -103,9 +104,11 @@ export interface FormerParts {
   lacked: ReadonlySet<string>
   /** By document id: their places, which differ from the session's in a Live that can't move them. */
   places: ReadonlyMap<string, number>
+  /** By document id: the names of the sound files that its clips played. */
+  samples: ReadonlyMap<string, string>
 }
 
-const NONE: FormerParts = { lacked: new Set(), places: new Map() }
+const NONE: FormerParts = { lacked: new Set(), places: new Map(), samples: new Map() }
 
 interface Former extends FormerParts {
   known: ReadonlyMap<string, string>
@@ -125,13 +128,15 @@ class Adoption {
   private readonly known: ReadonlyMap<string, string>
   private readonly lacked: ReadonlySet<string>
   private readonly places: ReadonlyMap<string, number>
+  private readonly samples: ReadonlyMap<string, string>
 
-  constructor(doc: Doc, shadow: Shadow, { known, lacked, places }: Former) {
+  constructor(doc: Doc, shadow: Shadow, { known, lacked, places, samples }: Former) {
     this.doc = doc
     this.shadow = shadow
     this.known = known
     this.lacked = lacked
     this.places = places
+    this.samples = samples
   }
 
   byId(): void {
@@ -261,13 +266,15 @@ class Adoption {
         if (this.claimedDoc.has(clip.id) || lane === null) continue
         const scene = scenes.get(this.paired(clip.props.scene) ?? '')
         const notes = notesInLive(this.doc.children(clip.id, 'note'))
-        nodes.push(placed(clip, liveTrack, lane, scene, notes))
+        const sample = this.samples.get(clip.id)
+        nodes.push({ ...placed(clip, liveTrack, lane, scene, notes), sample })
       }
       for (const clip of this.shadow.children(liveTrack, 'clip')) {
         if (this.claimedLive.has(clip.id)) continue
         const scene = scenes.get(textProp(clip, 'scene') ?? '')
         const notes = this.shadow.children(clip.id, 'note')
-        lives.push(placed(clip, liveTrack, textProp(clip, 'take') ?? '', scene, notes))
+        const take = textProp(clip, 'take') ?? ''
+        lives.push({ ...placed(clip, liveTrack, take, scene, notes), sample: sampleOf(clip) })
       }
       yield
     }
@@ -276,6 +283,12 @@ class Adoption {
       if (live.id !== node.id) this.count++
     }
   }
+}
+
+/** The name of the sound file that a clip plays in Live. */
+export function sampleOf(clip: LiveNode): string | undefined {
+  const path = textProp(clip, '_path')
+  return path && basename(path)
 }
 
 function placed<Clip extends { props: Props }>(
@@ -288,6 +301,7 @@ function placed<Clip extends { props: Props }>(
   const { view, kind, name, length } = clip.props
   const inArrangement = view !== 'session'
   const start = inArrangement ? Number(clip.props.start) : (scene ?? Infinity)
+  const zero = start - Number(clip.props.startMarker ?? 0)
   const held = heldIn(clip, notes)
   return {
     clip,
@@ -296,9 +310,16 @@ function placed<Clip extends { props: Props }>(
     inArrangement,
     start,
     end: inArrangement ? start + Number(length) : start,
+    zero,
     name,
     notes: held.notes,
     content: JSON.stringify([name, held.content]),
+    notesFrom: (from, [first, last] = [-Infinity, Infinity]) =>
+      notes.flatMap(({ props }) => {
+        const beat = zero + Number(props.start)
+        const isBetween = beat > first - PRECISION && beat < last - PRECISION
+        return isBetween ? noteKey({ ...props, start: beat - from }) : []
+      }),
   }
 }
 
@@ -319,10 +340,10 @@ export function heldIn(
 export function* adoption(
   doc: Doc,
   shadow: Shadow,
-  former: FormerParts = NONE,
+  former: Partial<FormerParts> = {},
   known: Former['known'] = new Map(),
 ): Steps<Pick<Adoption, 'ids' | 'count' | 'left'>> {
-  const adopting = new Adoption(doc, shadow, { known, ...former })
+  const adopting = new Adoption(doc, shadow, { known, ...NONE, ...former })
   adopting.byId()
   yield
   yield* adopting.byLikeness()
@@ -340,7 +361,7 @@ export function adopt(
   doc: Doc,
   shadow: Shadow,
   ids: IdMap,
-  { keep = false, former = NONE } = {},
+  { keep = false, former = {} }: { keep?: boolean; former?: Partial<FormerParts> } = {},
 ): number {
   const adopted = atOnce(adoption(doc, shadow, former, new Map(keep ? ids.pairs() : [])))
   ids.replace(adopted.ids)

@@ -16,10 +16,16 @@ export interface PlacedClip<Clip = { props: Props }> {
   /** In beats, or the number of the scene. */
   start: number
   end: number
+  /** Where its own time begins. */
+  zero: number
   name: Json | undefined
+  /** The name of its sound file, if that is known. */
+  sample?: string | undefined
   notes: readonly string[]
   /** All that it holds. */
   content: string
+  /** Its notes that lie between two beats of the song, as a clip has them whose own time begins at `zero`. */
+  notesFrom(zero: number, between?: [from: number, to: number]): string[]
 }
 
 type Node = PlacedClip<DocNode>
@@ -29,14 +35,32 @@ const isNear = (a: number, b: number): boolean => Math.abs(a - b) < SAME_PLACE
 const laneOf = ({ track, lane }: PlacedClip): string => JSON.stringify([track, lane])
 const likenessOf = (one: PlacedClip): string => `${laneOf(one)} ${one.content}`
 
-/** Another clip was put in this one's place, or several were joined to one. Many clips have no name. */
+/** Another clip was put in this one's place. Many clips have no name, and any may be given another sample. */
 const isReplaced = (node: Node, live: Live, edge: 'start' | 'end'): boolean =>
-  (node.name !== live.name || (!node.name && edge === 'end')) &&
-  node.notes.length > 0 &&
-  2 * node.notes.filter((note) => live.notes.includes(note)).length <= node.notes.length
+  node.sample && live.sample
+    ? node.sample !== live.sample && !isNear(node.end - node.start, live.end - live.start)
+    : (node.name !== live.name || (!node.name && edge === 'end')) &&
+      node.notes.length > 0 &&
+      2 * node.notes.filter((note) => live.notes.includes(note)).length <= node.notes.length
+
+/** It covers another clip of the lane as well, and has what was heard there: they were joined. */
+function isJoined(node: Node, live: Live, edge: 'start' | 'end', lane: readonly Node[]): boolean {
+  if (!node.inArrangement) return false
+  const by = live[edge] - node[edge]
+  const zero = live.zero - by
+  const held = new Set(live.notes).difference(new Set(node.notesFrom(zero)))
+  return lane.some((other) => {
+    const from = Math.max(other.start, live.start - by)
+    const to = Math.min(other.end, live.end - by)
+    if (other === node || from > to - SAME_PLACE) return false
+    const notes = other.notesFrom(zero, [from, to])
+    return 2 * notes.filter((note) => held.has(note)).length > notes.length
+  })
+}
 
 export function pairClips(nodes: readonly Node[], lives: readonly Live[]): [DocNode, LiveNode][] {
   const pairs = new Map<Node, Live>()
+  const lanes = Map.groupBy(nodes, laneOf)
   /** Pairs those with one key, as `choose` says. */
   const pairBy = (
     keyOf: (one: PlacedClip) => string,
@@ -69,12 +93,22 @@ export function pairClips(nodes: readonly Node[], lives: readonly Live[]): [DocN
     const distance = (live: Live): number => Math.abs(live.start - node.start - ways[0]!(node))
     return free.toSorted((a, b) => distance(a) - distance(b)).at(0)
   })
-  // What is left was changed, and perhaps cut at one end.
+  // What is left was changed. Of a clip that was cut, each piece plays the same where it did.
+  const heldBy = (one: PlacedClip): string =>
+    one.inArrangement && (one.sample || one.notes.length > 0)
+      ? JSON.stringify([laneOf(one), one.sample, one.notes])
+      : ''
+  for (const edge of ['start', 'end', 'zero'] as const)
+    for (const by of [...ways, () => 0])
+      pairBy(heldBy, (node, free) => free.find((live) => isNear(live[edge], node[edge] + by(node))))
   for (const edge of ['start', 'end'] as const) {
     for (const by of [...ways, () => 0])
       pairBy(laneOf, (node, free) =>
         free.find(
-          (live) => isNear(live[edge], node[edge] + by(node)) && !isReplaced(node, live, edge),
+          (live) =>
+            isNear(live[edge], node[edge] + by(node)) &&
+            !isReplaced(node, live, edge) &&
+            !isJoined(node, live, edge, lanes.get(laneOf(node))!),
         ),
       )
   }

@@ -365,7 +365,7 @@ export class Pairing {
     })
   }
 
-  private formerParts(): FormerParts {
+  private formerParts(): Partial<FormerParts> {
     const { client, shadow, ids } = this.ctx
     const parts = client.doc.children(SONG_ID).map(({ id }) => id)
     const order = ['tracks', 'returns', 'scenes'].flatMap((key) => shadow.orders.get(key) ?? [])
@@ -379,17 +379,20 @@ export class Pairing {
    * What Live hadn't got at the return isn't in that return's file either. An older device that passed for it would keep
    * its own contents.
    */
-  private withLacked(parts: FormerParts | undefined): FormerParts | undefined {
+  private withLacked(parts: Partial<FormerParts> | undefined): typeof parts {
     const { held } = this
     if (!held) return parts
     const lacked = [...this.ctx.client.doc.all()].flatMap(({ id, type, props }) =>
       type === 'device' && fileHash(props.preset) && !held.has(id) ? id : [],
     )
-    return { places: new Map(), ...parts, lacked: new Set([...(parts?.lacked ?? []), ...lacked]) }
+    return { ...parts, lacked: new Set([...(parts?.lacked ?? []), ...lacked]) }
   }
 
   /** A part in each turn: Live waits, and what the session gets meanwhile is planned with all the rest. */
-  private async adopt(former: FormerParts | undefined, checkWanted: () => void): Promise<number> {
+  private async adopt(
+    former: Partial<FormerParts> | undefined,
+    checkWanted: () => void,
+  ): Promise<number> {
     const { bridge, client, shadow, ids, unpaired } = this.ctx
     const adopting = inTurns(adoption(client.doc.clone(), shadow, former))
     bridge.holdStream(adopting)

@@ -8,6 +8,8 @@ import { resumeKeyOf } from '../../return/index.ts'
 import { adopt, heldIn, sameNotes } from '../pairing/index.ts'
 import { same } from './corrections.ts'
 
+const SAME_BEAT = 1e-5
+
 export interface KnownDocs {
   /** Live's mirror at the point, with the work that the relay had not confirmed. */
   mirror: Doc
@@ -26,12 +28,14 @@ export interface KnownDocs {
   isSave: boolean
   /** What Live had before the file was saved, if `mirror` is of a later moment. */
   former: Doc | undefined
+  /** The names of the sound files that Live's clips played then, by document id. */
+  samples: ReadonlyMap<string, string>
 }
 
 /** `ids` holds the point's pairs, and is filled anew. */
 export function pairReopened(shadow: Shadow, ids: IdMap, known: KnownDocs): void {
-  const { mirror, point, session, between, made, soon, isSave, former } = known
-  adopt(former ?? mirror, shadow, ids, { keep: true })
+  const { mirror, point, session, between, made, soon, isSave, former, samples } = known
+  adopt(former ?? mirror, shadow, ids, { keep: true, former: { samples } })
   if (former) {
     // The file may have been saved before the rest was made: what is new in it mustn't pass for that.
     const isRest = (node: DocNode, live: LiveNode): boolean =>
@@ -192,8 +196,10 @@ function pairDragged(
     const addedAs = Map.groupBy(added, keyOf)
     for (const [key, [former, another]] of Map.groupBy(gone, keyOf)) {
       if (key === '' || !former || another) continue
-      const isSame = ({ notes }: Draggable): boolean =>
-        likeness === 'moved' || hasMost(notes, former.notes)
+      const isSame = ({ notes, length }: Draggable): boolean =>
+        likeness === 'moved' ||
+        // A longer one was joined out of several.
+        (length < former.length + SAME_BEAT && hasMost(notes, former.notes))
       const [live, twin] = (addedAs.get(key) ?? []).filter(isSame)
       if (!live || twin) continue
       ids.bind(live.clip.id, former.clip.id)
@@ -207,6 +213,7 @@ function pairDragged(
 
 interface Draggable {
   clip: { id: string }
+  length: number
   notes: string[]
   /** By what it is known in another track, and in its own lane under another name or with other notes. */
   moved: string
@@ -225,6 +232,7 @@ function draggable(
   const { notes, content } = heldIn({ props }, held)
   return {
     clip,
+    length: Number(props.length),
     notes,
     moved: JSON.stringify([placeOf(null, props), name, content]),
     renamed: JSON.stringify([lane, content]),

@@ -31,6 +31,7 @@ import {
   ReplaceDeclined,
   lookFields,
   matchConfidence,
+  sampleOf,
   untilConnected,
 } from '../pairing/index.ts'
 import type { PairedSet, Questions, ResumePlan } from '../pairing/index.ts'
@@ -185,6 +186,7 @@ export class Resumer {
         soon: plan.sameLive ? undefined : this.soonAfter(point, confirmed, atPoint),
         isSave: isOfSave(point) || point.savedAgain === true,
         former: plan.former && (await mirror.former(plan.former)),
+        samples: samplesAt(plan.former ?? point),
       }
       const lastOwnOps = new Set(plan.sameLive ? own : [])
       ownLast(base, lastOwnOps)
@@ -484,6 +486,16 @@ export class Resumer {
       ...lookFields(look),
     })
   }
+}
+
+function samplesAt({ live, ids }: ResumePoint): Map<string, string> {
+  const docIds = new Map(ids)
+  return new Map(
+    live.nodes.flatMap((node) => {
+      const sample = node.type === 'clip' && sampleOf(node)
+      return sample ? [[docIds.get(node.id) ?? node.id, sample]] : []
+    }),
+  )
 }
 
 /** Whoever comes back to it has opened a saved Set. */
