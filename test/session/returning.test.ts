@@ -235,17 +235,20 @@ test('what one side cuts off a clip goes along where the other drags that, one o
     [ann, ben],
     [ben, ann],
   ] as const)
-    for (const [to, start] of [
-      ['Keys', 102],
-      ['Bass', 100],
-      ['Bass', 200],
+    for (const [to, start, length] of [
+      ['Keys', 102, 8],
+      ['Keys', 200, 5],
+      ['Bass', 100, 8],
+      ['Bass', 200, 8],
     ] as const) {
       const props = { view: 'arrangement', start: 100, length: 8, name: 'Verse' }
       await ann.do.addClips({ track: tracks[0]!, props, notes: [{ pitch: 60, start: 5 }] })
       await settle()
       await away(async () => {
         await cuts.do.split({ clip: named(cuts, 'Verse'), at: 104 })
-        await drags.do.move({ id: named(drags, 'Verse'), track: named(drags, to), start })
+        const id = named(drags, 'Verse')
+        await drags.do.move({ id, track: named(drags, to), start })
+        await drags.do.crop({ clip: id, at: start, length })
       })
       assertSameSets(ann, ben)
       const clips = tracks.flatMap((track) => ann.live.set.tree.children(track, 'clip'))

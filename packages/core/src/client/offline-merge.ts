@@ -287,7 +287,7 @@ export class OfflineMerge {
       { current, merged: withOps(session, inTheirs) },
     )
     if (both) Object.assign(work, both)
-    const followed = followedNew(work.base, work.mine, session)
+    const followed = followedNew(work.base, work.mine, session, current)
     const provenance = this.provenance(run, work, before)
     const lanes = lanesFollowed(work, session, { ...work.settings, provenance })
     Object.assign(work, lanes.sides)

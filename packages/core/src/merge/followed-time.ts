@@ -175,13 +175,16 @@ function followedPieces(base: Doc, made: Doc, moved: Doc): DocOp[] {
   })
 }
 
-/** Puts the clips and locators that only `made` has where they belong in `moved`: none of those that stay where they are. */
-export function followedNew(base: Doc, made: Doc, moved: Doc): DocOp[] {
+/**
+ * Puts the clips and locators that only `made` has where they belong in `moved`: none of those that stay where they are.
+ * `uncut` is `moved` without the cuts that `made` brings.
+ */
+export function followedNew(base: Doc, made: Doc, moved: Doc, uncut = moved): DocOp[] {
   const isNew = ({ id }: DocNode): boolean => !base.has(id) && !moved.has(id)
   const own = arrangedClips(made).filter(isNew)
   const locators = made.children(SONG_ID, 'locator').filter(isNew)
   if (own.length + locators.length === 0) return []
-  const pieces = followedPieces(base, made, moved)
+  const pieces = followedPieces(base, made, uncut)
   const time = movedTime(base, moved, made)
   if (!time) return pieces
   const placed = new Set(pieces.map(({ id }) => id))
