@@ -1,6 +1,6 @@
-// The sound of a copy of a plug-in that this Live lacks: Live doesn't say what it is.
-import { isPluginKnobKey } from '@vantoro/core'
-import type { Doc, Props } from '@vantoro/core'
+// What a copy has of its original that Live doesn't tell: the sound of a plug-in that it lacks, and a clip's file.
+import { isFileRef, isPluginKnobKey } from '@vantoro/core'
+import type { Doc, FileRef, Props } from '@vantoro/core'
 import { Shadow } from '../live/index.ts'
 import type { LiveNode } from '../live/index.ts'
 import type { SyncContext } from './sync-context.ts'
@@ -30,4 +30,18 @@ export function copiedSound(
   if (!known || known.insertName !== insertName) return {}
   const isOfSound = (key: string): boolean => SOUND_KEYS.has(key) || isPluginKnobKey(key)
   return Object.fromEntries(Object.entries(known).filter(([key]) => isOfSound(key)))
+}
+
+/** The file of a clip that was split or copied. Without one, the session would take it for a new recording. */
+export function copiedFile(
+  { shadow, ids }: Pick<SyncContext, 'shadow' | 'ids'>,
+  { id, type, parent, props: { _path: path } }: LiveNode,
+  doc: Pick<Doc, 'get'>,
+): FileRef | undefined {
+  if (type !== 'clip' || !path) return undefined
+  return shadow
+    .children(parent!, 'clip')
+    .filter((other) => other.id !== id && other.props._path === path)
+    .map((other) => doc.get(ids.toDoc(other.id))?.props.file)
+    .find(isFileRef)
 }

@@ -1,7 +1,11 @@
 // An object of Live that the document lacks: created, paired with a node that waits, or left alone.
-import { isFileRef } from '@vantoro/core'
-import type { FileRef } from '@vantoro/core'
-import { KeyedTimers, PLUGIN_ID_HOLD_MS, pluginIdOf, textProp } from '../../context/index.ts'
+import {
+  KeyedTimers,
+  PLUGIN_ID_HOLD_MS,
+  copiedFile,
+  pluginIdOf,
+  textProp,
+} from '../../context/index.ts'
 import { externalKind, isUnmappedTarget } from '../../live/index.ts'
 import type { LiveNode } from '../../live/index.ts'
 import { fileToShare } from '../../storage/index.ts'
@@ -50,7 +54,7 @@ export class NewObjects {
     if (hasGrooveFile) return shares.grooves?.shareNew(live)
     if (presets.wants(live)) return shares.deviceAdded(live)
     if (this.envelopeWaits(live) || this.heldForPluginId(live)) return
-    const file = copiedFile(scope, live)
+    const file = copiedFile(scope.ctx, live, scope.doc)
     if (!this.creates.submit(live, undefined, file && { file })) return
 
     const path = fileToShare(live)
@@ -98,18 +102,4 @@ export class NewObjects {
     })
     return true
   }
-}
-
-/** The file of a clip that was split or copied. Without one, the session would take it for a new recording. */
-function copiedFile(
-  scope: CaptureScope,
-  { id, type, parent, props }: LiveNode,
-): FileRef | undefined {
-  const { _path: path } = props
-  if (type !== 'clip' || !path) return undefined
-  const original = scope.ctx.shadow
-    .children(parent!, 'clip')
-    .find((other) => other.id !== id && other.props._path === path)
-  const file = original && scope.nodeOf(original)?.props.file
-  return isFileRef(file) ? file : undefined
 }

@@ -372,8 +372,11 @@ export function onTheWay(
     const { id, props } = node
     const [before, now] = [base.get(id), mine.get(id)]
     if (!before || !now) continue
+    // Whoever trimmed a clip's beginning may have put it where others dragged the clip.
+    const isTrimmed = !same(now.props.startMarker, props.startMarker, 'startMarker')
     for (const key in props) {
       if (same(before.props[key], props[key], key) || played.has(id + key)) continue
+      if (key === 'start' && isTrimmed) continue
       const isNew = !same(now.props[key], before.props[key], key) && isLeftToLive(docs, node, key)
       if (!isNew && !same(now.props[key], props[key], key)) continue
       putValue(base, id, key, props[key])

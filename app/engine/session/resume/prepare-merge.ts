@@ -2,7 +2,7 @@
 // differ in exactly what the person did.
 import { isFileRef } from '@vantoro/core'
 import type { Doc, DocOp, Props } from '@vantoro/core'
-import { copiedSound } from '../../context/index.ts'
+import { copiedFile, copiedSound } from '../../context/index.ts'
 import type { SyncContext } from '../../context/index.ts'
 import { liveDevicesReady } from '../../live/index.ts'
 import { NOT_KNOWN, presetTogether, setBase, soundTogether } from '../../return/index.ts'
@@ -93,6 +93,8 @@ export function prepareMerge(
     if (base.has(id) || session.has(id) || !mine.has(id)) continue
     for (const [key, value] of Object.entries(copiedSound(ctx, live, known)))
       putValue(mine, id, key, value)
+    const file = copiedFile(ctx, live, mine)
+    if (file) putValue(mine, id, 'file', file)
   }
   const late = onTheWay(
     { ...docs, point: lastSent(docs, sources.lastOps, sources.lastOwnOps) },

@@ -1,0 +1,101 @@
+// Somebody arranges clips at home and starts Live again, while others work on the same clips.
+import { deepEqual } from 'node:assert/strict'
+import { readFileSync } from 'node:fs'
+import { test } from 'node:test'
+import { textOf } from '@vantoro/core'
+import { assertSameSets } from '../world/index.ts'
+import type { Musician } from '../world/index.ts'
+import { named, song, statuses } from './returning.testing.ts'
+
+type Act = (who: Musician, track: string) => Promise<unknown>
+type Clip = [start: number, length: number, plays: string, gain: number]
+
+const change =
+  (name: string, props: Record<string, number>): Act =>
+  (who) =>
+    who.do.set({ id: named(who, name), props })
+
+const trim =
+  (at: number): Act =>
+  (who) =>
+    who.do.crop({ clip: named(who, 'Verse'), at, length: 100 })
+
+const record =
+  (start: number): Act =>
+  (who, track) =>
+    who.do.addClips({
+      track,
+      props: { view: 'arrangement', start, length: 4 },
+      path: who.computer.writeFile('take.wav', 'take'),
+    })
+
+/** What lies in the song then. */
+const CASES: [what: string, atHome: Act, others: Act, clips: Clip[]][] = [
+  [
+    'both ends of a sample over which somebody records at home are as loud as others make it',
+    record(2),
+    change('Verse', { gain: 0.25 }),
+    [
+      [0, 2, 'verse', 0.25],
+      [2, 4, 'take', 0.4],
+      [6, 2, 'verse', 0.25],
+      [8, 8, 'chorus', 0.4],
+    ],
+  ],
+  [
+    'the end of a sample over whose beginning somebody records at home goes where others drag it',
+    record(0),
+    change('Verse', { start: 40 }),
+    [
+      [0, 4, 'take', 0.4],
+      [8, 8, 'chorus', 0.4],
+      [44, 4, 'verse', 0.4],
+    ],
+  ],
+  [
+    'a clip whose beginning is trimmed at home to where others drag it moves as far as they do',
+    trim(2),
+    change('Verse', { start: 2 }),
+    [
+      [4, 6, 'verse', 0.4],
+      [10, 6, 'chorus', 0.4],
+    ],
+  ],
+]
+
+for (const [what, atHome, others, clips] of CASES)
+  test(what, async (t) => {
+    const { ann, ben, clock, settle, away } = await song(t)
+    const track = await ann.do.addTracks({ kind: 'audio', name: 'Voice' })
+    for (const [start, name] of [
+      [0, 'Verse'],
+      [8, 'Chorus'],
+    ] as const) {
+      const path = ann.computer.writeFile(`${name}.wav`, name.toLowerCase())
+      const props = { view: 'arrangement', start, length: 8, name }
+      await ann.do.addClips({ track, props, path })
+    }
+    await settle()
+    await ben.do.save({})
+    await settle(5)
+    await away(async () => {
+      await atHome(ben, named(ben, 'Voice'))
+      await others(ann, track)
+      await ben.do.save({})
+      await clock.finish(ben.restartLive())
+    })
+    assertSameSets(ann, ben)
+    const there = ann.live.set.tree
+      .children(track, 'clip')
+      .map(({ props }) => [
+        props.start,
+        props.length,
+        readFileSync(textOf(props._path), 'utf8'),
+        Number(Number(props.gain).toFixed(5)),
+      ])
+    deepEqual(
+      there.sort(([a], [b]) => Number(a) - Number(b)),
+      clips,
+    )
+    deepEqual(statuses(ben), [])
+  })
