@@ -451,6 +451,35 @@ test('automation stays where it is drawn when inserted time is refused, but for 
   assert.deepEqual(laneOf(ann, VOLUME)?.points, [[10, 0.5]])
 })
 
+test('automation that is dragged or duplicated with a clip goes back with it when the session refuses that', async (t) => {
+  const { ann, ben, clock, settle } = await bandWithClips(t, [0, 8])
+  const points = [
+    [2, 0.25],
+    [13, 0.75],
+  ]
+  await draw(ann, VOLUME, points)
+  await settle()
+  const { id } = ann.live.set.tree.children(trackOf(ann), 'clip')[1]!
+  // The session hears of the automation before Ben hears that the clips were refused, or only after that.
+  for (const latency of [100, 10]) {
+    for (const { computer } of [ann, ben]) computer.network.latency = [latency, latency]
+    for (const act of [
+      () => ben.do.moveTime({ at: 8, length: 8, by: 32 }),
+      () => ben.do.duplicateTime({ at: 12, length: 4 }),
+    ]) {
+      for (const length of [7, 8]) await ann.do.set({ id, props: { length } })
+      await clock.runAsync(50)
+      await act()
+      await settle()
+      assertSameSets(ann, ben)
+      assert.deepEqual(
+        laneOf(ann, VOLUME)?.points.filter(([beat]) => beat! >= 0),
+        points,
+      )
+    }
+  }
+})
+
 test('what somebody draws after they have deleted time goes back with its clip when the session refuses that', async (t) => {
   const { ann, ben, clock, settle } = await bandWithClips(t, [0, 8, 16, 24, 32])
   await draw(ann, VOLUME, [

@@ -49,6 +49,9 @@ type Places = Pick<
   | 'latestBack'
   | 'noteCopy'
   | 'noteLatest'
+  | 'notePlaced'
+  | 'noteRefused'
+  | 'goesBack'
   | 'noteUnseen'
   | 'unseen'
   | 'inPlace'
@@ -178,7 +181,9 @@ export class CrossedTime {
   onDocChange(event: SyncChange): void {
     const { client } = this.ctx
     if (event.origin === 'local') {
-      if (event.changes.some(({ kind }) => kind === 'splice')) this.drawings.noteDrawn()
+      this.places.notePlaced(event.changes)
+      if (event.changes.some(({ kind }) => kind === 'splice'))
+        this.drawings.noteDrawn(event.changes)
       for (const change of event.changes)
         if (change.kind === 'create' && change.node.type === 'track')
           this.places.noteCopy(change.node.id)
@@ -248,6 +253,7 @@ export class CrossedTime {
   noteRefused(refused: readonly DocOp[]): ReadonlySet<DocOp> {
     const { crossings, places } = this
     const { confirmedDoc } = this.ctx.client
+    places.noteRefused(refused)
     const moved = new Set(
       refused.flatMap((op) => (op.op === 'set' && 'start' in op.props ? op.id : [])),
     )

@@ -21,7 +21,7 @@ const isThere = (change: DocChange, { from, to }: Range): boolean =>
 
 const isWithin = ([beat]: Point, { from, to }: Range): boolean => from <= beat! && beat! <= to
 
-type Places = Pick<SongPlaces, 'inSight' | 'latest' | 'latestBack' | 'unseen'>
+type Places = Pick<SongPlaces, 'goesBack' | 'inSight' | 'latest' | 'latestBack' | 'unseen'>
 
 export class RefusedDrawings {
   private readonly ctx: Pick<SyncContext, 'client' | 'submit'>
@@ -30,6 +30,8 @@ export class RefusedDrawings {
   private readonly moved = new WeakMap<DocOp, Moved>()
   /** The time that the person had moved last when they drew. */
   private readonly drawnAfter = new WeakMap<DocOp, ChangedTime | null>()
+  /** What was there before. */
+  private readonly replaced = new WeakMap<DocOp, readonly Point[]>()
 
   constructor(ctx: Pick<SyncContext, 'client' | 'submit'>, clock: Clock, places: Places) {
     this.ctx = ctx
@@ -37,9 +39,20 @@ export class RefusedDrawings {
     this.places = places
   }
 
-  noteDrawn(): void {
-    const { drawnAfter, places } = this
-    for (const op of this.drawings()) if (!drawnAfter.has(op)) drawnAfter.set(op, places.latest)
+  noteDrawn(changes: readonly DocChange[]): void {
+    const { drawnAfter, places, replaced } = this
+    for (const op of this.drawings()) {
+      if (drawnAfter.has(op)) continue
+      drawnAfter.set(op, places.latest)
+      const drawn = changes.find((change) => change.kind === 'splice' && change.id === op.id)
+      if (drawn?.kind === 'splice') replaced.set(op, drawn.removed)
+    }
+  }
+
+  private goesBack(op: SpliceOp): boolean {
+    const lane = this.ctx.client.doc.get(op.id)
+    const before = [...(this.replaced.get(op) ?? []), ...(lane ? pointsOf(lane) : [])]
+    return this.places.goesBack(lane?.parent ?? null, before, op.points)
   }
 
   /**
@@ -93,7 +106,7 @@ export class RefusedDrawings {
     const { doc } = this.ctx.client
     // The person took back what the session hasn't taken either.
     const undone = new Set(splices.filter((op) => !this.places.inSight.has(op) && isDrawn(op, doc)))
-    const drawn = splices.filter((op) => this.places.inSight.has(op))
+    const drawn = splices.filter((op) => this.places.inSight.has(op) && !this.goesBack(op))
     for (const op of drawn) {
       const since = splices.slice(splices.indexOf(op)).filter((one) => undone.has(one))
       if (!since.some((one) => one.id === op.id && one.from <= op.to && op.from <= one.to))

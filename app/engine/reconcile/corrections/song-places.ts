@@ -1,8 +1,8 @@
 // Live shows a moment later what others do to the song's time. Until then a beat in Live is another one in the session,
 // and whatever the person puts there is meant where the session has that.
 import { SONG_ID, arrangedClips } from '@vantoro/core'
-import type { Clock, DocOp } from '@vantoro/core'
-import { SAME_BEAT, asChangedTime, tracksIn } from '../../context/index.ts'
+import type { Clock, DocChange, DocOp, Point } from '@vantoro/core'
+import { SAME_BEAT, asChangedTime, movedTogether, tracksIn } from '../../context/index.ts'
 import type {
   ChangedTime,
   LivePlace,
@@ -20,6 +20,8 @@ const LOOK_MS = 50
 const LANES_TOLD_MS = 300
 /** Until that is on its way to the session, though the app may be busy. */
 const LANES_SHARED_MS = 2000
+/** Until Live has told of automation that moved with clips, and the session has answered that. */
+const GOES_BACK_MS = 500
 /** Until the session has the automation of a copied track. Nobody draws in a new one that soon. */
 const COPIED_MS = 1000
 /** A busy Live answers long after it has shown a change. */
@@ -53,6 +55,8 @@ export class SongPlaces implements SongTimes {
   private readonly placed = new Set<string>()
   /** Tracks that the person has just made, maybe of others. */
   private readonly copies = new Set<string>()
+  /** By track: when the session last refused what the person did there to clips in time. */
+  private readonly refusedAt = new Map<string | null, number>()
   own: OwnTime | null = null
   /** In the session's beats. Also once Live has told of its automation, until the session has answered that. */
   latest: ChangedTime | null = null
@@ -106,6 +110,32 @@ export class SongPlaces implements SongTimes {
   unseen(track: string | null, at = -Infinity): ChangedTime[] {
     const unseen = [...this.changed].filter(({ shownAt = Infinity }) => shownAt >= at)
     return this.timesOn(track, unseen)
+  }
+
+  noteRefused(refused: readonly DocOp[]): void {
+    const { clock, ctx, refusedAt } = this
+    for (const op of refused) {
+      const clip = op.op === 'create' ? op : ctx.client.confirmedDoc.get(op.id)
+      const isPlaced = op.op === 'create' || (op.op === 'set' && 'start' in op.props)
+      if (clip?.type === 'clip' && isPlaced) refusedAt.set(clip.parent, clock.monotonic())
+    }
+  }
+
+  /** What the person drags after that takes its automation along again. */
+  notePlaced(changes: readonly DocChange[]): void {
+    const { ctx, refusedAt } = this
+    if (refusedAt.size === 0) return
+    for (const change of changes) {
+      const isDragged = change.kind === 'set' && change.key === 'start'
+      const clip =
+        change.kind === 'create' ? change.node : isDragged && ctx.client.doc.get(change.id)
+      if (clip && clip.type === 'clip') refusedAt.delete(clip.parent)
+    }
+  }
+
+  goesBack(track: string | null, before: readonly Point[], now: readonly Point[]): boolean {
+    const until = (this.refusedAt.get(track) ?? -Infinity) + GOES_BACK_MS
+    return this.clock.monotonic() < until && movedTogether(before, now)
   }
 
   noteCopy(track: string): void {
