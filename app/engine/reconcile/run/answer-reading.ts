@@ -7,6 +7,7 @@ import type { SyncContext } from '../../context/index.ts'
 import { Shadow } from '../../live/index.ts'
 import type { CommandResult, LiveChanges, LiveNode } from '../../live/index.ts'
 import { isStrip } from '../lookups.ts'
+import { tracksInside } from '../planner/index.ts'
 import type { Batch } from './batches.ts'
 
 export interface Answer {
@@ -197,7 +198,13 @@ function lostWithDeletes(shadow: Shadow, { batch, results, state }: Answer): str
       return clips.filter(({ props }) => props.scene === deleted.id)
     }
     if (!deleted || !isStrip(deleted.type)) return []
-    return shadow.children(deleted.id).filter(({ type }) => type === 'device' || type === 'clip')
+    // The person may just have dragged a track into the group.
+    const isGroup = cmd.c === 'delete' && deleted.props.kind === 'group'
+    const tracks = isGroup ? tracksInside(shadow, deleted.id) : []
+    return [
+      ...tracks.flatMap((id) => shadow.get(id) ?? []),
+      ...shadow.children(deleted.id).filter(({ type }) => type === 'device' || type === 'clip'),
+    ]
   })
   if (lost.length === 0) return []
   const survivors = new Set(state.upserts.map(({ id }) => id))
