@@ -1794,6 +1794,33 @@ test('a clip stays that is dragged to another slot as somebody puts one into its
   }
 })
 
+for (const isDragged of [true, false])
+  test(`as somebody deletes a group, ${isDragged ? 'a track stays that is dragged into it' : 'a clip that is drawn in it is told'}`, async (t) => {
+    const { ann, ben, clock, settle } = await band(t, {
+      people: { ann: { live: { tracks: 4 } }, ben: {} },
+    })
+    const [one, two, lead, last] = tracksOf(ann) as [string, string, string, string]
+    // Unnamed tracks would be looked at anyway, as their numbers change.
+    for (const id of [lead, last]) await ann.do.rename({ id, name: 'Lead' })
+    await ann.do.addClips({ track: lead, props: { view: 'arrangement' }, notes: [{ pitch: 60 }] })
+    await ann.do.group({ tracks: [one, two] })
+    await settle()
+    for (const { computer } of [ann, ben]) computer.network.latency = [10, 10]
+    const [group, track, , dragged] = tracksOf(ben) as [string, string, string, string]
+    const late = async (): Promise<unknown> => {
+      // Just before Ben's Live gets the delete.
+      await pause(clock, 80)
+      return isDragged
+        ? ben.do.move({ id: dragged, before: track, group })
+        : ben.do.addClips({ track, props: { view: 'arrangement' } })
+    }
+    await clock.finish(Promise.all([ann.do.erase({ id: tracksOf(ann)[0]! }), late()]))
+    await settle()
+    assertSameSets(ann, ben)
+    assert.equal(tracksOf(ben).length, 2)
+    assert.deepEqual(codes(ben), isDragged ? [] : ['change_undone'])
+  })
+
 test('Session clips that two people drag or copy at once all stay, wherever they cross', async (t) => {
   for (const isCopied of [false, true]) {
     const { ann, ben, clock, settle } = await band(t, {

@@ -9,11 +9,11 @@ export interface Problem {
   message: string
 }
 
-/** Told once for each clip, however much was changed in it. */
-export const editLost = (clip: string): Problem => ({
-  nodeId: clip,
+/** Told once for each clip, or track, however much was changed in it. */
+export const editLost = (id: string, what = 'clip'): Problem => ({
+  nodeId: id,
   code: 'change_undone',
-  message: 'Somebody replaced or deleted a clip as you changed it — your change went with it',
+  message: `Somebody replaced or deleted a ${what} as you changed it — your change went with it`,
 })
 
 /** Logged and emitted, but shown neither in Live nor in the window. */

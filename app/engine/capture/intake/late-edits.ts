@@ -113,11 +113,13 @@ export class LateEdits {
 
   /** What is made in such an object has no place in the session either. */
   private noteNew(live: LiveNode): void {
-    const { id, parent } = live
+    const { id, type, parent } = live
     const { reconcile, ctx } = this.scope
     if (parent === null) return
     this.tellLost(live)
-    const isLeaving = reconcile.deletedBySession(ctx.ids.toDoc(parent))
+    const owner = ctx.ids.toDoc(parent)
+    const isLeaving = reconcile.deletedBySession(owner)
+    if (isLeaving && (type === 'clip' || type === 'device')) ctx.problem(editLost(owner, 'track'))
     if (isLeaving || ctx.localOnly.has(parent)) ctx.localOnly.add(id)
   }
 }
