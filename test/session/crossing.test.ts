@@ -63,7 +63,7 @@ for (const seed of [101, 113, 301, 305])
     }
   })
 
-test("who did the same a moment later, and was refused, doesn't take it back from the first with Undo", async (t) => {
+test("who did the same a moment later doesn't take it back from the first with Undo", async (t) => {
   const people = { ann: { live: { tracks: 1 } }, ben: {} }
   const { ann, ben, clock, settle } = await band(t, { people })
   for (const start of [0, 8, 16])
@@ -71,10 +71,15 @@ test("who did the same a moment later, and was refused, doesn't take it back fro
   await settle()
   for (const who of [ann, ben]) who.computer.network.latency = [80, 80]
   const clipsOf = (who: Musician) => who.live.set.tree.children(trackOf(who), 'clip')
-  const starts = (): unknown[] => clipsOf(ben).map(({ props }) => props.start)
-  const gestures: [(who: Musician) => Promise<unknown>, number[]][] = [
-    [({ do: hand }) => hand.insertTime({ at: 8, length: 4 }), [0, 12, 20]],
-    [(who) => who.do.set({ id: clipsOf(who)[2]!.id, props: { start: 100 } }), [0, 12, 100]],
+  const state = (): unknown[] => [
+    ...clipsOf(ben).map(({ props }) => props.start),
+    ben.live.set.tree.get(trackOf(ben))?.props.mute,
+  ]
+  const gestures: [(who: Musician) => Promise<unknown>, unknown[]][] = [
+    [({ do: hand }) => hand.insertTime({ at: 8, length: 4 }), [0, 12, 20, false]],
+    [(who) => who.do.set({ id: clipsOf(who)[2]!.id, props: { start: 100 } }), [0, 12, 100, false]],
+    [(who) => who.do.set({ id: trackOf(who), props: { mute: true } }), [0, 12, 100, true]],
+    [(who) => who.do.erase({ id: clipsOf(who)[0]!.id }), [12, 100, true]],
   ]
   for (const [gesture, expected] of gestures) {
     await clock.finish(gesture(ben))
@@ -84,7 +89,7 @@ test("who did the same a moment later, and was refused, doesn't take it back fro
     const { done, message } = await clock.finish(ann.session.undo.undoStep())
     assert.ok(!done, message)
     await settle()
-    assert.deepEqual(starts(), expected)
+    assert.deepEqual(state(), expected)
     assertSameSets(ann, ben)
   }
 })

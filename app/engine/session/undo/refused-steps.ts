@@ -1,9 +1,9 @@
 // What the session refused is no step of the person's, also where somebody else has done the same.
-import { isArrangementClip, valuesEqual } from '@vantoro/core'
+import { valuesEqual } from '@vantoro/core'
 import type { Doc, DocOp } from '@vantoro/core'
 import { isDrawn, movedAsOne } from '../../context/index.ts'
 import type { Splice } from './moved-time.ts'
-import { idOfChange } from './plan-inverse.ts'
+import { bringsClip, isDoneBy } from './refused-undos.ts'
 import type { HistoryStep, StepChange, StepLists } from './step-lists.ts'
 
 const PLACE = ['start', 'length', 'startMarker', 'time']
@@ -26,11 +26,9 @@ export function forgetRefused(
   for (const which of ['undo', 'redo'] as const)
     for (const step of Array.from(lists[which])) {
       // The session has taken the new clip, and the app makes room for it anew.
-      const isPut = step.changes.some(
-        (change) => change.kind === 'create' && isArrangementClip(doc.get(change.node.id)),
-      )
+      const isPut = bringsClip(step, doc)
       const changes = step.changes.flatMap((change): StepChange | [] => {
-        if (isPut && busy.some((op) => makes(op, change))) return []
+        if (isPut && makesRoom(change) && busy.some((op) => isDoneBy(op, change))) return []
         if (change.kind === 'splice') {
           // An Undo took back what the session hasn't taken either.
           if (!isRefused(change, refused) || (step.made && isDrawn(change, doc))) return change
@@ -44,7 +42,7 @@ export function forgetRefused(
           if (deleted.has(parent)) deleted.add(id)
           return deleted.has(id) ? [] : change
         }
-        return isTheirs(change, refused, doc) ? leftAlone(change) : change
+        return change
       })
       if (step.changes.every((change, at) => change === changes[at])) continue
       step.changes = changes
@@ -54,14 +52,8 @@ export function forgetRefused(
   return movedAgain
 }
 
-const makes = (op: DocOp, change: StepChange): boolean =>
-  op.id === idOfChange(change) &&
-  (op.op === 'create'
-    ? change.kind === 'create'
-    : op.op === 'set' &&
-      change.kind === 'set' &&
-      PLACE.includes(change.key) &&
-      change.key in op.props)
+const makesRoom = (change: StepChange): boolean =>
+  change.kind === 'create' || (change.kind === 'set' && PLACE.includes(change.key))
 
 const isRefused = ({ id, from, to, points, isUnshown }: Splice, ops: readonly DocOp[]): boolean =>
   ops.some(
@@ -72,27 +64,3 @@ const isRefused = ({ id, from, to, points, isUnshown }: Splice, ops: readonly Do
       // It may have followed others' time since.
       (isUnshown || (op.from === from && op.to === to)),
   )
-
-/** Somebody else has just done exactly that. */
-function isTheirs(change: StepChange, refused: readonly DocOp[], doc: Doc): boolean {
-  if (change.kind === 'move') {
-    const { id, parent, prevParent, prevOrder } = change
-    const node = doc.get(id)
-    const isMoved = node?.parent !== prevParent || node.order !== prevOrder
-    const isThere = node?.parent === parent && isMoved
-    return isThere && refused.some((op) => op.op === 'move' && op.id === id && op.parent === parent)
-  }
-  if (change.kind !== 'set' || !PLACE.includes(change.key)) return false
-  const { id, key, value } = change
-  return (
-    valuesEqual(doc.get(id)?.props[key], value) &&
-    refused.some((op) => op.op === 'set' && op.id === id && valuesEqual(op.props[key], value))
-  )
-}
-
-/** So that the Undo says so, and doesn't take back an earlier step in its place. */
-function leftAlone(change: StepChange): StepChange {
-  if (change.kind === 'move')
-    return { ...change, parent: change.prevParent, order: change.prevOrder }
-  return change.kind === 'set' ? { ...change, value: change.prev! } : change
-}

@@ -1,8 +1,8 @@
 // Keeps the person's steps true as others rearrange the song: they go on to mean the same objects and places.
-import { cutClips, isArrangementClip } from '@vantoro/core'
-import type { DocChange, DocOp, SyncChange, SyncClient } from '@vantoro/core'
+import { cutClips, isArrangementClip, valuesEqual } from '@vantoro/core'
+import type { Cut, DocChange, DocNode, DocOp, SyncChange, SyncClient } from '@vantoro/core'
 import { changedTime, changedTimes } from '../../context/index.ts'
-import type { ChainsClient } from '../../context/index.ts'
+import type { ChainsClient, ChangedTime } from '../../context/index.ts'
 import { followCut } from './cut-clips.ts'
 import { noteCuts } from './cut-ends.ts'
 import type { LiveAlignment } from './live-alignment.ts'
@@ -18,6 +18,7 @@ import {
 import type { Splice } from './moved-time.ts'
 import { idOfChange } from './plan-inverse.ts'
 import { forgetRefused, isForgotten } from './refused-steps.ts'
+import { isDoneBy } from './refused-undos.ts'
 import { append } from './step-lists.ts'
 import type { HistoryStep, StepChange, StepLists } from './step-lists.ts'
 import { TheirTime } from './their-time.ts'
@@ -38,6 +39,19 @@ const replacesClips = (changes: readonly DocChange[]): boolean =>
       : change.kind === 'delete' && isArrangementClip(change.node),
   )
 
+const isSameChange = (one: DocChange, other: DocChange): boolean =>
+  one.kind === 'set' && other.kind === 'set'
+    ? one.key === other.key && valuesEqual(one.value, other.value)
+    : one.kind === other.kind
+
+/** What others did to clips in time. */
+interface Arranged {
+  time: ChangedTime | null
+  cuts: Cut[]
+  /** What they put somewhere else by itself. */
+  placed: DocNode[]
+}
+
 interface FollowerOptions {
   client: ChainsClient & Pick<SyncClient, 'unconfirmedEdits'>
   lists: StepLists
@@ -54,6 +68,8 @@ export class StepFollower {
   /** What others have drawn, until the steps know. */
   private drawn: Splice[] = []
   private drawnAt = -Infinity
+  /** What they have put somewhere since the person moved time, until the steps know of that. */
+  private readonly placedLately = new Set<string>()
   /** By lane: the step that had moved it with time, until the app has moved it again. */
   private readonly movedAgain = new Map<string, { step: HistoryStep; until: number }>()
 
@@ -68,11 +84,15 @@ export class StepFollower {
 
   clear(): void {
     this.drawn.length = 0
+    this.placedLately.clear()
   }
 
   follow(event: SyncChange): void {
     if (event.origin !== 'local' || !event.isShown) this.followRacks(event)
-    if (event.origin === 'remote') this.followArranging(event.committed)
+    if (event.origin === 'remote') {
+      this.noteSame(event.committed)
+      this.followArranging(event.committed)
+    }
     if (event.origin === 'resync' && event.isMissed) this.followArranging(event.changes)
     // Also what the app itself moves after time that others moved at once.
     if (event.origin === 'remote') this.noteDrawn(event.changes)
@@ -89,10 +109,15 @@ export class StepFollower {
 
   /** Unless what may be moved time still waits for its step. */
   followDrawing(since: readonly DocChange[] = []): void {
-    if (this.drawn.length === 0 || this.live?.awaitsMoves) return
+    if (this.live?.awaitsMoves) return
+    const { client, lists } = this.options
+    const placed = [...this.placedLately].flatMap((id) => client.doc.get(id) ?? [])
     const drawn = this.drawn.splice(0)
-    for (const steps of [this.options.lists.undo, this.options.lists.redo])
-      followDrawn(steps, drawn, since, this.options.client.doc)
+    this.placedLately.clear()
+    for (const steps of [lists.undo, lists.redo]) {
+      if (placed.length > 0) followPlaced(steps, placed, client.doc)
+      if (drawn.length > 0) followDrawn(steps, drawn, since, client.doc)
+    }
   }
 
   /** True when a step may have changed. */
@@ -104,6 +129,25 @@ export class StepFollower {
     for (const [lane, step] of forgetRefused(lists, busy, client.doc))
       this.movedAgain.set(lane, { step, until })
     return true
+  }
+
+  /** What others have done first is theirs, though the person's own is on its way: Undo leaves it. */
+  private noteSame(committed: readonly DocChange[]): void {
+    const edits = Map.groupBy(this.options.client.unconfirmedEdits(), ({ id }) => id)
+    const isSame = (change: DocChange): boolean =>
+      change.kind !== 'create' &&
+      edits.get(idOfChange(change))?.some((op) => isDoneBy(op, change)) === true
+    const same = edits.size > 0 ? committed.filter(isSame) : []
+    if (same.length === 0) return
+    this.live?.placeAll()
+    const theirs = Map.groupBy(same, idOfChange)
+    const isTheirs = (change: StepChange): boolean =>
+      theirs.get(idOfChange(change))?.some((one) => isSameChange(one, change)) === true
+    const step = this.options.lists.undo.findLast(({ changes }) => changes.some(isTheirs))
+    if (step)
+      step.changes = step.changes.map((change) =>
+        isTheirs(change) ? { ...change, isTheirs: true } : change,
+      )
   }
 
   /** They belong to the step that made the new clip. */
@@ -126,8 +170,27 @@ export class StepFollower {
       followKeys(step, moved)
   }
 
+  /** What others have done while the step was taken back, which the session has refused. */
+  followLate(step: HistoryStep, committed: readonly DocChange[]): void {
+    this.followIn([[step]], committed, this.arrangedBy(committed))
+  }
+
   /** What others do to clips in time: earlier steps go on to mean the same place in the song. */
   private followArranging(committed: readonly DocChange[]): void {
+    const { client, lists } = this.options
+    const arranged = this.arrangedBy(committed)
+    const { time, cuts, placed } = arranged
+    if (time || cuts.length > 0) {
+      this.live?.placeAll()
+      this.followDrawing(committed)
+    } else if (placed.length > 0) this.live?.placeOverdue()
+    if (time) this.theirTime.note(time, client.doc)
+    this.theirTime.noteLanes(committed)
+    if (this.live?.awaitsMoves) for (const { id } of placed.splice(0)) this.placedLately.add(id)
+    this.followIn([lists.undo, lists.redo], committed, arranged)
+  }
+
+  private arrangedBy(committed: readonly DocChange[]): Arranged {
     const { doc, confirmedDoc } = this.options.client
     const time =
       changedTime(committed, confirmedDoc) ??
@@ -142,16 +205,20 @@ export class StepFollower {
       const isPlaced = change.kind === 'set' && change.key === key && !(time && key === 'time')
       return node && key && (isPlaced || change.kind === 'create') ? node : []
     })
-    if (time || cuts.length > 0) {
-      this.live?.placeAll()
-      this.followDrawing(committed)
-    } else if (placed.length > 0) this.live?.placeOverdue()
-    if (time) this.theirTime.note(time, doc)
-    this.theirTime.noteLanes(committed)
-    const edits = cuts.length > 0 ? this.options.client.unconfirmedEdits() : []
+    return { time, cuts, placed }
+  }
+
+  private followIn(
+    lists: readonly HistoryStep[][],
+    committed: readonly DocChange[],
+    { time, cuts, placed }: Arranged,
+  ): void {
+    const { client } = this.options
+    const { doc, confirmedDoc } = client
+    const edits = cuts.length > 0 ? client.unconfirmedEdits() : []
     const isUnconfirmed = (id: string, key: string): boolean =>
       edits.some((op) => op.op === 'set' && op.id === id && key in op.props)
-    for (const steps of [this.options.lists.undo, this.options.lists.redo]) {
+    for (const steps of lists) {
       noteCuts(steps, committed, doc)
       if (time) followTime(steps, time, committed, doc)
       for (const cut of cuts) followCut(steps, cut, confirmedDoc, isUnconfirmed)

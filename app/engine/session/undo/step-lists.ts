@@ -15,12 +15,14 @@ export interface CutOff {
 /**
  * `isUnshown`: Live had another value than the session before, and its own Undo would put that back.
  * `isOthers`: drawn since by others, where the step had moved time.
+ * `isTheirs`: others had done just that before the session had it.
  * `cutOff`: of a clip's length: what the step cut off there.
  * `cutFrom`: of a clip: the one of the step that others have cut it off.
  */
 export type StepChange = DocChange & {
   isUnshown?: true
   isOthers?: true
+  isTheirs?: true
   cutOff?: CutOff
   cutFrom?: string
 }
@@ -113,6 +115,12 @@ export class StepLists {
   remove(which: Which, step: HistoryStep): void {
     const place = this[which].lastIndexOf(step)
     if (place >= 0) this[which].splice(place, 1)
+  }
+
+  /** What was to take it back has failed. */
+  putBack(which: Which, step: HistoryStep, made: HistoryStep): void {
+    this.remove(which === 'undo' ? 'redo' : 'undo', made)
+    this[which].splice(this[which].findLastIndex(({ last }) => last <= step.last) + 1, 0, step)
   }
 
   dropRedo(): void {

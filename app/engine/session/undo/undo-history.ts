@@ -2,6 +2,7 @@
 // came last. A step goes back through Live when that is safe, else by inverse operations.
 import {
   Emitter,
+  TimerScope,
   capitalize,
   hasPoints,
   messageOf,
@@ -36,6 +37,8 @@ import { editDeleted, placesClip, withDrawn } from './moved-time.ts'
 import type { Splice } from './moved-time.ts'
 import { idOfChange, isFirstFile, isReading, planInverse } from './plan-inverse.ts'
 import type { InversePlan } from './plan-inverse.ts'
+import { RefusedUndos, bringsClip } from './refused-undos.ts'
+import type { TakenBack } from './refused-undos.ts'
 import { StepFollower } from './step-follower.ts'
 import { StepLists, append, describe, freshLabel } from './step-lists.ts'
 import type { HistoryStep, StepChange, Which } from './step-lists.ts'
@@ -48,6 +51,8 @@ const MISSED_REPORTS = 3
 /** Until what is inside a rack has been read, after Live told of the step. */
 const LONGEST_SHARE_MS = 5000
 const SHARE_LOOK_MS = 100
+/** Until others' edit of a clip no longer keeps the person from theirs. */
+const AGAIN_MS = 400
 
 /** What Live itself writes of a clip into which it records. */
 const RECORDED_KEYS: ReadonlySet<string> = new Set(['length', 'loopEnd', 'endMarker', 'warps'])
@@ -161,6 +166,8 @@ export class UndoHistory extends Emitter<{ state: [state: UndoState] }> {
   /** What the person did in something that a collaborator had just deleted. */
   private readonly refused = new LateWork()
   private readonly lacked = new LackedObjects()
+  private readonly refusedUndos = new RefusedUndos()
+  private readonly retries: TimerScope
   private readonly follower: StepFollower
   private isOn: boolean
   private live: LiveAlignment | null = null
@@ -180,6 +187,7 @@ export class UndoHistory extends Emitter<{ state: [state: UndoState] }> {
     this.quietMs = options.quietMs ?? DEFAULT_QUIET_MS
     this.lists = new StepLists(maxSteps, maxChanges)
     this.isOn = options.enabled ?? true
+    this.retries = new TimerScope(options.clock)
     this.follower = new StepFollower({
       client,
       lists: this.lists,
@@ -190,18 +198,24 @@ export class UndoHistory extends Emitter<{ state: [state: UndoState] }> {
     })
     this.subscriptions = [
       client.on('change', (change) => this.record(change)),
-      client.on('batch', ({ ops }, own) => own || this.takeOthers(ops)),
+      client.on('batch', ({ ops }, own) => {
+        if (own) this.refusedUndos.answered(ops)
+        else this.takeOthers(ops)
+      }),
       client.on('dropped', ({ dropped, ops }) => {
         const late = dropped.flatMap(({ i, code }) => (isGone(code) && ops[i]) || [])
         // Offline work that finds no place is a conflict.
         if (!client.isMerging) this.refused.note(late, client.doc)
         const busy = dropped.flatMap(({ i, code }) => (code === 'busy' && ops[i]) || [])
+        const undone = this.refusedUndos.answered(busy)
         if (this.follower.forgetRefused(busy)) this.publish()
+        for (const one of undone) if (!bringsClip(one.made, client.doc)) this.takeBackLater(one)
       }),
     ]
   }
 
   stop(): void {
+    this.retries.stop()
     for (const unsubscribe of this.subscriptions.splice(0)) unsubscribe()
   }
 
@@ -222,6 +236,7 @@ export class UndoHistory extends Emitter<{ state: [state: UndoState] }> {
     this.gathering = null
     this.broughtBack = []
     this.lacked.clear()
+    this.refusedUndos.clear()
     this.live?.clear()
     this.publish()
   }
@@ -331,6 +346,10 @@ export class UndoHistory extends Emitter<{ state: [state: UndoState] }> {
     this.late.forget(event.changes)
     this.lacked.forget(event.changes)
     this.follower.follow(event)
+    if (event.origin === 'remote') {
+      if (this.client.unconfirmedEdits().length === 0) this.refusedUndos.clear()
+      this.refusedUndos.noteOthers(event.committed)
+    }
     if (event.origin !== 'local' || event.kind !== 'edit') return
     this.bringBackLacked(event.changes)
     this.keepOrderKeys(event.changes)
@@ -379,10 +398,12 @@ export class UndoHistory extends Emitter<{ state: [state: UndoState] }> {
 
   private inverseOf(step: HistoryStep): InversePlan {
     const { doc } = this.client
-    const changes = followTrimmed(joinParts(withDrawn(step, doc), doc), doc)
+    const own = { ...step, changes: step.changes.filter(({ isTheirs }) => !isTheirs) }
+    const changes = followTrimmed(joinParts(withDrawn(own, doc), doc), doc)
     const { ops, kept } = planInverse(changes, doc)
     const left = ops.filter((op) => !this.isDisputed(op))
-    return { ops: left, kept: kept + ops.length - left.length }
+    const theirs = step.changes.length - own.changes.length
+    return { ops: left, kept: kept + theirs + ops.length - left.length }
   }
 
   /** Others have deleted it, and only the person's undecided version has it: an edit would decide. */
@@ -456,9 +477,23 @@ export class UndoHistory extends Emitter<{ state: [state: UndoState] }> {
   }
 
   private takeBack(which: Which): Promise<UndoResult> {
-    const result = this.turn.then(() => this.takeBackNow(which))
+    return this.inTurn(() => this.takeBackNow(which))
+  }
+
+  private inTurn<T>(run: () => Promise<T>): Promise<T> {
+    const result = this.turn.then(run)
     this.turn = result.catch(() => {})
     return result
+  }
+
+  private takeBackLater({ which, step, made, missed }: TakenBack): void {
+    for (const committed of missed) this.follower.followLate(step, committed)
+    this.lists.putBack(which, step, made)
+    this.publish()
+    const isNext = (): boolean => this.lists[which].at(-1) === step
+    this.retries.after(AGAIN_MS, () => {
+      void this.inTurn(async () => isNext() && this.takeBackNow(which))
+    })
   }
 
   private async takeBackNow(which: Which): Promise<UndoResult> {
@@ -598,7 +633,10 @@ export class UndoHistory extends Emitter<{ state: [state: UndoState] }> {
   /** The step leaves its list, and what taking it back changed enters the other. */
   private replace(which: Which, step: HistoryStep, made: HistoryStep | null): void {
     this.lists.remove(which, step)
-    if (made) this.lists[WAYS[which].other].push(made)
+    if (made) {
+      this.lists[WAYS[which].other].push(made)
+      this.refusedUndos.note(which, step, made)
+    }
     if (made && this.live) this.live.target = made
     this.publish()
   }

@@ -1,5 +1,6 @@
 import { deepEqual, equal, match, ok } from 'node:assert/strict'
 import { test } from 'node:test'
+import { setImmediate } from 'node:timers/promises'
 import { Doc, Emitter, NO_CHAIN, canonicalJson, laneId, parseOp } from '@vantoro/core'
 import type {
   BatchMessage,
@@ -759,6 +760,22 @@ test('a delete that the session refused is no step, even if somebody else has de
   client.emit('dropped', { b: 'b001', ops: [erase], dropped })
   equal(undo.undo().message, 'Undid: renamed track “Keys” to “Lead”.')
   equal(doc.has('t002'), false)
+})
+
+test('an Undo that crosses an edit of others is done once they have let go, and no earlier step in its place', async () => {
+  const { client, clock, doc, edit, undo } = history()
+  changesOf(doc, [clipAt('c001', 8)])
+  edit(set('t001', { name: 'Lead' }))
+  clock.run('1 s')
+  edit(set('c001', { start: 40 }))
+  undo.undo()
+  doc.apply(set('c001', { start: 40 }))
+  const ops = [set('c001', { start: 8 })]
+  client.emit('dropped', { b: 'b001', ops, dropped: [{ i: 0, code: 'busy', reason: '' }] })
+  clock.run('1 s')
+  await setImmediate()
+  equal(doc.get('c001')?.props.start, 8)
+  equal(undo.state().undoLabel, 'renamed track “Keys” to “Lead”')
 })
 
 test('automation that the session refused to take out is not put back', () => {

@@ -1,0 +1,57 @@
+// An Undo may cross what others do to the same clips at that moment, and the session refuses it like any edit. Its step
+// is there again then, and is taken back once they have let go.
+import { isArrangementClip, valuesEqual } from '@vantoro/core'
+import type { Doc, DocChange, DocOp } from '@vantoro/core'
+import { idOfChange } from './plan-inverse.ts'
+import type { HistoryStep, StepChange, Which } from './step-lists.ts'
+
+export interface TakenBack {
+  which: Which
+  step: HistoryStep
+  /** What takes it back, in the other list. */
+  made: HistoryStep
+  /** What others have done meanwhile. */
+  missed: (readonly DocChange[])[]
+}
+
+/** Whether the change is what the operation has done. */
+export function isDoneBy(op: DocOp | undefined, change: StepChange): boolean {
+  if (op?.op !== change.kind || op.id !== idOfChange(change)) return false
+  if (op.op === 'set' && change.kind === 'set')
+    return change.key in op.props && valuesEqual(op.props[change.key], change.value)
+  if (op.op === 'move' && change.kind === 'move') return op.parent === change.parent
+  return op.op !== 'splice'
+}
+
+export class RefusedUndos {
+  private unanswered: TakenBack[] = []
+
+  note(which: Which, step: HistoryStep, made: HistoryStep): void {
+    this.unanswered.push({ which, step, made, missed: [] })
+  }
+
+  clear(): void {
+    this.unanswered = []
+  }
+
+  noteOthers(committed: readonly DocChange[]): void {
+    for (const { missed } of this.unanswered) missed.push(committed)
+  }
+
+  /** Gives those that contain one of the operations, which the session has answered. */
+  answered(ops: readonly DocOp[]): TakenBack[] {
+    if (this.unanswered.length === 0) return []
+    const byId = new Map(ops.map((op) => [op.id, op]))
+    const { concerned = [], others = [] } = Object.groupBy(this.unanswered, ({ made }) =>
+      made.changes.some((change) => isDoneBy(byId.get(idOfChange(change)), change))
+        ? 'concerned'
+        : 'others',
+    )
+    this.unanswered = others
+    return concerned
+  }
+}
+
+/** For a clip that comes back the app makes room where the others are now. */
+export const bringsClip = ({ changes }: HistoryStep, doc: Doc): boolean =>
+  changes.some((change) => change.kind === 'create' && isArrangementClip(doc.get(change.node.id)))
