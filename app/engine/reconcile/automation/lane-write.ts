@@ -241,18 +241,21 @@ export class LaneWrite {
     return true
   }
 
-  private settleRefusal(job: Job, op: WriteOp, { code, why }: Refusal): boolean {
-    const { mirror, retries, grants, log } = this.context
+  private async settleRefusal(job: Job, op: WriteOp, { code, why }: Refusal): Promise<boolean> {
+    const { mirror, retries, grants, log, catchUpMs } = this.context
     const lane = mirror.lanes.get(job.key)
     const fields = { lane: job.target, parent: job.parent, code, why }
     switch (code) {
-      case 'stale':
-        if (lane?.ver === job.expect) {
+      case 'stale': {
+        // Live may tell a moment later what the person has just drawn.
+        const hasChanged = (): boolean => mirror.lanes.get(job.key)?.ver !== job.expect
+        if (!(await mirror.until(hasChanged, catchUpMs))) {
           this.context.lostTrack(
             `a write of ${job.target} was refused as stale, but nothing changed it`,
           )
         }
         return false
+      }
       case 'unknown_target':
       case 'no_param':
       case 'no_lane': {

@@ -185,6 +185,18 @@ test("what the person draws in a lane as the app makes it is left for the next c
   }
 })
 
+test('a write of a lane that the person has just changed waits until Live tells of that', async () => {
+  const { helper, clock, notices, write } = await begin({ [VOLUME]: ramp(1) })
+  helper.intercept = () => {
+    clock.after(80, () => helper.draw(VOLUME, ramp(9)))
+    return { ok: false, code: 'stale' }
+  }
+  const written = write({ [VOLUME]: ramp(2) })
+  await clock.runAsync('3 s')
+  await written
+  assert.deepEqual([helper.asked, notices.length], [['start', 'write'], 1])
+})
+
 test('a write whose change never arrives loses track; a stop ends the wait', async () => {
   const { helper, io, clock, write } = await begin({ [VOLUME]: ramp(1) })
   helper.intercept = () => ({ ok: true, ver: 7 })
