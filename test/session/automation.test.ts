@@ -583,12 +583,13 @@ test('what somebody draws and erases just as others insert time stays in its cli
     [31, 0.75],
   ])
   await settle()
-  for (const [slowApplyTicks, ms] of [
+  // Who draws within a tenth of a second after a clip has moved has aimed at where it was before.
+  for (const [slowApplyTicks, ms, aimsMs = 0] of [
     [0, 0],
     [0, 50],
-    [0, 80],
-    [0, 110],
-    [0, 140],
+    [0, 30, 50],
+    [0, 50, 60],
+    [0, 160],
     [0, 200],
     [40, 400],
     [40, 900],
@@ -597,6 +598,7 @@ test('what somebody draws and erases just as others insert time stays in its cli
     await ben.do.insertTime({ at: 8, length: 4 })
     await clock.runAsync(ms)
     const drawn: Point = [lastStart() + 3, ms / 1000]
+    await clock.runAsync(aimsMs)
     const others = laneOf(ann, VOLUME)!.points.filter(([, value]) => [0.25, 0.75].includes(value!))
     await draw(ann, VOLUME, [others[0]!, drawn, others[1]!])
     await settle()
@@ -609,6 +611,42 @@ test('what somebody draws and erases just as others insert time stays in its cli
     ]
     assert.deepEqual(laneOf(ben, VOLUME)?.points, expected, `${ms} ms`)
   }
+})
+
+test('a point that is dragged before its lane has followed inserted time stays in its clip', async (t) => {
+  const { ann, ben, clock, settle } = await bandWithClips(t, [0, 8, 16, 24])
+  await draw(ann, VOLUME, [[26, 0.5]])
+  await settle()
+  let beat = 26
+  for (const ms of [120, 160, 200]) {
+    await ben.do.insertTime({ at: 8, length: 4 })
+    await clock.runAsync(ms)
+    await draw(ann, VOLUME, [[laneOf(ann, VOLUME)!.points[0]![0]! + 1, 0.5]])
+    await settle()
+    assertSameSets(ann, ben)
+    beat += 5
+    assert.deepEqual(laneOf(ben, VOLUME)?.points, [[beat, 0.5]], `${ms} ms`)
+  }
+})
+
+test('what somebody draws before and after their busy Live shows inserted time stays in its clips', async (t) => {
+  const { ann, ben, clock, settle } = await bandWithClips(t, [0, 8, 16, 24])
+  await draw(ann, VOLUME, [[2, 0.5]])
+  await settle()
+  ann.live.options.slowApplyTicks = 40
+  const add = (point: Point) => draw(ann, VOLUME, [...laneOf(ann, VOLUME)!.points, point])
+  await ben.do.insertTime({ at: 8, length: 4 })
+  await clock.runAsync(40)
+  await add([18, 0.25])
+  await clock.runAsync(300)
+  await add([30, 0.75])
+  await settle()
+  assertSameSets(ann, ben)
+  assert.deepEqual(laneOf(ben, VOLUME)?.points, [
+    [2, 0.5],
+    [22, 0.25],
+    [30, 0.75],
+  ])
 })
 
 test('what is deleted just as somebody else inserts time comes back where the time has moved it', async (t) => {

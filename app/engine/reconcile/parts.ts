@@ -69,7 +69,7 @@ export function buildParts(
   }
   const rechecks = new ValueRechecks(ctx, clock, dirty, options.edgeRecheckMs)
   const writes = {
-    inFlight: new InFlight(ctx.ids, (sentAt) => places.noteShown(sentAt)),
+    inFlight: new InFlight(ctx.ids, (beganAt) => places.noteShown(beganAt)),
     journal: new WriteJournal(ctx, clock, managers),
     settling: new TrackSettling(ctx, clock),
     sounds: new PluginSounds(ctx, clock, dirty, managers.plugins),

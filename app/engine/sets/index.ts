@@ -15,6 +15,7 @@ export type {
   AutomationSnapshot,
   DesiredLanes,
   LaneKind,
+  ToldLane,
   LaneRecord,
 } from './automation/index.ts'
 export { backupRoot, backupSet, setBackupDir } from './backups.ts'

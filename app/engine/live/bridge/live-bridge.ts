@@ -55,6 +55,9 @@ const SCRIPT_TOO_OLD =
 const FORMATS: readonly PluginFormat[] = ['vst2', 'vst3']
 
 export class LiveBridge extends BridgeConnection {
+  /** When it had carried out the latest commands. */
+  private appliedAt = -Infinity
+
   async snapshot(): Promise<WholeSnapshot> {
     const { nodes, orders, focus, set } = await this.request({ t: 'snapshot' }, SNAPSHOT_MS)
     if (!Array.isArray(nodes)) throw scriptUnread()
@@ -81,8 +84,11 @@ export class LiveBridge extends BridgeConnection {
   }
 
   async apply(cmds: readonly LiveCommand[], timeoutMs?: number): Promise<ApplyAnswer> {
+    const sentAt = this.clock.monotonic()
     const { message, seq } = await this.ask({ t: 'apply', cmds }, timeoutMs)
-    return this.records.applied(message, seq)
+    const beganAt = Math.max(sentAt, this.appliedAt)
+    this.appliedAt = this.clock.monotonic()
+    return { ...this.records.applied(message, seq), beganAt }
   }
 
   /** Ends once Live has told all that the person did so far; false when it doesn't answer. */

@@ -60,6 +60,8 @@ export interface LiveSnapshot {
 export interface ApplyAnswer {
   results: CommandResult[]
   state: LiveChanges
+  /** Live carries out one batch after another: it hadn't begun with this one before. */
+  beganAt?: number
 }
 
 function isLiveNode(value: unknown): value is LiveUpsert {

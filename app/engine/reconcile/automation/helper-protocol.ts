@@ -2,7 +2,7 @@
 // each change names the version that it starts from.
 import { isCount, isPlainObject } from '@vantoro/core'
 import type { Point } from '@vantoro/core'
-import type { LaneKind } from '../../sets/index.ts'
+import type { LaneKind, ToldLane } from '../../sets/index.ts'
 
 export interface LaneName {
   parent: string
@@ -15,10 +15,8 @@ export interface LiveLane extends LaneName {
   kind: LaneKind
   ver: number
   points: Point[]
-  /** Until its latest change. */
-  before?: Point[]
-  /** When Live told of that. */
-  toldAt?: number
+  /** Its latest changes, and when Live told of them. */
+  told?: readonly ToldLane[]
   /** Live's scripting interface writes its points: only its loop travels here. */
   api: boolean
   /** Absent until one was announced. */

@@ -10,6 +10,7 @@ import type {
   AutomationSnapshot,
   DesiredLanes,
   LaneRecord,
+  ToldLane,
 } from '../../sets/index.ts'
 import { keyOf } from './helper-protocol.ts'
 import type { Grants, LiveLane } from './helper-protocol.ts'
@@ -154,16 +155,16 @@ export class HelperSession {
     const { knows = () => true } = this.options
     const listed = mirror.owners.ids.concat(this.grants.clipsOn ? mirror.clips.ids : [])
     const owners = new Set(listed.map((id) => ids.toDoc(id)).filter((id) => knows(id)))
-    const changedAt = new Map<LaneRecord, number>()
+    const told = new Map<LaneRecord, readonly ToldLane[]>()
     const lanes = [...mirror.lanes.values()].flatMap((lane) => {
       const record = mirror.isListed(lane) ? forms.toRecord(lane) : null
       if (!record || !owners.has(record.parent)) return []
-      changedAt.set(record, lane.toldAt! - mirror.tellsAfterMs)
+      told.set(record, lane.told!)
       return [record]
     })
     const unreadable = new Set(Array.from(mirror.unreadable.values(), (name) => forms.idOf(name)))
-    const former = [...mirror.lanes.values()].flatMap(({ before }) => (before ? [before] : []))
-    return { owners, lanes, unreadable, incomplete: mirror.incomplete, former, changedAt }
+    const { incomplete, tellsAfterMs } = mirror
+    return { owners, lanes, unreadable, incomplete, told, tellsAfterMs }
   }
 
   /** Writes run one after another. */

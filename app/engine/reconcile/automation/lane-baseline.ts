@@ -10,9 +10,9 @@ import {
   pointsWithin,
   targetRef,
 } from '@vantoro/core'
-import type { ApplyResult, Doc, DocChange, DocNode, DocOp, Point } from '@vantoro/core'
+import type { ApplyResult, Doc, DocChange, DocNode, DocOp, Point, SpliceOp } from '@vantoro/core'
 import { isDefaultPoint, ownPoints } from '../../sets/index.ts'
-import type { AutomationSnapshot, LaneRecord } from '../../sets/index.ts'
+import type { AutomationSnapshot, LaneRecord, ToldLane } from '../../sets/index.ts'
 import { haveMoved, movedPoint, movedPoints, samePoint, samePoints } from '../../context/index.ts'
 import type { ChangedTime, OwnTime, SongTimes } from '../../context/index.ts'
 import { sameCurve, sameLoop } from './compare-lanes.ts'
@@ -36,6 +36,9 @@ export interface CaptureOptions {
   /** By lane: points that were written into Live so lately that the person may have moved time before. */
   late?: ReadonlyMap<string, ReadonlySet<string>> | undefined
 }
+
+/** Whoever draws so soon after a clip has moved has aimed at where it was. */
+const AIMS_MS = 100
 
 type Splice = NonNullable<ReturnType<typeof diffPoints>>
 
@@ -186,21 +189,19 @@ export class LaneBaseline {
     const early: string[] = []
     for (const [id, lane] of now) {
       if (!doc.has(lane.parent)) continue
-      const at = read.changedAt?.get(lane) ?? Infinity
       const [base, node] = [this.asFollowed(before.get(id), id, lane, options), doc.get(id)]
       if (lane.api) ops.push(...(node ? this.apiLoopOps(node, lane, base, options) : []))
       else if (!base || !sameCurve(base, lane)) {
+        const told = toldSince(before.get(id), lane, read)
+        const { at } = told.at(-1)!
         // Where Live had no lane just now, what the session has comes from others who drew at the same time.
         const isNew = !base && !options.livesWord && lastOwners.has(lane.parent)
         const former = base?.points ?? (isNew ? lane.points.filter(isDefaultPoint) : undefined)
-        const own = this.timeOf(lane, read, options)
         if (node) {
-          // What others have drawn in it, and Live is yet to show, follows too.
-          const splice =
-            isNew && own && own !== this.followed?.own && moveLane(node, options.times!)
-          if (splice) ops.push({ op: 'splice', id, ...splice })
-          const now = splice ? splicedNode(node, splice) : node
-          ops.push(...editOps(now, lane, base, options, at, former))
+          const isFollowed = base !== before.get(id)
+          ops.push(
+            ...editOps(node, lane, base, options, isFollowed ? told.slice(-1) : told, former),
+          )
         }
         // The device may still turn out to be one that the session knows under another id.
         else if (!options.livesWord && lacksDevice(doc, lane)) early.push(id)
@@ -215,7 +216,9 @@ export class LaneBaseline {
             const { times } = options
             const isCopied = !base && !lastOwners.has(lane.parent)
             const unseen =
-              (isCopied && unseenInCopy(doc, lane, times)) || times?.unseen(lane.parent, at)
+              (isCopied && unseenInCopy(doc, lane, times)) ||
+              times?.unseen(lane.parent, at - AIMS_MS)
+            const own = this.timeOf(lane, read, options)
             ops.push(...newLaneOps(id, { ...lane, points }, own, unseen))
           }
         }
@@ -259,16 +262,12 @@ export class LaneBaseline {
   }
 
   /** The person's time, if Live has moved the new lane with it: it may tell of that after the clips. */
-  private timeOf(
-    { points, type }: LaneRecord,
-    { former }: LaneRead,
-    { times }: CaptureOptions,
-  ): OwnTime | null {
+  private timeOf(lane: LaneRecord, { told }: LaneRead, { times }: CaptureOptions): OwnTime | null {
     const own = times?.own
-    if (!own || type === 'envelope') return null
+    if (!own || lane.type === 'envelope') return null
     const hasMoved =
       own === this.followed?.own ||
-      former?.some((before) => samePoints(movedPoints(before, own.live), points))
+      told?.get(lane)?.some(({ points }) => samePoints(movedPoints(points, own.live), lane.points))
     return hasMoved ? own : null
   }
 
@@ -363,33 +362,44 @@ function moveLane(lane: DocNode, { own, inPlace }: SongTimes): Splice | null {
   )
 }
 
+/** What Live has told of the lane since `base`, or at least what it is now. */
+function toldSince(
+  base: LaneRecord | undefined,
+  lane: LaneRecord,
+  { told, tellsAfterMs = 0 }: LaneRead,
+): readonly ToldLane[] {
+  const all = told?.get(lane) ?? [{ points: lane.points, at: Infinity, since: Infinity }]
+  const start = all.findLastIndex(({ points }) =>
+    base ? points === base.points : ownPoints(points).length === 0,
+  )
+  const isKnown = start >= 0 ? start < all.length - 1 : !base
+  return all.slice(isKnown ? start + 1 : -1).map(({ points, at, since }) => ({
+    points,
+    at: at - tellsAfterMs,
+    since: since - tellsAfterMs,
+  }))
+}
+
 /** Where the person only moved time, that also moves what others have drawn and this Live is yet to show. */
 function drawOps(
   node: DocNode,
-  { points }: LaneRecord,
+  { points, at, since }: ToldLane,
   former: Point[],
-  at: number,
   { times, late }: Pick<CaptureOptions, 'times' | 'late'>,
-): DocOp[] {
-  const asOps = (splice: Splice | null): DocOp[] =>
+): SpliceOp[] {
+  const asOps = (splice: Splice | null): SpliceOp[] =>
     splice ? [{ op: 'splice', id: node.id, ...splice }] : []
   const own = node.type === 'lane' ? times?.own : null
   const isMoved = (others?: ReadonlySet<string>): boolean =>
     samePoints(movedPoints(without(former, others), own!.live), without(points, others))
   if (own && (isMoved() || isMoved(late?.get(node.id)))) return asOps(moveLane(node, times!))
-  const lately = (node.type === 'lane' && times?.unseen(node.parent)) || []
-  const unseen = lately.length > 0 ? times!.unseen(node.parent, at) : []
-  // Duplicated time comes with automation of its own.
-  const isInserted = ([beat]: Point): boolean => own?.back.placeOf(beat!) === null
-  if (own && hasMoved(former, points, own.live) && !points.some(isInserted)) {
-    // Drawn just before, it stays if the session refuses the time.
-    const left = former.filter(([beat]) => own.live.placeOf(beat!) !== null)
-    const drawn = movedPoints(points, own.back)
-    const { splice } = drawnSplice(pointsOf(node), left, drawn, lately, unseen)
-    const after = splice ? splicedNode(node, splice) : node
-    return [...asOps(splice), ...asOps(moveLane(after, times!))]
-  }
-  const { splice, isInSight } = drawnSplice(pointsOf(node), former, points, lately, unseen)
+  const unseenAt = (when?: number): readonly ChangedTime[] =>
+    (node.type === 'lane' && times?.unseen(node.parent, when)) || []
+  const { splice, isInSight } = drawnSplice(pointsOf(node), former, points, {
+    lately: unseenAt(),
+    unseen: unseenAt(at - AIMS_MS),
+    unfollowed: unseenAt(since),
+  })
   const ops = asOps(splice)
   if (isInSight) for (const op of ops) times?.inSight.set(op, at)
   return ops
@@ -400,10 +410,21 @@ function editOps(
   lane: LaneRecord,
   base: LaneRecord | undefined,
   options: CaptureOptions,
-  at: number,
+  told: readonly ToldLane[],
   former = pointsOf(node),
 ): DocOp[] {
-  return [...drawOps(node, lane, former, at, options), ...loopOps(node, lane, base)]
+  const { times } = options
+  const isAlone = !times || (!times.own && times.unseen(node.parent).length === 0)
+  const ops: SpliceOp[] = []
+  let [after, before] = [node, former]
+  // Time may have moved between one change and the next.
+  for (const one of isAlone ? told.slice(-1) : told) {
+    const drawn = drawOps(after, one, before, options)
+    after = drawn.reduce(splicedNode, after)
+    before = one.points
+    ops.push(...drawn)
+  }
+  return [...ops, ...loopOps(node, lane, base)]
 }
 
 function splicedNode(node: DocNode, splice: Splice): DocNode {

@@ -7,6 +7,10 @@ import { TOLD_MS } from '../../context/index.ts'
 import { MALFORMED, keyOf, readItem } from './helper-protocol.ts'
 import type { LaneItem, LaneName, LiveLane } from './helper-protocol.ts'
 
+/** How a lane changed is kept until it is read, though Live or the app may be busy. */
+const KEPT_MS = 5000
+const MOST = 32
+
 export interface MirrorHooks {
   clock: Clock
   log: Logger
@@ -206,14 +210,20 @@ export class LaneMirror {
     if (points.length !== total) {
       return `a change of ${target} that leaves ${points.length} points, not ${total}`
     }
-    this.put({ ...lane, ver, points, before: lane.points })
+    this.put({ ...lane, ver, points })
     return null
   }
 
   private put(lane: LiveLane): void {
     const key = keyOf(lane)
     const before = this.lanes.get(key)
-    lane.toldAt = this.hooks.clock.monotonic()
+    const at = this.hooks.clock.monotonic()
+    const told = before?.told ?? []
+    const isRecent = (_: unknown, i: number): boolean => (told[i + 1]?.at ?? at) > at - KEPT_MS
+    const now = { points: lane.points, at, since: told.at(-1)?.at ?? -Infinity }
+    // A loop changes no points.
+    const isSame = before?.points === lane.points
+    lane.told = isSame ? told : [...told.filter(isRecent), now].slice(-MOST)
     this.lanes.set(key, lane)
     this.watches.get(key)?.versions.set(lane.ver, lane)
     this.noteChanged(key, lane, before)

@@ -85,10 +85,44 @@ test('what somebody draws lies where they saw it, and takes nothing else of the 
       at(1, 20, 22),
       at(1, 20, 22, 25),
     ],
+    [
+      inserted,
+      inserted,
+      'a point that is dragged once it has moved',
+      at(1, 25),
+      at(1, 25),
+      [
+        [1, 1],
+        [26, 1],
+      ],
+      [
+        [1, 1],
+        [26, 1],
+      ],
+    ],
+    [
+      inserted,
+      [],
+      'a point that is dragged before it has moved',
+      at(1, 25),
+      at(1, 21),
+      [
+        [1, 1],
+        [22, 1],
+      ],
+      [
+        [1, 1],
+        [26, 1],
+      ],
+    ],
     [inserted, [], 'nothing, in place of a point', at(1, 25), at(1, 21), at(1), at(1)],
   ]
   for (const [lately, unseen, what, session, former, now, after] of cases) {
-    const { splice } = drawnSplice(session, former, now, lately, unseen)
+    const { splice } = drawnSplice(session, former, now, {
+      lately,
+      unseen,
+      unfollowed: [],
+    })
     applySplice(session, splice!)
     assert.deepEqual(session, after, what)
   }

@@ -63,16 +63,21 @@ export function copiedLate(
 const within = ([beat]: Point, points: readonly Point[]): boolean =>
   points.length > 0 && points[0]![0]! <= beat! && beat! <= points.at(-1)![0]!
 
-/**
- * `former` is what Live had before, and `inSession` what the session has. `lately`: how others have moved time.
- * `unseen`: what of that Live had yet to show in the clips when the person drew.
- */
+/** How others have moved time lately. */
+interface MovedTimes {
+  lately: readonly ChangedTime[]
+  /** What of that Live had yet to show in the clips when the person drew. */
+  unseen: readonly ChangedTime[]
+  /** What came after Live's lane had last changed. */
+  unfollowed: readonly ChangedTime[]
+}
+
+/** `former` is what Live had before, and `inSession` what the session has. */
 export function drawnSplice(
   inSession: Point[],
   former: Point[],
   now: Point[],
-  lately: readonly ChangedTime[],
-  unseen: readonly ChangedTime[],
+  { lately, unseen, unfollowed }: MovedTimes,
 ): { splice: Splice | null; isInSight: boolean } {
   const change = diffPoints(former, now, samePoint)
   const inRange = (points: Point[]): Point[] => pointsWithin(points, change!.from, change!.to)
@@ -80,34 +85,47 @@ export function drawnSplice(
     return { splice: change, isInSight: true }
   const toCome = timesToCome(former, inSession, lately)
   // What others have just drawn or erased there stays so.
-  const after = afterwards(inSession, former, now, toCome, unseen)
+  const after = afterwards(inSession, former, now, { toCome, unseen, unfollowed })
   const splice = diffPoints(inSession, after, samePoint)
   const shown = toCome.reduce(movedPoints, former)
   const others = splice && without(pointsWithin(inSession, splice.from, splice.to), shown)
   return { splice, isInSight: !others?.length }
 }
 
+/** Up or down, or to the side. */
+const isDragged = (before: Point, [beat, ...values]: Point): boolean =>
+  before[0] === beat || samePoint(before.slice(1), values)
+
 function afterwards(
   inSession: Point[],
   former: Point[],
   now: Point[],
-  toCome: readonly ChangedTime[],
-  unseen: readonly ChangedTime[],
+  { toCome, unseen, unfollowed }: Omit<MovedTimes, 'lately'> & { toCome: readonly ChangedTime[] },
 ): Point[] {
-  const drawn = without(now, former)
-  const placed = unseen.reduce(movedPoints, drawn)
-  const gone = without(former, now).flatMap((point) => {
-    const there = toCome.reduce(movedPoints, [point])
+  const [drawn, taken] = [without(now, former), without(former, now)]
+  const follow = (point: Point): Point[] => toCome.reduce(movedPoints, [point])
+  // The lane may follow later than the clips, and what was dragged goes along.
+  const dragged = new Map(
+    drawn.length === taken.length ? drawn.map((point, i) => [point, taken[i]!]) : [],
+  )
+  const times = unfollowed.length > toCome.length ? unfollowed : toCome
+  const place = (point: Point): Point[] => {
+    const before = dragged.get(point)
+    const there = before && isDragged(before, point) && times.reduce(movedPoints, [before])[0]
+    if (!there) return unseen.reduce(movedPoints, [point])
+    const [beat, ...values] = point
+    return [[beat! + there[0]! - before[0]!, ...values]]
+  }
+  const placed = drawn.flatMap(place)
+  const gone = taken.flatMap((point) => {
+    const there = follow(point)
     // It only seemed to be where the person drew.
     return within(point, drawn) ? there.filter((one) => within(one, placed)) : there
   })
   // Where the curve jumps, the first value stays the first.
   const first = new Set(now.filter((_, i) => sideOf(now, i) < 0))
   const [before, behind] = [true, false].map((isFirst) =>
-    unseen.reduce(
-      movedPoints,
-      drawn.filter((point) => first.has(point) === isFirst),
-    ),
+    drawn.filter((point) => first.has(point) === isFirst).flatMap(place),
   )
   // Others may have the same points, as in a lane that came under a new name.
   const others = without(without(inSession, gone), placed)

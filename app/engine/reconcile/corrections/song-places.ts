@@ -24,8 +24,6 @@ const LANES_SHARED_MS = 2000
 const GOES_BACK_MS = 500
 /** Until the session has the automation of a copied track. Nobody draws in a new one that soon. */
 const COPIED_MS = 1000
-/** A busy Live answers long after it has shown a change. */
-const SHOWS_MS = 150
 
 interface Unseen {
   time: ChangedTime
@@ -101,10 +99,9 @@ export class SongPlaces implements SongTimes {
   }
 
   /** Live has just answered what it got at that time. */
-  noteShown(sentAt: number): void {
-    const at = Math.min(sentAt + SHOWS_MS, this.clock.monotonic())
+  noteShown(beganAt: number): void {
     for (const one of this.changed)
-      if (one.shownAt === undefined && !this.isUnseen(one)) one.shownAt = at
+      if (one.shownAt === undefined && !this.isUnseen(one)) one.shownAt = beganAt
   }
 
   unseen(track: string | null, at = -Infinity): ChangedTime[] {

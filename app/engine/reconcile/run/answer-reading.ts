@@ -15,6 +15,7 @@ export interface Answer {
   /** In the order of the commands; there may be fewer. */
   results: readonly CommandResult[]
   state: LiveChanges
+  beganAt: number
 }
 
 /** What came or moved in all answers of one run; devices by Live id. */

@@ -80,16 +80,16 @@ export class BatchSender {
 
   /** Resolves with the number of commands that failed. */
   async send(batch: Batch, work: Work, arrivals: Arrivals): Promise<number> {
-    const { journal, clock, inFlight } = this.parts
+    const { journal, clock } = this.parts
     try {
       journal.beforeSending(batch)
       const before = this.targetsOf(batch)
-      const sentAt = (inFlight.sentAt = clock.monotonic())
+      const sentAt = clock.monotonic()
       // The mirror shows no change in it, and a save of a moment ago has the loop from before.
       if (batch.some(({ cmd }) => cmd.c === 'loopset')) this.ctx.shadow.beforeChange?.()
-      const { results, state } = await this.answerOf(batch)
+      const { results, state, beganAt = sentAt } = await this.answerOf(batch)
       if (clock.stopped) return 0
-      const answer = { batch, results, state: this.ctx.shadow.withoutOvertaken(state) }
+      const answer = { batch, results, state: this.ctx.shadow.withoutOvertaken(state), beganAt }
       if ((this.ctx.personAgo() ?? Infinity) <= clock.monotonic() - sentAt) {
         for (const [id, keys] of changedInMaking(answer)) this.ctx.changedInMaking.set(id, keys)
       }
@@ -115,12 +115,12 @@ export class BatchSender {
     const opened: FileHandle[] = []
     const held = await this.heldBack(all, opened)
     const batch = all.filter((planned) => !held.has(planned))
-    const { results, state } = await this.answerTo(batch).finally(() => {
+    const { results, ...answer } = await this.answerTo(batch).finally(() => {
       for (const file of opened) file.close().catch(() => {})
     })
     const resultOf = (planned: Batch[number]): CommandResult =>
       held.has(planned) ? FILE_HELD : results[batch.indexOf(planned)]!
-    return { results: all.map(resultOf), state }
+    return { ...answer, results: all.map(resultOf) }
   }
 
   /**
@@ -187,7 +187,7 @@ export class BatchSender {
       // Whatever throws: a mirror that lacks what Live made would have it all made again.
       ctx.shadow.apply(answer.state)
       ctx.status.changedAt = clock.now()
-      inFlight.noteAnswered(clock.monotonic())
+      inFlight.noteAnswered(clock.monotonic(), answer.beganAt)
     }
     for (const id of lostTakes) this.endTake(id)
     const failed = results.afterApply(answer, before, work)

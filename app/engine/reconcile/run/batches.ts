@@ -51,18 +51,17 @@ export const slotOf = (docId: string, { inner }: CommandOf<'pstate'>): string =>
 /** The nodes of a run whose commands Live hasn't answered yet. */
 export class InFlight {
   private readonly ids: IdMap
-  private readonly answeredOne: (sentAt: number) => void
+  private readonly answeredOne: (beganAt: number) => void
   /** By node: the last batch that serves it, and the batch that makes it. */
   private readonly served = new Map<string, number>()
   private readonly made = new Map<string, number>()
   private answered = 0
   /** The latest, at any time. */
-  sentAt = -Infinity
   answeredAt = -Infinity
   /** Changed meanwhile, with the values before: a planned command writes what is out of date. */
   private readonly overtaken = new Map<string, Props>()
 
-  constructor(ids: IdMap, answeredOne: (sentAt: number) => void) {
+  constructor(ids: IdMap, answeredOne: (beganAt: number) => void) {
     this.ids = ids
     this.answeredOne = answeredOne
   }
@@ -76,10 +75,10 @@ export class InFlight {
     }
   }
 
-  noteAnswered(now: number): void {
+  noteAnswered(now: number, beganAt: number): void {
     this.answered++
     this.answeredAt = now
-    this.answeredOne(this.sentAt)
+    this.answeredOne(beganAt)
   }
 
   nodes(): Iterable<string> {

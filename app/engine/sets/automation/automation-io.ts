@@ -17,6 +17,14 @@ export interface LaneRecord {
   api?: true
 }
 
+/** A lane as Live told it. */
+export interface ToldLane {
+  points: Point[]
+  at: number
+  /** When it told of what was there before. */
+  since: number
+}
+
 export interface AutomationSnapshot {
   /** The tracks and clips whose lanes are reported. */
   owners: ReadonlySet<string>
@@ -27,10 +35,10 @@ export interface AutomationSnapshot {
   incomplete?: boolean
   /** With the first snapshot: the points of the lanes in an earlier read, whose owners couldn't be told. */
   earlier?: Point[][]
-  /** The points that lanes had until their latest change. */
-  former?: Point[][]
-  /** When that was. */
-  changedAt?: ReadonlyMap<LaneRecord, number>
+  /** How the lanes became what they are, the latest last. */
+  told?: ReadonlyMap<LaneRecord, readonly ToldLane[]>
+  /** So much later than it happened. */
+  tellsAfterMs?: number
 }
 
 /** The session's lanes under each owner of a snapshot. */
