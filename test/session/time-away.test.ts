@@ -92,7 +92,7 @@ for (const gesture of ['drags', 'trims'] as const)
     })
 
 type Gesture = 'insertTime' | 'deleteTime'
-type Moves = readonly [gesture: Gesture, at: number]
+type Moves = readonly [gesture: Gesture, at: number, length?: number]
 
 for (const [how, first, second, beats] of [
   // The second is refused, and its person told.
@@ -105,6 +105,9 @@ for (const [how, first, second, beats] of [
   ['a return', ['insertTime', 24], ['deleteTime', 12], [0, 8, 12, 24, 32]],
   ['a return with another Live', ['insertTime', 8], ['insertTime', 24], [0, 12, 20, 32, 40]],
   ['a return with another Live', ['insertTime', 24], ['insertTime', 8], [0, 12, 20, 32, 40]],
+  // At one beat inside a clip. Of the two clips that the longer one cuts, the first lacks its end.
+  ['a return', ['deleteTime', 18], ['insertTime', 18], [0, 8, 16, 22, 24, 32]],
+  ['a return', ['deleteTime', 18, 8], ['insertTime', 18], [0, 8, 16, 22, 28]],
 ] as [string, Moves, Moves, number[]][])
   test(`time that two people moved counts once for each place: ${[...first, ...second].join()}, ${how}`, async (t) => {
     const { ann, ben, track, clock, settle } = await song(t)
@@ -129,9 +132,9 @@ for (const [how, first, second, beats] of [
       for (const { live } of [ann, ben]) live.options.lanesDelayMs = 80
     }
     await clock.runAsync('8 s')
-    void ann.do[first[0]]({ at: first[1], length: 4 })
+    void ann.do[first[0]]({ at: first[1], length: first[2] ?? 4 })
     await clock.runAsync('100 ms')
-    void ben.do[second[0]]({ at: second[1], length: 4 })
+    void ben.do[second[0]]({ at: second[1], length: second[2] ?? 4 })
     await clock.runAsync('8 s')
     if (how === 'a return with another Live') {
       await ben.do.save({})

@@ -283,7 +283,7 @@ export class OfflineMerge {
       cuts.inMerge.filter((op) => !isPlace(op)),
     )
     const both = inTheirTime(
-      { base: work.base, mine: cutMine },
+      { base: work.base, mine: cutMine, uncut: work.mine },
       { current, merged: withOps(session, inTheirs) },
     )
     if (both) Object.assign(work, both)

@@ -21,6 +21,11 @@ interface Sides {
   mine: Doc
 }
 
+interface OwnDocs extends Sides {
+  /** `mine` as the person has it: what the session has cut off may lie just behind the time that they inserted. */
+  uncut: Doc
+}
+
 /** The session as it is, and with what the merge has found out of its new clips so far. */
 export interface SessionDocs {
   current: Doc
@@ -53,8 +58,11 @@ const set = (doc: Doc, { id }: DocNode, props: Record<string, Json>): unknown =>
   doc.apply({ op: 'set', id, props })
 
 /** The person's work as if they had moved time after the session did. Null unless both have, at places that differ. */
-export function inTheirTime({ base, mine }: Sides, { current, merged }: SessionDocs): Sides | null {
-  const own = movedTime(base, mine)
+export function inTheirTime(
+  { base, mine, uncut }: OwnDocs,
+  { current, merged }: SessionDocs,
+): Sides | null {
+  const own = movedTime(base, uncut)
   const theirs = own && movedTime(base, current)
   // The last clips of one track may have been dragged by both.
   if (!theirs || own.tracks.size === 1 || theirs.tracks.size === 1) return null

@@ -1,7 +1,6 @@
 // Both sides have cut a clip in two. At the same beat, one of them perhaps by inserting time there, that is one cut, so
 // the person's new clip takes the place of the session's. At different beats it becomes three.
 import { compareText, nearlyEqual, valuesEqual } from '../base/index.ts'
-import type { Json } from '../base/index.ts'
 import type { Doc, DocNode, DocOp } from '../document/index.ts'
 import { isFileRef } from '../schema/index.ts'
 import { clipSpan, isArrangementClip, spansOverlap } from '../words/index.ts'
@@ -24,7 +23,10 @@ export interface SameCuts {
 const rounded = (value: unknown): unknown =>
   typeof value === 'number' ? Number(value.toFixed(4)) : value
 
-function contentsOf(doc: Doc, { id, props: { file } }: DocNode): Json {
+const fromOf = ({ props }: DocNode): number => Number(props.startMarker)
+const toOf = ({ props }: DocNode): number => Number(props.startMarker) + Number(props.length)
+
+function contentsOf(doc: Doc, { id, props: { file } }: DocNode): (string | null)[] {
   const contents = [...doc.children(id, 'note'), ...doc.children(id, 'envelope')].map(({ props }) =>
     JSON.stringify(
       Object.entries(props)
@@ -38,18 +40,24 @@ function contentsOf(doc: Doc, { id, props: { file } }: DocNode): Json {
 
 /** The clip from whose end the new one came. */
 function cutClip(base: Doc, doc: Doc, piece: DocNode): DocNode | undefined {
-  const from = Number(piece.props.startMarker)
-  const shift = (one: DocNode): number => Math.abs(zeroOf(piece) - zeroOf(one))
-  const [clip] = doc
+  const from = fromOf(piece)
+  const cut = doc
     .children(piece.parent!, 'clip')
-    .filter(
-      (one) =>
-        isArrangementClip(one) &&
-        base.has(one.id) &&
-        nearlyEqual(Number(one.props.startMarker) + Number(one.props.length), from),
-    )
-    .sort((a, b) => shift(a) - shift(b))
-  return clip
+    .filter((one) => isArrangementClip(one) && base.has(one.id) && nearlyEqual(toOf(one), from))
+  if (cut.length === 0) return undefined
+  // Or it is what deleted time has left of another clip.
+  const gone = base
+    .children(piece.parent!, 'clip')
+    .filter((one) => isArrangementClip(one) && !doc.has(one.id) && fromOf(one) < from)
+  const clips = [...cut, ...gone]
+  if (clips.length === 1) return clips[0]
+  const inPiece = new Set(contentsOf(doc, piece))
+  const alike = new Map(
+    clips.map((one) => [one, contentsOf(base, one).filter((part) => inPiece.has(part)).length]),
+  )
+  const shift = (one: DocNode): number => Math.abs(zeroOf(piece) - zeroOf(one))
+  const [clip] = clips.sort((a, b) => alike.get(b)! - alike.get(a)! || shift(a) - shift(b))
+  return cut.find((one) => one === clip)
 }
 
 /** New clips by what they are of which clip. Nobody knows of several alike which is the cut, and which its copy. */
@@ -66,9 +74,6 @@ const wentAlong = (base: Doc, doc: Doc, clip: DocNode, piece: DocNode): boolean 
     const by = Number(props.start) - Number(base.get(id)?.props.start)
     return nearlyEqual(by, zeroOf(piece) - zeroOf(clip))
   })
-
-const fromOf = ({ props }: DocNode): number => Number(props.startMarker)
-const toOf = ({ props }: DocNode): number => Number(props.startMarker) + Number(props.length)
 
 /** Ends a clip at a place in what it plays. */
 const upTo = ({ id, props }: DocNode, to: number): DocOp => ({
