@@ -161,7 +161,7 @@ for (const [how, first, second, beats] of [
   })
 
 for (const isAway of [true, false])
-  test(`nobody is asked about what ${isAway ? 'somebody away' : 'another'} deletes while time moves it, and a new locator moves along`, async (t) => {
+  test(`nobody is asked about what ${isAway ? 'somebody away' : 'another'} deletes or drags while time moves it, and a new locator moves along`, async (t) => {
     const { ann, ben, track, clock, settle } = await song(t)
     const drums = await ann.do.addTracks({ name: 'Drums' })
     for (const start of [0, 8, 16])
@@ -176,6 +176,7 @@ for (const isAway of [true, false])
     const [deletes, arranges] = isAway ? [ben, ann] : [ann, ben]
     for (const name of [`At 16 of ${track}`, 'Gone'])
       await deletes.do.erase({ id: named(deletes, name) })
+    await change(deletes, `At 16 of ${drums}`, { start: 48 })
     await deletes.do.add({ type: 'locator', props: { time: 18, name: 'Solo' } })
     await arranges.do.insertTime({ at: 8, length: 4 })
     await clock.runAsync('8 s')
@@ -185,6 +186,7 @@ for (const isAway of [true, false])
     deepEqual(statuses(ben), [])
     deepEqual([has(ann, `At 16 of ${track}`), has(ann, 'Gone')], [false, false])
     deepEqual(valueOf(ann, 'Solo', 'time'), 22)
+    deepEqual(valueOf(ann, `At 16 of ${drums}`, 'start'), 52)
   })
 
 for (const [who, ms] of [

@@ -4,6 +4,7 @@
 import type { Cancel, Clock, Logger } from '../base/index.ts'
 import type { Doc, DocOp } from '../document/index.ts'
 import {
+  draggedInTime,
   editsInCopies,
   followedNew,
   hasOthersEdges,
@@ -254,9 +255,10 @@ export class OfflineMerge {
     for (const op of taken) {
       const isMove =
         op.op === 'splice' || (op.op === 'set' && ('start' in op.props || 'time' in op.props))
-      if (isMove && !work.base.has(op.id)) work.followed.add(op.id)
+      const isOthers = hasOthersEdges(op, work.mine)
+      if (isMove && (isOthers || !work.base.has(op.id))) work.followed.add(op.id)
       // What others did to that clip is in there as well. From where it was, it merges to the same again.
-      if (!hasOthersEdges(op, work.mine)) work.base.apply(op)
+      if (!isOthers) work.base.apply(op)
       work.timeOf?.apply(op)
     }
     // What the session has taken is where it followed others' time or clips, and ends at their cuts.
@@ -291,8 +293,12 @@ export class OfflineMerge {
     const provenance = this.provenance(run, work, before)
     const lanes = lanesFollowed(work, session, { ...work.settings, provenance })
     Object.assign(work, lanes.sides)
-    const mine = withOps(work.mine, [...followed, ...(both ? [] : cuts.inMerge)])
-    const base = withOps(work.base, movedWithTime({ base: work.base, mine }, session))
+    const dragged = draggedInTime(work, session, work.followed)
+    const mine = withOps(work.mine, [...followed, ...(both ? [] : cuts.inMerge), ...dragged.inMine])
+    const base = withOps(work.base, [
+      ...movedWithTime({ base: work.base, mine }, session),
+      ...dragged.inBase,
+    ])
     const result = merge3(base, mine, session, {
       ...work.settings,
       author: this.host.author(),

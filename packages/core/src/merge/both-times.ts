@@ -3,9 +3,11 @@
 import { SONG_ID } from '../base/index.ts'
 import type { Json } from '../base/index.ts'
 import type { Doc, DocNode, DocOp } from '../document/index.ts'
+import { zeroOf } from './cut-clips.ts'
 import { lanesUnlike, movedPoints, pointsIn, wentAlong } from './followed-lanes.ts'
 import {
   arrangedClips,
+  endOf,
   followedStart,
   movedTime,
   near,
@@ -68,6 +70,8 @@ export function inTheirTime(
   if (!theirs || own.tracks.size === 1 || theirs.tracks.size === 1) return null
   if (isClash(own, theirs)) return null
   const [ownSteps, theirSteps] = [stepsApart(own, theirs), stepsApart(theirs, own)]
+  const sinceMine = timeOf(stepsIn(theirSteps, own))
+  const sinceTheirs = timeOf(stepsIn(ownSteps, theirs))
   const now = { base: base.clone(), mine: mine.clone() }
   for (const [node, key] of inSong(base)) {
     const before = Number(node.props[key])
@@ -85,8 +89,6 @@ export function inTheirTime(
     set(now.base, node, { [key]: there })
     set(now.mine, node, { [key]: Number(there) + shiftAt(ownSteps, before) })
   }
-  const sinceMine = timeOf(stepsIn(theirSteps, own))
-  const sinceTheirs = timeOf(stepsIn(ownSteps, theirs))
   const follow = (clip: DocNode, time: Pick<MovedTime, 'placeOf'>): void => {
     const start = followedStart(clip, time)
     if (start !== null) set(now.mine, clip, { start })
@@ -103,6 +105,57 @@ export function inTheirTime(
     if (!wentAlong(lane, base, current, theirs)) continue
     set(now.base, lane, { points: movedPoints(pointsIn(base, lane.id), theirs) })
     set(now.mine, lane, { points: movedPoints(pointsIn(mine, lane.id), sinceMine) })
+  }
+  return now
+}
+
+const beatOf = ({ props }: DocNode): number => Number(props.start ?? props.time)
+
+/** Whether it lies elsewhere. A clip that was only trimmed lies where it was. */
+function isDragged(before: DocNode, now: DocNode): boolean {
+  if (now.parent !== before.parent) return true
+  if (before.type !== 'clip') return !near(beatOf(now), beatOf(before))
+  const isTrimmed =
+    near(endOf(now), endOf(before)) && now.props.startMarker !== before.props.startMarker
+  return !isTrimmed && !near(zeroOf(now), zeroOf(before))
+}
+
+const placedAt = (doc: Doc, { id, parent }: DocNode, key: BeatKey, beat: number): DocOp[] => [
+  ...(doc.get(id)!.parent === parent ? [] : [{ op: 'move', id, parent: parent! } as const]),
+  { op: 'set', id, props: { [key]: beat } },
+]
+
+/**
+ * What one side has dragged lies in the time that the other has moved, and nobody else has dragged it. Gives what the
+ * sides have then. `followed`: what the session has taken of that.
+ */
+export function draggedInTime(
+  { base, mine }: Sides,
+  session: Doc,
+  followed: ReadonlySet<string>,
+): { inBase: DocOp[]; inMine: DocOp[] } {
+  const now: { inBase: DocOp[]; inMine: DocOp[] } = { inBase: [], inMine: [] }
+  for (const [drags, moves] of [
+    [mine, session],
+    [session, mine],
+  ] as const) {
+    const dragged = inSong(base).filter(([node]) => {
+      const there = moves.has(node.id) && drags.get(node.id)
+      return there && isDragged(node, there)
+    })
+    const time = dragged.length > 0 ? movedTime(base, moves) : null
+    if (!time || time.tracks.size === 1 || movedTime(base, drags)) continue
+    for (const [before, key] of dragged) {
+      const [there, left] = [drags.get(before.id)!, moves.get(before.id)!]
+      const isTaken = followed.has(before.id)
+      const beat = isTaken ? beatOf(session.get(before.id)!) : time.placeOf(beatOf(there))
+      const isLeft =
+        left.parent === before.parent && near(beatOf(left), time.placeOf(beatOf(before)) ?? NaN)
+      if (beat === null || !(isTaken || isLeft)) continue
+      const inSession = session.get(before.id)!
+      now.inBase.push(...placedAt(base, inSession, key, beatOf(inSession)))
+      now.inMine.push(...placedAt(mine, there, key, beat))
+    }
   }
   return now
 }

@@ -41,7 +41,7 @@ export const arrangedClips = (doc: Pick<Doc, 'children'>): DocNode[] =>
 
 const startIn = (doc: Doc, id: string): number => Number(doc.get(id)?.props.start)
 const startOf = ({ props }: DocNode): number => Number(props.start)
-const endOf = ({ props }: DocNode): number => Number(props.start) + Number(props.length)
+export const endOf = ({ props }: DocNode): number => Number(props.start) + Number(props.length)
 export const near = (a: number, b: number): boolean => Math.abs(a - b) < SAME_BEAT
 
 const isStill = ({ by }: Span): boolean => near(by, 0)
@@ -74,15 +74,19 @@ export function movedTime(base: Doc, moved: Doc, other = base): MovedTime | null
     arrangedClips(base).some(({ id, props }) => moved.get(id)?.props.length !== props.length)
   if (!isCut && known.every(isStill)) return null
   const cuts = isCut ? cutClips(diffDocs(base, moved), moved) : []
-  const pieces = cuts.flatMap(({ clip, piece }): Span | [] => {
+  const byPart = new Map<string, Span>()
+  for (const { clip, piece } of cuts) {
     const before = base.get(clip.id)
-    if (!before) return []
+    if (!before) continue
     const from = zeroOf(before) + Number(piece.props.startMarker)
     const by = Number(piece.props.start) - from
-    return { from, to: from + Number(piece.props.length), by, tracks: [piece.parent] }
-  })
+    const part = `${clip.id} ${from}`
+    // Of several alike the nearest was cut off, and others are copies, as where time was duplicated.
+    if (Math.abs(by) < Math.abs(byPart.get(part)?.by ?? Infinity))
+      byPart.set(part, { from, to: from + Number(piece.props.length), by, tracks: [piece.parent] })
+  }
   const together: Span[] = []
-  for (const part of [...known, ...pieces].sort((a, b) => a.from - b.from)) {
+  for (const part of [...known, ...byPart.values()].sort((a, b) => a.from - b.from)) {
     const last = together.at(-1)
     if (last && near(last.by, part.by)) {
       last.to = Math.max(last.to, part.to)

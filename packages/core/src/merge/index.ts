@@ -8,7 +8,7 @@ export type {
   Provenance,
   Same,
 } from './types.ts'
-export { inTheirTime, movedWithTime } from './both-times.ts'
+export { draggedInTime, inTheirTime, movedWithTime } from './both-times.ts'
 export { conflictId } from './conflict-records.ts'
 export {
   copiedClips,
