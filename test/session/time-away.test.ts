@@ -189,6 +189,40 @@ for (const isAway of [true, false])
     deepEqual(valueOf(ann, `At 16 of ${drums}`, 'start'), 52)
   })
 
+for (const [gesture, isAway, places] of [
+  ['insertTime', true, ['0-8', '8-12', '16-28', '28-36']],
+  ['deleteTime', false, ['0-8', '8-12', '12-20', '20-28']],
+] as const)
+  test(`clips that ${isAway ? 'somebody away' : 'another'} consolidates are cut where time came or went: ${gesture}`, async (t) => {
+    const { ann, ben, track, clock, settle } = await song(t)
+    const drums = await ann.do.addTracks({ name: 'Drums' })
+    for (const start of [0, 8, 16, 24])
+      for (const parent of [track, drums]) {
+        const props = { view: 'arrangement', start, length: 8, name: `At ${start}` }
+        await ann.do.addClips({ track: parent, props, notes: [{ pitch: 60 + start }] })
+      }
+    await settle()
+    await clock.finish(ben.leave())
+    await clock.runAsync('8 s')
+    const [consolidates, arranges] = isAway ? [ben, ann] : [ann, ben]
+    await consolidates.do.consolidate({ track: named(consolidates, 'Lead'), at: 8, length: 16 })
+    await arranges.do[gesture]({ at: 12, length: 4 })
+    await clock.runAsync('8 s')
+    await clock.finish(ben.join())
+    await settle()
+    assertSameSets(ann, ben)
+    deepEqual(statuses(ben), [])
+    const clips = ann.live.set.tree.children(track, 'clip').map(({ props }) => props)
+    const found = clips
+      .filter(({ view }) => view === 'arrangement')
+      .map(({ start, length }) => [Number(start), Number(start) + Number(length)])
+      .sort(([a], [b]) => a! - b!)
+    deepEqual(
+      found.map((span) => span.join('-')),
+      places,
+    )
+  })
+
 for (const [who, ms] of [
   ['who inserts it hears of that later', 100],
   ['whoever works there sees it later', -100],

@@ -263,7 +263,10 @@ export class OfflineMerge {
     }
     // What the session has taken is where it followed others' time or clips, and ends at their cuts.
     const placed = taken.flatMap((op): DocOp[] => {
-      if (op.op !== 'create' || !['clip', 'locator'].includes(op.type)) return []
+      if (op.op !== 'create') return []
+      // Others' time has cut one of them in two.
+      if (!work.mine.has(op.id) && ['clip', 'note', 'envelope'].includes(op.type)) return [op]
+      if (!['clip', 'locator'].includes(op.type)) return []
       const { id, parent, props } = op
       const { start, length, time } = props
       if (time != null) return [{ op: 'set', id, props: { time } }]
@@ -295,10 +298,10 @@ export class OfflineMerge {
     Object.assign(work, lanes.sides)
     const dragged = draggedInTime(work, session, work.followed)
     const mine = withOps(work.mine, [...followed, ...(both ? [] : cuts.inMerge), ...dragged.inMine])
-    const base = withOps(work.base, [
-      ...movedWithTime({ base: work.base, mine }, session),
-      ...dragged.inBase,
-    ])
+    const unedited = movedWithTime({ base: work.base, mine }, session)
+    for (const { op, id } of unedited)
+      if (op === 'create' && work.mine.has(id)) work.cutAway.add(id)
+    const base = withOps(work.base, [...unedited, ...dragged.inBase])
     const result = merge3(base, mine, session, {
       ...work.settings,
       author: this.host.author(),

@@ -1,9 +1,10 @@
 // Both sides inserted or deleted time, each somewhere else: all of it counts, for clips, locators and automation alike.
 // At one and the same place the same time counts once, as it may be one edit that both have seen.
-import { SONG_ID } from '../base/index.ts'
+import { SONG_ID, valuesEqual } from '../base/index.ts'
 import type { Json } from '../base/index.ts'
+import { diffDocs } from '../document/index.ts'
 import type { Doc, DocNode, DocOp } from '../document/index.ts'
-import { zeroOf } from './cut-clips.ts'
+import { cutClips, withoutCopies, zeroOf } from './cut-clips.ts'
 import { lanesUnlike, movedPoints, pointsIn, wentAlong } from './followed-lanes.ts'
 import {
   arrangedClips,
@@ -17,6 +18,7 @@ import {
 } from './followed-time.ts'
 import type { MovedTime, TimeStep } from './followed-time.ts'
 import { recreateOps } from './recreate.ts'
+import { contentsOf } from './same-cuts.ts'
 
 interface Sides {
   base: Doc
@@ -167,16 +169,46 @@ export function movedWithTime({ base, mine }: Sides, session: Doc): DocOp[] {
     [session, mine],
   ]
   return sides.flatMap(([deletes, moves]) => {
-    const deleted = inSong(base).filter(
-      ([{ id, props }, key]) =>
-        !deletes.has(id) && moves.has(id) && moves.get(id)!.props[key] !== props[key],
-    )
-    const time = deleted.length > 0 ? movedTime(base, moves) : null
-    if (!time || time.tracks.size === 1) return []
-    return deleted.flatMap(([{ id, props }, key]): DocOp | [] => {
-      const beat = Number(moves.get(id)!.props[key])
-      const isInTime = near(beat, time.placeOf(Number(props[key])) ?? NaN)
-      return isInTime ? { op: 'set', id, props: { [key]: beat } } : []
+    const deleted = inSong(base).filter(([{ id }]) => !deletes.has(id) && moves.has(id))
+    const isMoved = ([{ id, props }, key]: (typeof deleted)[number]): boolean =>
+      [key, 'length'].some((one) => moves.get(id)!.props[one] !== props[one])
+    const time = deleted.some(isMoved) ? movedTime(base, moves) : null
+    const isOfAll = time && time.tracks.size > 1
+    const moved = (isOfAll ? deleted.filter(isMoved) : []).flatMap(([before, key]): DocOp | [] => {
+      const { id } = before
+      const { [key]: beat, length } = moves.get(id)!.props
+      if (!near(Number(beat), time!.placeOf(beatOf(before)) ?? NaN)) return []
+      // Where time was deleted up to its end, it has become shorter.
+      const isShorter = near(Number(length), Number(time!.placeOf(endOf(before))) - Number(beat))
+      return { op: 'set', id, props: { [key]: beat!, ...(isShorter && { length: length! }) } }
     })
+    return [
+      ...moved,
+      ...onlyCut(
+        base,
+        moves,
+        deleted.map(([node]) => node),
+      ),
+    ]
   })
+}
+
+/** Nor if it was only cut: whoever deleted the clip has deleted both of its parts. */
+function onlyCut(base: Doc, cutting: Doc, deleted: readonly DocNode[]): DocOp[] {
+  const isCut = ({ id, props }: DocNode): boolean => cutting.get(id)!.props.length !== props.length
+  const ids = new Set(deleted.flatMap((clip) => (isCut(clip) ? clip.id : [])))
+  // Comparing documents costs as much as the merge itself.
+  if (ids.size === 0) return []
+  return withoutCopies(cutClips(diffDocs(base, cutting), cutting), base).flatMap(
+    ({ clip, piece }): DocOp[] => {
+      const before = base.get(clip.id)
+      if (!before || !ids.has(clip.id)) return []
+      if (!valuesEqual(contentsOf(cutting, piece), contentsOf(base, before))) return []
+      const { id, props } = clip
+      return [
+        { op: 'set', id, props: { length: props.length! } },
+        ...recreateOps(cutting, piece.id),
+      ]
+    },
+  )
 }

@@ -58,3 +58,13 @@ export function cutClips(
     return clip ? [{ clip, piece, inside: madeInside.get(piece.id) ?? [] }] : []
   })
 }
+
+/** Of several ends alike the nearest was cut off, and others are copies, as where time was duplicated. */
+export function withoutCopies(cuts: readonly Cut[], base: Pick<Doc, 'get'>): Cut[] {
+  const shift = ({ clip, piece }: Cut): number =>
+    Math.abs(zeroOf(piece) - zeroOf(base.get(clip.id) ?? clip))
+  const byPart = Map.groupBy(cuts, ({ clip, piece }) => `${clip.id} ${piece.props.startMarker}`)
+  return [...byPart.values()].flatMap((alike) =>
+    alike.sort((a, b) => shift(a) - shift(b)).slice(0, 1),
+  )
+}

@@ -1,10 +1,12 @@
 // One side inserted or deleted time while the other made clips or drew automation behind it, or dragged a clip that the
 // other cut in two: what is new goes where it was meant, with the clips around it.
-import { SONG_ID } from '../base/index.ts'
+import { SONG_ID, deriveId } from '../base/index.ts'
 import { diffDocs } from '../document/index.ts'
 import type { Doc, DocNode, DocOp } from '../document/index.ts'
+import { isFileRef } from '../schema/index.ts'
 import { isArrangementClip } from '../words/index.ts'
-import { cutClips, zeroOf } from './cut-clips.ts'
+import { cutClips, withoutCopies, zeroOf } from './cut-clips.ts'
+import { copyOps } from './recreate.ts'
 
 export const SAME_BEAT = 1e-5
 
@@ -73,20 +75,16 @@ export function movedTime(base: Doc, moved: Doc, other = base): MovedTime | null
     clips.some(({ id }) => !base.has(id)) &&
     arrangedClips(base).some(({ id, props }) => moved.get(id)?.props.length !== props.length)
   if (!isCut && known.every(isStill)) return null
-  const cuts = isCut ? cutClips(diffDocs(base, moved), moved) : []
-  const byPart = new Map<string, Span>()
-  for (const { clip, piece } of cuts) {
+  const cuts = isCut ? withoutCopies(cutClips(diffDocs(base, moved), moved), base) : []
+  const pieces = cuts.flatMap(({ clip, piece }): Span | [] => {
     const before = base.get(clip.id)
-    if (!before) continue
+    if (!before) return []
     const from = zeroOf(before) + Number(piece.props.startMarker)
     const by = Number(piece.props.start) - from
-    const part = `${clip.id} ${from}`
-    // Of several alike the nearest was cut off, and others are copies, as where time was duplicated.
-    if (Math.abs(by) < Math.abs(byPart.get(part)?.by ?? Infinity))
-      byPart.set(part, { from, to: from + Number(piece.props.length), by, tracks: [piece.parent] })
-  }
+    return { from, to: from + Number(piece.props.length), by, tracks: [piece.parent] }
+  })
   const together: Span[] = []
-  for (const part of [...known, ...byPart.values()].sort((a, b) => a.from - b.from)) {
+  for (const part of [...known, ...pieces].sort((a, b) => a.from - b.from)) {
     const last = together.at(-1)
     if (last && near(last.by, part.by)) {
       last.to = Math.max(last.to, part.to)
@@ -179,6 +177,28 @@ function followedPieces(base: Doc, made: Doc, moved: Doc): DocOp[] {
   })
 }
 
+/** A new clip that lies across that time is cut there, as if it had been there before. Null if it isn't. */
+function cutByTime(doc: Doc, clip: DocNode, { steps }: MovedTime): DocOp[] | null {
+  const { kind, file, warping, looping, startMarker, loopEnd } = clip.props
+  const [start, end] = [startOf(clip), endOf(clip)]
+  const inside = steps.filter(({ from }) => from > start + SAME_BEAT && from < end - SAME_BEAT)
+  const isKnown = ({ from, to, by }: TimeStep): boolean => near(from, to) || near(to - from, -by)
+  // Whose sound is yet to be shared is whole. Without warping, and in a loop, markers don't follow the beats.
+  const isWhole = kind === 'audio' && (!isFileRef(file) || warping === false)
+  const isRound =
+    looping === true && Number(startMarker) + end - start > Number(loopEnd) + SAME_BEAT
+  if (inside.length === 0 || isWhole || isRound || !inside.every(isKnown)) return null
+  const froms = [start, ...inside.map(({ to }) => to)]
+  return froms.flatMap((from, i): DocOp[] => {
+    const length = (inside[i]?.from ?? end) - from
+    const props = { start: from + shiftAt(steps, from), length }
+    if (i === 0) return [{ op: 'set', id: clip.id, props }]
+    if (length < SAME_BEAT) return []
+    const marker = Number(startMarker) + from - start
+    return copyOps(doc, clip, deriveId(clip.id, String(from)), { ...props, startMarker: marker })
+  })
+}
+
 /**
  * Puts the clips and locators that only `made` has where they belong in `moved`: none of those that stay where they are.
  * `uncut` is `moved` without the cuts that `made` brings.
@@ -199,7 +219,9 @@ export function followedNew(base: Doc, made: Doc, moved: Doc, uncut = moved): Do
   )
   return [
     ...pieces,
-    ...following.flatMap((clip): DocOp | [] => {
+    ...following.flatMap((clip): DocOp | DocOp[] => {
+      const cut = isOfAll ? cutByTime(made, clip, time) : null
+      if (cut) return cut
       const start = followedStart(clip, time)
       return start === null ? [] : { op: 'set', id: clip.id, props: { start } }
     }),

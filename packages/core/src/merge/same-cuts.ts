@@ -26,7 +26,8 @@ const rounded = (value: unknown): unknown =>
 const fromOf = ({ props }: DocNode): number => Number(props.startMarker)
 const toOf = ({ props }: DocNode): number => Number(props.startMarker) + Number(props.length)
 
-function contentsOf(doc: Doc, { id, props: { file } }: DocNode): (string | null)[] {
+/** What a clip plays, and how it is automated. */
+export function contentsOf(doc: Doc, { id, props: { file } }: DocNode): (string | null)[] {
   const contents = [...doc.children(id, 'note'), ...doc.children(id, 'envelope')].map(({ props }) =>
     JSON.stringify(
       Object.entries(props)
