@@ -112,3 +112,20 @@ test('Undo of a delete brings back what others had done just before it, too', as
     assert.equal(clipOf(ann).props.color, color, `deleted after ${wait} ms`)
   }
 })
+
+test('whoever deletes a clip that another has just cut deletes both parts', async (t) => {
+  const { ann, ben, clock, settle } = await band(t, {
+    people: { ann: { live: { tracks: 1 } }, ben: {} },
+  })
+  const track = trackOf(ann)
+  const props = { view: 'arrangement', start: 0, length: 8 }
+  const clip = await ann.do.addClips({ track, props, notes: [{ pitch: 60 }] })
+  await settle()
+  const theirs = ben.live.set.tree.children(trackOf(ben), 'clip')[0]!.id
+  void ann.do.split({ clip, at: 4 })
+  await clock.runAsync('10 ms')
+  void ben.do.erase({ id: theirs })
+  await settle()
+  assertSameSets(ann, ben)
+  assert.deepEqual(ann.live.set.tree.children(track, 'clip'), [])
+})

@@ -343,6 +343,7 @@ export {
   stepsAt,
   targetRef,
   zeroOf,
+  withoutCopies,
 } from './merge/index.ts'
 export type { Conflict, CopiedClip, Cut, Same } from './merge/index.ts'
 export { SyncClient } from './client/index.ts'

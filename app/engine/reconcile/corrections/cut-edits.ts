@@ -7,6 +7,7 @@ import {
   envelopeInCopy,
   isArrangementClip,
   isClipSetting,
+  withoutCopies,
 } from '@vantoro/core'
 import type { Clock, CopiedClip, DocChange, DocOp, SyncChange } from '@vantoro/core'
 import type { SyncContext } from '../../context/index.ts'
@@ -48,6 +49,7 @@ export class CutEdits {
       }
       const cuts = copiedClips(event.committed, confirmedDoc)
       for (const cut of cuts) this.noteUnseen(cut)
+      this.deleteWhole(cuts.filter(({ by }) => by === 0))
       this.repeat(client.unconfirmedEdits(), cuts)
     } else if (event.origin === 'local' && event.kind === 'edit') {
       if (unseen.size > 0) this.repeat(editsOf(event.changes, client.doc), [...unseen])
@@ -74,6 +76,24 @@ export class CutEdits {
     return this.unseen
       .values()
       .some(({ clip, piece, by }) => by === 0 && [clip.id, piece.id].includes(id))
+  }
+
+  /** Whoever deletes a clip that others have just cut means both parts. */
+  private deleteWhole(cuts: readonly CopiedClip[]): void {
+    const { client, clock, sight } = this
+    const edits = client.unconfirmedEdits()
+    const isDeleted = ({ clip }: CopiedClip): boolean =>
+      edits.some(({ op, id }) => op === 'delete' && id === clip.id)
+    // Or they put another clip there, such as a consolidated one, which the session may refuse.
+    if (!cuts.some(isDeleted) || edits.some(({ op }) => op !== 'delete')) return
+    const pieces = withoutCopies(cuts.filter(isDeleted), client.confirmedDoc)
+    clock.after(DRAWN_MS, () => {
+      const { confirmedDoc } = client
+      const left = pieces.filter(
+        ({ clip, piece }) => !confirmedDoc.has(clip.id) && confirmedDoc.has(piece.id),
+      )
+      sight.submitSoon(left.map(({ piece }) => ({ op: 'delete', id: piece.id })))
+    })
   }
 
   private noteUnseen(cut: CopiedClip): void {

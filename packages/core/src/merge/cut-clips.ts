@@ -60,10 +60,16 @@ export function cutClips(
 }
 
 /** Of several ends alike the nearest was cut off, and others are copies, as where time was duplicated. */
-export function withoutCopies(cuts: readonly Cut[], base: Pick<Doc, 'get'>): Cut[] {
-  const shift = ({ clip, piece }: Cut): number =>
+export function withoutCopies<One extends Pick<Cut, 'clip' | 'piece'>>(
+  cuts: readonly One[],
+  base: Pick<Doc, 'get'>,
+): One[] {
+  const shift = ({ clip, piece }: One): number =>
     Math.abs(zeroOf(piece) - zeroOf(base.get(clip.id) ?? clip))
-  const byPart = Map.groupBy(cuts, ({ clip, piece }) => `${clip.id} ${piece.props.startMarker}`)
+  const byPart = Map.groupBy(
+    cuts,
+    ({ clip, piece }) => `${clip.id} ${Number(piece.props.startMarker)}`,
+  )
   return [...byPart.values()].flatMap((alike) =>
     alike.sort((a, b) => shift(a) - shift(b)).slice(0, 1),
   )

@@ -20,7 +20,7 @@ export {
 } from './copied-clips.ts'
 export type { CopiedClip } from './copied-clips.ts'
 export { hasOthersEdges } from './clip-edges.ts'
-export { cutClips, zeroOf } from './cut-clips.ts'
+export { cutClips, withoutCopies, zeroOf } from './cut-clips.ts'
 export type { Cut } from './cut-clips.ts'
 export { lanesFollowed, movedPoint, movedPoints } from './followed-lanes.ts'
 export type { LaneSides } from './followed-lanes.ts'

@@ -412,13 +412,14 @@ test("what is said of a rack's chains is taken or refused with its contents, who
   assert.deepEqual(dropped(ann, contents('b'))?.[0]?.keys, ['preset', 'c:0:mute'])
 })
 
-test('leases end with their holder, and can be turned off', () => {
+test('leases end with their holder, but for edits that cross theirs, and can be turned off', () => {
   const { session, ann, ben } = start()
-  dropped(ann, [set('t001', { volume: 0.5 })])
-  assert.equal(session.room.leaseCount, 1)
+  dropped(ann, [set('t001', { volume: 0.5 }), splice(1)])
+  assert.equal(session.room.leaseCount, 2)
   session.room.leave('ann1')
-  assert.equal(session.room.leaseCount, 0)
   assert.equal(dropped(ben, [set('t001', { volume: 0.1 })]), undefined)
+  // He hasn't heard of that yet.
+  assert.equal(dropped(ben, [splice(0)])?.[0]?.code, 'busy')
 
   const free = start(0)
   dropped(free.ann, [set('t001', { volume: 0.5 })])

@@ -57,7 +57,8 @@ export class RoomPeers {
     if (!peer) return undefined
     this.peers.delete(clientId)
     this.focus.forget(clientId)
-    this.leases.dropLeases((lease) => lease.clientId === clientId)
+    // Others may have sent something before they heard of this one's last edits, which would be lost unsaid.
+    this.leases.dropLeases((lease) => lease.clientId === clientId && lease.crossedAt === undefined)
     return peer
   }
 
