@@ -1,9 +1,9 @@
 // What the session refused is no step of the person's, also where somebody else has done the same.
-import { valuesEqual } from '@vantoro/core'
+import { isArrangementClip, valuesEqual } from '@vantoro/core'
 import type { Doc, DocOp } from '@vantoro/core'
 import { isDrawn, movedAsOne } from '../../context/index.ts'
 import type { Splice } from './moved-time.ts'
-import { bringsClip, isDoneBy } from './refused-undos.ts'
+import { isDoneBy } from './refused-undos.ts'
 import type { HistoryStep, StepChange, StepLists } from './step-lists.ts'
 
 const PLACE = ['start', 'length', 'startMarker', 'time']
@@ -26,7 +26,9 @@ export function forgetRefused(
   for (const which of ['undo', 'redo'] as const)
     for (const step of Array.from(lists[which])) {
       // The session has taken the new clip, and the app makes room for it anew.
-      const isPut = bringsClip(step, doc)
+      const isPut = step.changes.some(
+        (change) => change.kind === 'create' && isArrangementClip(doc.get(change.node.id)),
+      )
       const changes = step.changes.flatMap((change): StepChange | [] => {
         if (isPut && makesRoom(change) && busy.some((op) => isDoneBy(op, change))) return []
         if (change.kind === 'splice') {

@@ -1,7 +1,7 @@
 // An Undo may cross what others do to the same clips at that moment, and the session refuses it like any edit. Its step
 // is there again then, and is taken back once they have let go.
-import { isArrangementClip, valuesEqual } from '@vantoro/core'
-import type { Doc, DocChange, DocOp } from '@vantoro/core'
+import { valuesEqual } from '@vantoro/core'
+import type { DocChange, DocOp } from '@vantoro/core'
 import { idOfChange } from './plan-inverse.ts'
 import type { HistoryStep, StepChange, Which } from './step-lists.ts'
 
@@ -51,7 +51,3 @@ export class RefusedUndos {
     return concerned
   }
 }
-
-/** For a clip that comes back the app makes room where the others are now. */
-export const bringsClip = ({ changes }: HistoryStep, doc: Doc): boolean =>
-  changes.some((change) => change.kind === 'create' && isArrangementClip(doc.get(change.node.id)))

@@ -133,7 +133,9 @@ export class StepFollower {
 
   /** What others have done first is theirs, though the person's own is on its way: Undo leaves it. */
   private noteSame(committed: readonly DocChange[]): void {
-    const edits = Map.groupBy(this.options.client.unconfirmedEdits(), ({ id }) => id)
+    const ids = new Set(committed.map(idOfChange))
+    const own = this.options.client.unconfirmedEdits().filter(({ id }) => ids.has(id))
+    const edits = Map.groupBy(own, ({ id }) => id)
     const isSame = (change: DocChange): boolean =>
       change.kind !== 'create' &&
       edits.get(idOfChange(change))?.some((op) => isDoneBy(op, change)) === true

@@ -37,7 +37,7 @@ import { editDeleted, placesClip, withDrawn } from './moved-time.ts'
 import type { Splice } from './moved-time.ts'
 import { idOfChange, isFirstFile, isReading, planInverse } from './plan-inverse.ts'
 import type { InversePlan } from './plan-inverse.ts'
-import { RefusedUndos, bringsClip } from './refused-undos.ts'
+import { RefusedUndos } from './refused-undos.ts'
 import type { TakenBack } from './refused-undos.ts'
 import { StepFollower } from './step-follower.ts'
 import { StepLists, append, describe, freshLabel } from './step-lists.ts'
@@ -209,7 +209,10 @@ export class UndoHistory extends Emitter<{ state: [state: UndoState] }> {
         const busy = dropped.flatMap(({ i, code }) => (code === 'busy' && ops[i]) || [])
         const undone = this.refusedUndos.answered(busy)
         if (this.follower.forgetRefused(busy)) this.publish()
-        for (const one of undone) if (!bringsClip(one.made, client.doc)) this.takeBackLater(one)
+        // One that the session has taken in part stays as it is, and can be redone.
+        const isRefused = ({ made }: TakenBack): boolean =>
+          this.inverseOf(made).ops.every(({ op }) => op === 'splice')
+        for (const one of undone) if (isRefused(one)) this.takeBackLater(one)
       }),
     ]
   }

@@ -778,6 +778,21 @@ test('an Undo that crosses an edit of others is done once they have let go, and 
   equal(undo.state().undoLabel, 'renamed track “Keys” to “Lead”')
 })
 
+test('an Undo that the session has refused in part can be redone', async () => {
+  const { client, clock, doc, edit, undo } = history()
+  doc.apply(track('t002'))
+  for (const id of ['t001', 't002']) edit(set(id, { volume: 0.1 }))
+  undo.undo()
+  doc.apply(set('t001', { volume: 0.9 }))
+  const ops = [set('t001', { volume: 0.5 })]
+  client.emit('dropped', { b: 'b001', ops, dropped: [{ i: 0, code: 'busy', reason: '' }] })
+  clock.run('1 s')
+  await setImmediate()
+  undo.redo()
+  const volumes = ['t001', 't002'].map((id) => doc.get(id)?.props.volume)
+  deepEqual(volumes, [0.9, 0.1])
+})
+
 test('automation that the session refused to take out is not put back', () => {
   const { client, doc, edit, undo } = history()
   const pan = lane('mixer:pan', [[4, 0.5]])
