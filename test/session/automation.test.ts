@@ -478,6 +478,48 @@ test('automation that is dragged or duplicated with a clip goes back with it whe
       )
     }
   }
+  // What he does to it himself meanwhile stands.
+  await ann.do.set({ id, props: { length: 7 } })
+  await clock.runAsync(50)
+  await ben.do.moveTime({ at: 8, length: 8, by: 32 })
+  await clock.runAsync(300)
+  await draw(ben, VOLUME, points.slice(1))
+  await settle()
+  assertSameSets(ann, ben)
+  assert.deepEqual(laneOf(ann, VOLUME)?.points, points.slice(1))
+})
+
+test('automation follows what is dragged or duplicated though others have just changed it elsewhere', async (t) => {
+  const drag = ({ do: hand }: Musician) => hand.moveTime({ at: 8, length: 8, by: 32 })
+  const duplicate = ({ do: hand }: Musician) => hand.duplicateTime({ at: 12, length: 8 })
+  for (const [first, second, ms, beats] of [
+    [({ do: hand }: Musician) => hand.deleteTime({ at: 16, length: 8 }), drag, 100, [2, 45]],
+    // The session refuses the second one, which moves nothing of the first one's.
+    [duplicate, duplicate, 100, [2, 13, 21, 29]],
+  ] as const) {
+    const { ann, ben, clock, settle } = await bandWithClips(t, [0, 8, 16])
+    const track = await ann.do.addTracks({})
+    const props = { view: 'arrangement', start: 16, length: 8 }
+    await ann.do.addClips({ track, props, notes: [{ pitch: 60 }] })
+    await draw(
+      ann,
+      VOLUME,
+      [2, 13, 21].map((beat) => [beat, beat / 100]),
+    )
+    await settle()
+    ann.computer.network.latency = [50, 50]
+    ben.computer.network.latency = [250, 250]
+    await first(ann)
+    await clock.runAsync(ms)
+    await second(ben)
+    await settle()
+    assertSameSets(ann, ben)
+    const points = laneOf(ann, VOLUME)!.points.filter(([beat]) => beat! >= 0)
+    assert.deepEqual(
+      points.map(([beat]) => beat),
+      beats,
+    )
+  }
 })
 
 test('what somebody draws after they have deleted time goes back with its clip when the session refuses that', async (t) => {

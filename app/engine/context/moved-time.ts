@@ -9,7 +9,7 @@ import {
   movedTime as movedSince,
   zeroOf,
 } from '@vantoro/core'
-import type { Doc, DocChange, DocNode, DocOp, Point } from '@vantoro/core'
+import type { Doc, DocChange, DocNode, DocOp, Point, SpliceOp } from '@vantoro/core'
 
 export { movedPoint, movedPoints } from '@vantoro/core'
 
@@ -64,8 +64,8 @@ export interface SongTimes {
   readonly inPlace: ReadonlyMap<string, ReadonlySet<string>>
   /** What the person has drawn with all in sight that others had drawn there, but for moved time; with when they did. */
   readonly inSight: WeakMap<DocOp, number>
-  /** Whether the automation moved with clips that the session has refused to move. */
-  goesBack(track: string | null, before: readonly Point[], now: readonly Point[]): boolean
+  /** Whether the automation changed only with clips whose change the session has refused. */
+  goesBack(op: SpliceOp): boolean
   /** What others have moved lately, and Live had yet to show on the track at that time. */
   unseen(track: string | null, at?: number): ChangedTime[]
 }
@@ -218,16 +218,15 @@ export function haveMoved(before: readonly Point[], now: readonly Point[]): bool
   return last?.[0] !== end?.[0] && String(last?.slice(1)) === String(end?.slice(1))
 }
 
-const textAt = ([beat, ...values]: Point, by = 0): string =>
+/** The same for beats that differ only by what adding costs. */
+export const pointText = ([beat, ...values]: Point, by = 0): string =>
   [(beat! - by).toFixed(3), ...values].join()
 
-/** Whether all that is new was elsewhere before, as when automation is dragged, copied or cut with clips. */
-export function movedTogether(before: readonly Point[], now: readonly Point[]): boolean {
-  const texts = new Set(before.map((point) => textAt(point)))
-  const [first, ...others] = now.filter((point) => !texts.has(textAt(point)))
-  if (!first) return true
-  const ways = before.map(([beat]) => first[0]! - beat!)
-  return ways.some((by) => [first, ...others].every((point) => texts.has(textAt(point, by))))
+/** Whether all that is new in the lane was so far from there before, as with clips that are dragged or copied. */
+export function movedBy(before: readonly Point[], now: readonly Point[], by: number): boolean {
+  const texts = new Set(before.map((point) => pointText(point)))
+  const drawn = now.filter((point) => !texts.has(pointText(point)))
+  return drawn.length > 0 && drawn.every((point) => texts.has(pointText(point, by)))
 }
 
 /** As far as clips and their notes tell. */

@@ -14,6 +14,8 @@ import { decideConflicts } from './random-band.ts'
 import { assertSameSets, differences } from './same-sets.ts'
 
 const TOGETHER_MS = 500
+/** What others do sooner than that may have reached the Live of somebody who goes home. */
+const GONE_MS = 6000
 /** Sounds at the start and in the middle of a clip that has others around it. */
 const PLACES = [4100, 4140, 4200, 4240]
 
@@ -84,6 +86,7 @@ class Round {
       await atHome.do.save({})
       await atHome.leave()
       await atHome.restartLive()
+      await pause(clock, GONE_MS)
     }
     const people = random.shuffle(musicians)
     const acts = Array.from({ length: 2 + random.int(2) }, async (_, turn) => {

@@ -357,14 +357,9 @@ export class ArrangementAutomation extends Emitter<AutomationEvents> {
     const reloaded = new Set(reloadedDevices?.())
     const former = baseline.lanes
     const options = { livesWord, reloaded, times: times?.(), late: this.written }
-    const goesBack = (op: DocOp): boolean => {
-      const lane = op.op === 'splice' && read.lanes.get(op.id)
-      const before = former.get(op.id)?.points
-      return (
-        !!lane && !!before && options.times?.goesBack(lane.parent, before, lane.points) === true
-      )
-    }
-    const ops = baseline.capture(client.doc, read, options).filter((op) => !goesBack(op))
+    const ops = baseline
+      .capture(client.doc, read, options)
+      .filter((op) => op.op !== 'splice' || !options.times?.goesBack(op))
     if (client.role === 'viewer') return
     if (ops.length > 0) {
       // A host's first lanes belong to the upload of the Set: they are no edit that could be undone.

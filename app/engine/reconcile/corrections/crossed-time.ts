@@ -49,9 +49,7 @@ type Places = Pick<
   | 'latestBack'
   | 'noteCopy'
   | 'noteLatest'
-  | 'notePlaced'
-  | 'noteRefused'
-  | 'goesBack'
+  | 'clipMoves'
   | 'noteUnseen'
   | 'unseen'
   | 'inPlace'
@@ -181,7 +179,7 @@ export class CrossedTime {
   onDocChange(event: SyncChange): void {
     const { client } = this.ctx
     if (event.origin === 'local') {
-      this.places.notePlaced(event.changes)
+      this.places.clipMoves.noteMade(event.changes)
       if (event.changes.some(({ kind }) => kind === 'splice'))
         this.drawings.noteDrawn(event.changes)
       for (const change of event.changes)
@@ -253,9 +251,9 @@ export class CrossedTime {
   noteRefused(refused: readonly DocOp[]): ReadonlySet<DocOp> {
     const { crossings, places } = this
     const { confirmedDoc } = this.ctx.client
-    places.noteRefused(refused)
+    places.clipMoves.noteRefused(refused)
     const moved = new Set(
-      refused.flatMap((op) => (op.op === 'set' && 'start' in op.props ? op.id : [])),
+      refused.flatMap((op) => ('props' in op && 'start' in op.props ? op.id : [])),
     )
     const gone = new Set(refused.flatMap((op) => (isArranging(op) ? op.id : [])))
     for (const crossing of crossings)

@@ -2,7 +2,14 @@
 // there with that in sight, or before others moved time, changes nothing of theirs: it is sent until the session takes it.
 import { diffPoints, pointsOf, pointsWithin } from '@vantoro/core'
 import type { Clock, DocChange, DocOp, Point, SpliceOp } from '@vantoro/core'
-import { haveMoved, isDrawn, movedPoints, samePoints, tracksIn } from '../../context/index.ts'
+import {
+  haveMoved,
+  isDrawn,
+  movedPoints,
+  pointText,
+  samePoints,
+  tracksIn,
+} from '../../context/index.ts'
 import type { ChangedTime, SyncContext } from '../../context/index.ts'
 import type { SongPlaces } from './song-places.ts'
 
@@ -21,7 +28,7 @@ const isThere = (change: DocChange, { from, to }: Range): boolean =>
 
 const isWithin = ([beat]: Point, { from, to }: Range): boolean => from <= beat! && beat! <= to
 
-type Places = Pick<SongPlaces, 'goesBack' | 'inSight' | 'latest' | 'latestBack' | 'unseen'>
+type Places = Pick<SongPlaces, 'clipMoves' | 'inSight' | 'latest' | 'latestBack' | 'unseen'>
 
 export class RefusedDrawings {
   private readonly ctx: Pick<SyncContext, 'client' | 'submit'>
@@ -31,7 +38,7 @@ export class RefusedDrawings {
   /** The time that the person had moved last when they drew. */
   private readonly drawnAfter = new WeakMap<DocOp, ChangedTime | null>()
   /** What was there before. */
-  private readonly replaced = new WeakMap<DocOp, readonly Point[]>()
+  private readonly removed = new WeakMap<DocOp, readonly Point[]>()
 
   constructor(ctx: Pick<SyncContext, 'client' | 'submit'>, clock: Clock, places: Places) {
     this.ctx = ctx
@@ -40,19 +47,13 @@ export class RefusedDrawings {
   }
 
   noteDrawn(changes: readonly DocChange[]): void {
-    const { drawnAfter, places, replaced } = this
+    const { drawnAfter, places, removed } = this
     for (const op of this.drawings()) {
       if (drawnAfter.has(op)) continue
       drawnAfter.set(op, places.latest)
       const drawn = changes.find((change) => change.kind === 'splice' && change.id === op.id)
-      if (drawn?.kind === 'splice') replaced.set(op, drawn.removed)
+      if (drawn?.kind === 'splice') removed.set(op, drawn.removed)
     }
-  }
-
-  private goesBack(op: SpliceOp): boolean {
-    const lane = this.ctx.client.doc.get(op.id)
-    const before = [...(this.replaced.get(op) ?? []), ...(lane ? pointsOf(lane) : [])]
-    return this.places.goesBack(lane?.parent ?? null, before, op.points)
   }
 
   /**
@@ -103,16 +104,50 @@ export class RefusedDrawings {
   /** Gives those that go out again, and those that took such back. */
   repeat(refused: readonly DocOp[]): DocOp[] {
     const splices = refused.filter((op) => op.op === 'splice')
+    const { clipMoves, inSight } = this.places
     const { doc } = this.ctx.client
     // The person took back what the session hasn't taken either.
-    const undone = new Set(splices.filter((op) => !this.places.inSight.has(op) && isDrawn(op, doc)))
-    const drawn = splices.filter((op) => this.places.inSight.has(op) && !this.goesBack(op))
+    const undone = new Set(splices.filter((op) => !inSight.has(op) && isDrawn(op, doc)))
+    const sent = splices.filter(
+      (op) => !undone.has(op) && !clipMoves.goesBack(op, this.removedBy(op)),
+    )
+    const drawn = sent.filter((op) => inSight.has(op))
+    const followed = sent.filter(
+      (op) => !inSight.has(op) && clipMoves.wayOf(op, this.removedBy(op)) !== undefined,
+    )
+    for (const op of followed) this.clock.after(0, () => this.moveAgain(op))
     for (const op of drawn) {
       const since = splices.slice(splices.indexOf(op)).filter((one) => undone.has(one))
       if (!since.some((one) => one.id === op.id && one.from <= op.to && op.from <= one.to))
         this.clock.after(0, () => this.drawAgain(op))
     }
-    return [...drawn, ...undone]
+    return [...drawn, ...followed, ...undone]
+  }
+
+  /** Others have just drawn in the lane, but the clips have moved: what is still there of theirs follows. */
+  private moveAgain(op: SpliceOp): void {
+    const { client, submit } = this.ctx
+    const lane = client.doc.get(op.id)
+    const removed = this.removedBy(op)
+    const by = this.places.clipMoves.wayOf(op, removed)
+    if (!lane || !by) return
+    const present = pointsOf(lane)
+    const textsOf = (points: readonly Point[]): Set<string> =>
+      new Set(points.map((one) => pointText(one)))
+    const former = textsOf(removed)
+    const [there, left] = [textsOf(present), former.difference(textsOf(op.points))]
+    const moved = op.points.filter(
+      (one) => !there.has(pointText(one)) && there.has(pointText(one, by)),
+    )
+    const after = [...present.filter((one) => !left.has(pointText(one))), ...moved]
+    const splice = diffPoints(
+      present,
+      after.sort(([a], [b]) => a! - b!),
+    )
+    if (!splice) return
+    const again: DocOp = { op: 'splice', id: op.id, ...splice }
+    this.places.inSight.set(again, this.clock.monotonic())
+    submit(again)
   }
 
   private drawAgain(op: SpliceOp): void {
@@ -146,6 +181,10 @@ export class RefusedDrawings {
     const again: DocOp = { op: 'splice', id, ...splice }
     inSight.set(again, drawnAt)
     submit(again)
+  }
+
+  private removedBy(op: SpliceOp): readonly Point[] {
+    return this.removed.get(op) ?? []
   }
 
   private movedSince(op: DocOp): Moved {

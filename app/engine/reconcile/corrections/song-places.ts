@@ -1,8 +1,8 @@
 // Live shows a moment later what others do to the song's time. Until then a beat in Live is another one in the session,
 // and whatever the person puts there is meant where the session has that.
 import { SONG_ID, arrangedClips } from '@vantoro/core'
-import type { Clock, DocChange, DocOp, Point } from '@vantoro/core'
-import { SAME_BEAT, asChangedTime, movedTogether, tracksIn } from '../../context/index.ts'
+import type { Clock, DocOp, SpliceOp } from '@vantoro/core'
+import { SAME_BEAT, asChangedTime, tracksIn } from '../../context/index.ts'
 import type {
   ChangedTime,
   LivePlace,
@@ -14,14 +14,13 @@ import type {
 } from '../../context/index.ts'
 import { liveOf } from '../lookups.ts'
 import type { LiveSight } from './crossed-time.ts'
+import { ClipMoves } from './clip-moves.ts'
 
 const LOOK_MS = 50
 /** Until Live has told of the automation that moved with clips. */
 const LANES_TOLD_MS = 300
 /** Until that is on its way to the session, though the app may be busy. */
 const LANES_SHARED_MS = 2000
-/** Until Live has told of automation that moved with clips, and the session has answered that. */
-const GOES_BACK_MS = 500
 /** Until the session has the automation of a copied track. Nobody draws in a new one that soon. */
 const COPIED_MS = 1000
 
@@ -53,8 +52,7 @@ export class SongPlaces implements SongTimes {
   private readonly placed = new Set<string>()
   /** Tracks that the person has just made, maybe of others. */
   private readonly copies = new Set<string>()
-  /** By track: when the session last refused what the person did there to clips in time. */
-  private readonly refusedAt = new Map<string | null, number>()
+  readonly clipMoves: ClipMoves
   own: OwnTime | null = null
   /** In the session's beats. Also once Live has told of its automation, until the session has answered that. */
   latest: ChangedTime | null = null
@@ -71,6 +69,7 @@ export class SongPlaces implements SongTimes {
     this.ctx = ctx
     this.clock = clock
     this.sight = sight
+    this.clipMoves = new ClipMoves(ctx, clock)
   }
 
   get isWriting(): boolean {
@@ -109,30 +108,8 @@ export class SongPlaces implements SongTimes {
     return this.timesOn(track, unseen)
   }
 
-  noteRefused(refused: readonly DocOp[]): void {
-    const { clock, ctx, refusedAt } = this
-    for (const op of refused) {
-      const clip = op.op === 'create' ? op : ctx.client.confirmedDoc.get(op.id)
-      const isPlaced = op.op === 'create' || (op.op === 'set' && 'start' in op.props)
-      if (clip?.type === 'clip' && isPlaced) refusedAt.set(clip.parent, clock.monotonic())
-    }
-  }
-
-  /** What the person drags after that takes its automation along again. */
-  notePlaced(changes: readonly DocChange[]): void {
-    const { ctx, refusedAt } = this
-    if (refusedAt.size === 0) return
-    for (const change of changes) {
-      const isDragged = change.kind === 'set' && change.key === 'start'
-      const clip =
-        change.kind === 'create' ? change.node : isDragged && ctx.client.doc.get(change.id)
-      if (clip && clip.type === 'clip') refusedAt.delete(clip.parent)
-    }
-  }
-
-  goesBack(track: string | null, before: readonly Point[], now: readonly Point[]): boolean {
-    const until = (this.refusedAt.get(track) ?? -Infinity) + GOES_BACK_MS
-    return this.clock.monotonic() < until && movedTogether(before, now)
+  goesBack(op: SpliceOp): boolean {
+    return this.clipMoves.goesBack(op)
   }
 
   noteCopy(track: string): void {
@@ -166,7 +143,9 @@ export class SongPlaces implements SongTimes {
     }
   }
 
-  toSession({ id, track, beat, before }: LivePlace): number {
+  toSession(place: LivePlace): number {
+    const { id, track, beat, before } = place
+    this.clipMoves.noteDragged(place)
     const { moved, placed, reported } = this
     placed.add(id)
     const node = this.ctx.client.doc.get(id)

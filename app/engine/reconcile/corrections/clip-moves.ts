@@ -1,0 +1,116 @@
+// Clips that somebody drags, copies or cuts take their automation along, which Live tells of a moment later. What the
+// session refuses of that goes back with the clips, and otherwise follows them.
+import { isArrangementClip, pointsOf, pointsWithin, zeroOf } from '@vantoro/core'
+import type { Clock, DocChange, DocOp, Point, SpliceOp } from '@vantoro/core'
+import { movedBy } from '../../context/index.ts'
+import type { LivePlace, SyncContext } from '../../context/index.ts'
+
+/** Until the session has answered what the person did to clips, and to their automation. */
+const ANSWERED_MS = 5000
+/** Until Live has told of the automation of refused clips, and the session has answered that. */
+const FOLLOWS_MS = 500
+
+interface Move {
+  track: string | null
+  /** Where the clip was dragged from, or those are that it may be a copy of. */
+  from: readonly number[]
+  to: number
+}
+
+interface Refused {
+  track: string | null
+  ways: readonly number[]
+  /** What was cut away, from one beat to another. */
+  cut: readonly [number, number]
+}
+
+export class ClipMoves {
+  private readonly ctx: Pick<SyncContext, 'client'>
+  private readonly clock: Clock
+  /** By clip: what the person has just done. Others may move time before the session answers. */
+  private readonly moves = new Map<string, Move>()
+  private readonly refused = new Set<Refused>()
+
+  constructor(ctx: Pick<SyncContext, 'client'>, clock: Clock) {
+    this.ctx = ctx
+    this.clock = clock
+  }
+
+  /** In Live's beats: others may have moved the clip as far. */
+  noteDragged({ id, track, beat, before = beat }: LivePlace): void {
+    if (beat !== before) this.note(id, { track, from: [before], to: beat })
+  }
+
+  noteMade(changes: readonly DocChange[]): void {
+    const zeros = new Map<string | null, number[]>()
+    for (const change of changes) {
+      if (change.kind !== 'create' || !isArrangementClip(change.node)) continue
+      const { id, parent: track } = change.node
+      const others = this.ctx.client.doc.children(track!, 'clip').filter(isArrangementClip)
+      const from = zeros.get(track) ?? others.map(zeroOf)
+      zeros.set(track, from)
+      this.note(id, { track, from, to: zeroOf(change.node) })
+    }
+  }
+
+  private note(clip: string, move: Move): void {
+    const { clock, moves, refused } = this
+    moves.set(clip, move)
+    clock.after(ANSWERED_MS, () => moves.get(clip) === move && moves.delete(clip))
+    // That takes automation along again.
+    for (const one of refused) if (one.track === move.track) refused.delete(one)
+  }
+
+  noteRefused(ops: readonly DocOp[]): void {
+    for (const op of ops) {
+      const clip = this.ctx.client.confirmedDoc.get(op.id)
+      const move = this.moves.get(op.id)
+      if (!move && !isArrangementClip(clip)) continue
+      const { track = clip!.parent, from = [], to = 0 } = move ?? {}
+      const [start, length] = [Number(clip?.props.start), Number(clip?.props.length)]
+      const left = op.op === 'set' ? Number(op.props.length ?? length) : 0
+      const cut: Refused['cut'] = [start + left, start + length]
+      const one: Refused = { track, ways: from.map((beat) => to - beat), cut }
+      this.refused.add(one)
+      this.clock.after(FOLLOWS_MS, () => this.refused.delete(one))
+    }
+  }
+
+  /** Whether the automation changed only with clips whose change the session has refused. */
+  goesBack(op: SpliceOp, removed: readonly Point[] = this.pointsUnder(op)): boolean {
+    const refused = [...this.refused].filter(({ track }) => track === this.trackOf(op))
+    if (refused.length === 0) return false
+    const former = [...removed, ...this.pointsOf(op)]
+    if (refused.some(({ ways }) => ways.some((by) => movedBy(former, op.points, by)))) return true
+    const [there, left] = [removed, op.points].map((points) => new Set(points.map(String)))
+    const isCut = ([beat]: Point): boolean =>
+      refused.some(({ cut: [from, to] }) => from <= beat! && beat! < to)
+    return (
+      op.points.every((point) => there!.has(String(point))) &&
+      removed.every((point) => left!.has(String(point)) || isCut(point))
+    )
+  }
+
+  /** How far the automation moved with clips that the person dragged, if it did. */
+  wayOf(op: SpliceOp, removed: readonly Point[]): number | undefined {
+    const track = this.trackOf(op)
+    const former = [...removed, ...this.pointsOf(op)]
+    const drags = [...this.moves.values()].filter(
+      (one) => one.track === track && one.from.length === 1,
+    )
+    return drags.map(({ from, to }) => to - from[0]!).find((by) => movedBy(former, op.points, by))
+  }
+
+  private trackOf({ id }: SpliceOp): string | null {
+    return this.ctx.client.doc.get(id)?.parent ?? null
+  }
+
+  private pointsOf({ id }: SpliceOp): Point[] {
+    const lane = this.ctx.client.doc.get(id)
+    return lane ? pointsOf(lane) : []
+  }
+
+  private pointsUnder(op: SpliceOp): Point[] {
+    return pointsWithin(this.pointsOf(op), op.from, op.to)
+  }
+}
