@@ -113,7 +113,7 @@ test('Undo of a delete brings back what others had done just before it, too', as
   }
 })
 
-test('whoever deletes a clip that another has just cut deletes both parts', async (t) => {
+test('whoever deletes a clip that another has just cut deletes both parts, and Undo brings back both', async (t) => {
   const { ann, ben, clock, settle } = await band(t, {
     people: { ann: { live: { tracks: 1 } }, ben: {} },
   })
@@ -127,5 +127,9 @@ test('whoever deletes a clip that another has just cut deletes both parts', asyn
   void ben.do.erase({ id: theirs })
   await settle()
   assertSameSets(ann, ben)
-  assert.deepEqual(ann.live.set.tree.children(track, 'clip'), [])
+  const starts = () => ann.live.set.tree.children(track, 'clip').map(({ props }) => props.start)
+  assert.deepEqual(starts(), [])
+  await clock.finish(ben.session.undo.undoStep())
+  await settle()
+  assert.deepEqual(new Set(starts()), new Set([0, 4]))
 })

@@ -116,9 +116,9 @@ export class Reconciler {
     return this.parts.crossedTime.noteRejected(ops)
   }
 
-  /** The person's new clip under which the app cuts others at this instant. */
+  /** The clip that the person has made or deleted, for which the app cuts or deletes others at this instant. */
   get cutsFor(): string | null {
-    return this.parts.refusedCuts.cutsFor
+    return this.parts.cutEdits.cutsFor
   }
 
   get places(): SongPlaces {

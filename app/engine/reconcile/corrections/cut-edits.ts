@@ -21,15 +21,22 @@ const DRAWN_MS = 400
 
 export class CutEdits {
   private readonly client: SyncContext['client']
+  private readonly submit: SyncContext['submit']
   private readonly clock: Clock
   private readonly sight: LiveSight
   /** What this Live has yet to show, or has just shown. */
   private readonly unseen = new Set<CopiedClip>()
   /** What others have just edited: the person may be cutting the clip without it. */
   private readonly edits = new Set<DocOp[]>()
+  private submitting: string | null = null
 
-  constructor({ client }: Pick<SyncContext, 'client'>, clock: Clock, sight: LiveSight) {
+  constructor(
+    { client, submit }: Pick<SyncContext, 'client' | 'submit'>,
+    clock: Clock,
+    sight: LiveSight,
+  ) {
     this.client = client
+    this.submit = submit
     this.clock = clock
     this.sight = sight
   }
@@ -61,6 +68,17 @@ export class CutEdits {
     }
   }
 
+  /** The clip that the person has made or deleted, for which the app cuts or deletes others at this instant. */
+  get cutsFor(): string | null {
+    return this.submitting
+  }
+
+  submitFor(clip: string, ops: readonly DocOp[]): void {
+    this.submitting = clip
+    for (const op of ops) this.submit(op, 'decision')
+    this.submitting = null
+  }
+
   /** What others have just cut off the clip. */
   piecesOf(clip: string): string[] {
     return [...this.unseen].flatMap((cut) => (cut.clip.id === clip ? cut.piece.id : []))
@@ -80,7 +98,7 @@ export class CutEdits {
 
   /** Whoever deletes a clip that others have just cut means both parts. */
   private deleteWhole(cuts: readonly CopiedClip[]): void {
-    const { client, clock, sight } = this
+    const { client, clock } = this
     const edits = client.unconfirmedEdits()
     const isDeleted = ({ clip }: CopiedClip): boolean =>
       edits.some(({ op, id }) => op === 'delete' && id === clip.id)
@@ -89,10 +107,9 @@ export class CutEdits {
     const pieces = withoutCopies(cuts.filter(isDeleted), client.confirmedDoc)
     clock.after(DRAWN_MS, () => {
       const { confirmedDoc } = client
-      const left = pieces.filter(
-        ({ clip, piece }) => !confirmedDoc.has(clip.id) && confirmedDoc.has(piece.id),
-      )
-      sight.submitSoon(left.map(({ piece }) => ({ op: 'delete', id: piece.id })))
+      for (const { clip, piece } of pieces)
+        if (!confirmedDoc.has(clip.id) && confirmedDoc.has(piece.id))
+          this.submitFor(clip.id, [{ op: 'delete', id: piece.id }])
     })
   }
 

@@ -24,16 +24,14 @@ function cutOps(doc: Doc, under: DocNode, over: DocNode, piece: string): DocOp[]
 }
 
 export class RefusedCuts {
-  private readonly ctx: Pick<SyncContext, 'client' | 'ids' | 'shadow' | 'submit'>
+  private readonly ctx: Pick<SyncContext, 'client' | 'ids' | 'shadow'>
   private readonly clock: Clock
-  private readonly edits: Pick<CutEdits, 'isCut' | 'pieces' | 'piecesOf'>
+  private readonly edits: Pick<CutEdits, 'isCut' | 'pieces' | 'piecesOf' | 'submitFor'>
   private readonly time: Pick<CrossedTime, 'isFollowing'>
   /** By new clip or take: those that it was to cut. */
   private readonly under = new Map<string, ReadonlySet<string>>()
   /** By new clip: what Live has cut off behind it, which the session may have taken. Undo knows that piece. */
   private readonly behind = new Map<string, string>()
-
-  private cutting: string | null = null
 
   constructor(
     ctx: RefusedCuts['ctx'],
@@ -45,11 +43,6 @@ export class RefusedCuts {
     this.clock = clock
     this.edits = edits
     this.time = time
-  }
-
-  /** The new clip under which others are cut at this instant. */
-  get cutsFor(): string | null {
-    return this.cutting
   }
 
   /** Gives those of the refused operations that the session will take a moment later. */
@@ -104,7 +97,7 @@ export class RefusedCuts {
   }
 
   private cut(id: string): void {
-    const { client, submit } = this.ctx
+    const { client } = this.ctx
     // A take covers more until it ends.
     if (liveOf(this.ctx, id)?.props._recording === true) return
     // The new clip itself may have to follow time that others have moved. Offline, the merge sees to all of it.
@@ -123,9 +116,7 @@ export class RefusedCuts {
       // One that is covered whole isn't deleted unseen. But of a clip that others have cut, all was in sight.
       return ops.length === 0 && this.edits.isCut(other) ? [{ op: 'delete', id: other }] : ops
     })
-    this.cutting = id
-    for (const op of ops) submit(op, 'decision')
-    this.cutting = null
+    this.edits.submitFor(id, ops)
     // The session refuses it if somebody has changed the clips in that instant.
     if (isOnline && ops.length > 0) this.cutSoon(id, ANSWERED_MS)
     else {

@@ -57,7 +57,7 @@ interface FollowerOptions {
   lists: StepLists
   live(): LiveAlignment | null
   isOn(): boolean
-  /** The person's new clip under which the app cuts others at this instant. */
+  /** The clip that the person has made or deleted, for which the app cuts or deletes others at this instant. */
   cutsFor(): string | null
   now(): number
 }
@@ -152,13 +152,13 @@ export class StepFollower {
       )
   }
 
-  /** They belong to the step that made the new clip. */
+  /** They belong to the step that made or deleted the clip. */
   private takeCuts(changes: readonly DocChange[]): void {
-    const over = this.options.cutsFor()
-    if (over === null) return
+    const clip = this.options.cutsFor()
+    if (clip === null) return
     this.live?.placeAll()
-    const step = this.options.lists.undo.find((one) =>
-      one.changes.some((change) => change.kind === 'create' && change.node.id === over),
+    const step = this.options.lists.undo.findLast((one) =>
+      one.changes.some((change) => 'node' in change && change.node.id === clip),
     )
     const cuts = changes.map((change): StepChange => ({ ...change, isUnshown: true }))
     if (step) append(step, cuts, step.last)

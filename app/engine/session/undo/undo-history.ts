@@ -99,7 +99,7 @@ export interface UndoOptions {
   pointsBefore?(id: string): Point[] | undefined
   /** Whether Live was recording into the clip before that. */
   wasRecording?(id: string): boolean
-  /** The person's new clip under which the app cuts others at this instant. */
+  /** The clip that the person has made or deleted, for which the app cuts or deletes others at this instant. */
   cutsFor?(): string | null
   quietMs?: number
   maxSteps?: number
