@@ -735,6 +735,32 @@ for (const [what, act, places] of [
     assert.equal(spans.join(' '), places)
   })
 
+test('a clip that is duplicated in inserted time which the session refuses goes back with that, and covers no other', async (t) => {
+  const { ann, ben, clock, settle } = await band(t, { people: { ann: ONE_TRACK, ben: {} } })
+  const track = firstTrack(ann)
+  const clips: string[] = []
+  for (const start of [0, 8, 16, 24]) {
+    const props = { view: 'arrangement', start, length: 8 }
+    clips.push(await ann.do.addClips({ track, props, notes: [{ pitch: 60 + start }] }))
+  }
+  await settle()
+  ben.computer.network.latency = [250, 250]
+  const duplicate = async (): Promise<void> => {
+    await ben.do.insertTime({ at: 12, length: 4 })
+    await pause(clock, 150)
+    const piece = onFirstTrack(ben, 'clip').find(({ props }) => props.start === 16)!
+    await ben.do.duplicate({ id: piece.id })
+  }
+  const erased = pause(clock, 90).then(() => ann.do.erase({ id: clips[1]! }))
+  await clock.finish(Promise.all([duplicate(), erased]))
+  await settle()
+  assertSameSets(ann, ben)
+  const spans = onFirstTrack(ann, 'clip').map(
+    ({ props }) => `${Number(props.start)}+${Number(props.length)}`,
+  )
+  assert.deepEqual(new Set(spans), new Set(['0+8', '16+4', '20+4', '24+8']))
+})
+
 test('a clip that is consolidated as somebody duplicates its time stays in front of its copy', async (t) => {
   const { ann, ben, clock, settle } = await band(t, { people: { ann: ONE_TRACK, ben: {} } })
   const track = firstTrack(ann)

@@ -189,7 +189,9 @@ export class CrossedTime {
     }
     if (event.origin === 'resync') {
       // Also time that the person has moved and the session has refused: Live still shows that.
-      const time = changedTime(event.changes, client.doc)
+      // What they have put somewhere since tells nothing of it.
+      const since = client.unconfirmedEdits().flatMap((op) => (isArranging(op) ? op.id : []))
+      const time = changedTime(event.changes, client.doc, since)
       if (time) this.places.noteUnseen(time)
       if (time && !event.isMissed && !client.isMerging) this.crossOwn(time, this.followed)
       return

@@ -58,7 +58,7 @@ export class RefusedGestures {
         if (movesTime) return op.op === 'splice' ? leases.holderOf(peer, op, POINTS, now) : null
         // What a new clip covers may lie elsewhere by now: its person's app cuts what is there.
         const cut = holder === null ? undefined : gesture.roomFor(op)
-        return cut ? leases.holderOf(peer, cut, PLACE, now) : null
+        return cut ? (earlier ?? leases.holderOf(peer, cut, PLACE, now)) : null
       }
     const sounds = newSounds(gesture)
     const drawn = clipsDrawnApart(
