@@ -222,11 +222,21 @@ export function haveMoved(before: readonly Point[], now: readonly Point[]): bool
 export const pointText = ([beat, ...values]: Point, by = 0): string =>
   [(beat! - by).toFixed(3), ...values].join()
 
-/** Whether all that is new in the lane was so far from there before, as with clips that are dragged or copied. */
-export function movedBy(before: readonly Point[], now: readonly Point[], by: number): boolean {
-  const texts = new Set(before.map((point) => pointText(point)))
-  const drawn = now.filter((point) => !texts.has(pointText(point)))
-  return drawn.length > 0 && drawn.every((point) => texts.has(pointText(point, by)))
+/**
+ * Whether all that is new in the place of `removed` was so far from there before, as with clips that are dragged or
+ * copied. `lane`: what else there is.
+ */
+export function movedBy(
+  now: readonly Point[],
+  by: number,
+  removed: readonly Point[],
+  lane: readonly Point[],
+): boolean {
+  const [former, all] = [removed, [...removed, ...lane]].map(
+    (points) => new Set(points.map((point) => pointText(point))),
+  )
+  const drawn = now.filter((point) => !former!.has(pointText(point)))
+  return drawn.length > 0 && drawn.every((point) => all!.has(pointText(point, by)))
 }
 
 /** As far as clips and their notes tell. */

@@ -80,8 +80,9 @@ export class ClipMoves {
   goesBack(op: SpliceOp, removed: readonly Point[] = this.pointsUnder(op)): boolean {
     const refused = [...this.refused].filter(({ track }) => track === this.trackOf(op))
     if (refused.length === 0) return false
-    const former = [...removed, ...this.pointsOf(op)]
-    if (refused.some(({ ways }) => ways.some((by) => movedBy(former, op.points, by)))) return true
+    const lane = this.pointsOf(op)
+    if (refused.some(({ ways }) => ways.some((by) => movedBy(op.points, by, removed, lane))))
+      return true
     const [there, left] = [removed, op.points].map((points) => new Set(points.map(String)))
     const isCut = ([beat]: Point): boolean =>
       refused.some(({ cut: [from, to] }) => from <= beat! && beat! < to)
@@ -94,11 +95,13 @@ export class ClipMoves {
   /** How far the automation moved with clips that the person dragged, if it did. */
   wayOf(op: SpliceOp, removed: readonly Point[]): number | undefined {
     const track = this.trackOf(op)
-    const former = [...removed, ...this.pointsOf(op)]
+    const lane = this.pointsOf(op)
     const drags = [...this.moves.values()].filter(
       (one) => one.track === track && one.from.length === 1,
     )
-    return drags.map(({ from, to }) => to - from[0]!).find((by) => movedBy(former, op.points, by))
+    return drags
+      .map(({ from, to }) => to - from[0]!)
+      .find((by) => movedBy(op.points, by, removed, lane))
   }
 
   private trackOf({ id }: SpliceOp): string | null {
