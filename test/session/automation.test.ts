@@ -492,10 +492,16 @@ test('automation that is dragged or duplicated with a clip goes back with it whe
 test('automation follows what is dragged or duplicated though others have just changed it elsewhere', async (t) => {
   const drag = ({ do: hand }: Musician) => hand.moveTime({ at: 8, length: 8, by: 32 })
   const duplicate = ({ do: hand }: Musician) => hand.duplicateTime({ at: 12, length: 8 })
-  for (const [first, second, ms, beats] of [
-    [({ do: hand }: Musician) => hand.deleteTime({ at: 16, length: 8 }), drag, 100, [2, 45]],
+  for (const [first, second, latency, beats] of [
+    [({ do: hand }: Musician) => hand.deleteTime({ at: 16, length: 8 }), drag, 50, [2, 45]],
     // The session refuses the second one, which moves nothing of the first one's.
-    [duplicate, duplicate, 100, [2, 13, 21, 29]],
+    [duplicate, duplicate, 50, [2, 13, 21, 29]],
+    [
+      ({ do: hand }: Musician) => hand.moveTime({ at: 8, length: 16, by: 4 }),
+      duplicate,
+      250,
+      [2, 17, 25],
+    ],
   ] as const) {
     const { ann, ben, clock, settle } = await bandWithClips(t, [0, 8, 16])
     const track = await ann.do.addTracks({})
@@ -507,10 +513,10 @@ test('automation follows what is dragged or duplicated though others have just c
       [2, 13, 21].map((beat) => [beat, beat / 100]),
     )
     await settle()
-    ann.computer.network.latency = [50, 50]
+    ann.computer.network.latency = [latency, latency]
     ben.computer.network.latency = [250, 250]
     await first(ann)
-    await clock.runAsync(ms)
+    await clock.runAsync(100)
     await second(ben)
     await settle()
     assertSameSets(ann, ben)

@@ -7,6 +7,7 @@ import {
   isArrangementClip,
   isFileRef,
   movedTime as movedSince,
+  pointsWithin,
   zeroOf,
 } from '@vantoro/core'
 import type { Doc, DocChange, DocNode, DocOp, Point, SpliceOp } from '@vantoro/core'
@@ -222,21 +223,16 @@ export function haveMoved(before: readonly Point[], now: readonly Point[]): bool
 export const pointText = ([beat, ...values]: Point, by = 0): string =>
   [(beat! - by).toFixed(3), ...values].join()
 
-/**
- * Whether all that is new in the place of `removed` was so far from there before, as with clips that are dragged or
- * copied. `lane`: what else there is.
- */
+/** Whether all that a change draws was so far from there before, as with clips that are dragged or copied. */
 export function movedBy(
-  now: readonly Point[],
+  { from, to, points }: Pick<SpliceOp, 'from' | 'to' | 'points'>,
   by: number,
-  removed: readonly Point[],
-  lane: readonly Point[],
+  former: readonly Point[],
 ): boolean {
-  const [former, all] = [removed, [...removed, ...lane]].map(
-    (points) => new Set(points.map((point) => pointText(point))),
-  )
-  const drawn = now.filter((point) => !former!.has(pointText(point)))
-  return drawn.length > 0 && drawn.every((point) => all!.has(pointText(point, by)))
+  const texts = new Set(former.map((point) => pointText(point)))
+  const removed = new Set(pointsWithin([...former], from, to).map((point) => pointText(point)))
+  const drawn = points.filter((point) => !removed.has(pointText(point)))
+  return drawn.length > 0 && drawn.every((point) => texts.has(pointText(point, by)))
 }
 
 /** As far as clips and their notes tell. */

@@ -63,6 +63,7 @@ export class ClipMoves {
 
   noteRefused(ops: readonly DocOp[]): void {
     for (const op of ops) {
+      if (op.op === 'set' && !('start' in op.props) && !('length' in op.props)) continue
       const clip = this.ctx.client.confirmedDoc.get(op.id)
       const move = this.moves.get(op.id)
       if (!move && !isArrangementClip(clip)) continue
@@ -76,13 +77,12 @@ export class ClipMoves {
     }
   }
 
-  /** Whether the automation changed only with clips whose change the session has refused. */
-  goesBack(op: SpliceOp, removed: readonly Point[] = this.pointsUnder(op)): boolean {
+  /** Whether the automation changed only with clips whose change the session has refused. `former`: the whole lane. */
+  goesBack(op: SpliceOp, former = this.pointsOf(op)): boolean {
     const refused = [...this.refused].filter(({ track }) => track === this.trackOf(op))
     if (refused.length === 0) return false
-    const lane = this.pointsOf(op)
-    if (refused.some(({ ways }) => ways.some((by) => movedBy(op.points, by, removed, lane))))
-      return true
+    if (refused.some(({ ways }) => ways.some((by) => movedBy(op, by, former)))) return true
+    const removed = pointsWithin(former, op.from, op.to)
     const [there, left] = [removed, op.points].map((points) => new Set(points.map(String)))
     const isCut = ([beat]: Point): boolean =>
       refused.some(({ cut: [from, to] }) => from <= beat! && beat! < to)
@@ -93,15 +93,12 @@ export class ClipMoves {
   }
 
   /** How far the automation moved with clips that the person dragged, if it did. */
-  wayOf(op: SpliceOp, removed: readonly Point[]): number | undefined {
+  wayOf(op: SpliceOp, former: Point[]): number | undefined {
     const track = this.trackOf(op)
-    const lane = this.pointsOf(op)
     const drags = [...this.moves.values()].filter(
       (one) => one.track === track && one.from.length === 1,
     )
-    return drags
-      .map(({ from, to }) => to - from[0]!)
-      .find((by) => movedBy(op.points, by, removed, lane))
+    return drags.map(({ from, to }) => to - from[0]!).find((by) => movedBy(op, by, former))
   }
 
   private trackOf({ id }: SpliceOp): string | null {
@@ -111,9 +108,5 @@ export class ClipMoves {
   private pointsOf({ id }: SpliceOp): Point[] {
     const lane = this.ctx.client.doc.get(id)
     return lane ? pointsOf(lane) : []
-  }
-
-  private pointsUnder(op: SpliceOp): Point[] {
-    return pointsWithin(this.pointsOf(op), op.from, op.to)
   }
 }

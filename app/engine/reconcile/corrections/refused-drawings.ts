@@ -1,6 +1,6 @@
 // Whoever has drawn in a lane keeps others off it for a moment, and so does whoever has moved time. What the person drew
 // there with that in sight, or before others moved time, changes nothing of theirs: it is sent until the session takes it.
-import { diffPoints, pointsOf, pointsWithin } from '@vantoro/core'
+import { applySplice, diffPoints, pointsOf, pointsWithin } from '@vantoro/core'
 import type { Clock, DocChange, DocOp, Point, SpliceOp } from '@vantoro/core'
 import {
   haveMoved,
@@ -37,8 +37,8 @@ export class RefusedDrawings {
   private readonly moved = new WeakMap<DocOp, Moved>()
   /** The time that the person had moved last when they drew. */
   private readonly drawnAfter = new WeakMap<DocOp, ChangedTime | null>()
-  /** What was there before. */
-  private readonly removed = new WeakMap<DocOp, readonly Point[]>()
+  /** The whole lane as it was before. */
+  private readonly former = new WeakMap<DocOp, Point[]>()
 
   constructor(ctx: Pick<SyncContext, 'client' | 'submit'>, clock: Clock, places: Places) {
     this.ctx = ctx
@@ -47,12 +47,17 @@ export class RefusedDrawings {
   }
 
   noteDrawn(changes: readonly DocChange[]): void {
-    const { drawnAfter, places, removed } = this
+    const { drawnAfter, former, places } = this
     for (const op of this.drawings()) {
       if (drawnAfter.has(op)) continue
       drawnAfter.set(op, places.latest)
       const drawn = changes.find((change) => change.kind === 'splice' && change.id === op.id)
-      if (drawn?.kind === 'splice') removed.set(op, drawn.removed)
+      const lane = this.ctx.client.doc.get(op.id)
+      if (lane && drawn?.kind === 'splice') {
+        const points = [...pointsOf(lane)]
+        applySplice(points, { ...drawn, points: drawn.removed })
+        former.set(op, points)
+      }
     }
   }
 
@@ -109,11 +114,11 @@ export class RefusedDrawings {
     // The person took back what the session hasn't taken either.
     const undone = new Set(splices.filter((op) => !inSight.has(op) && isDrawn(op, doc)))
     const sent = splices.filter(
-      (op) => !undone.has(op) && !clipMoves.goesBack(op, this.removedBy(op)),
+      (op) => !undone.has(op) && !clipMoves.goesBack(op, this.former.get(op)),
     )
     const drawn = sent.filter((op) => inSight.has(op))
     const followed = sent.filter(
-      (op) => !inSight.has(op) && clipMoves.wayOf(op, this.removedBy(op)) !== undefined,
+      (op) => !inSight.has(op) && clipMoves.wayOf(op, this.former.get(op) ?? []) !== undefined,
     )
     for (const op of followed) this.clock.after(0, () => this.moveAgain(op))
     for (const op of drawn) {
@@ -128,13 +133,13 @@ export class RefusedDrawings {
   private moveAgain(op: SpliceOp): void {
     const { client, submit } = this.ctx
     const lane = client.doc.get(op.id)
-    const removed = this.removedBy(op)
-    const by = this.places.clipMoves.wayOf(op, removed)
+    const before = this.former.get(op) ?? []
+    const by = this.places.clipMoves.wayOf(op, before)
     if (!lane || !by) return
     const present = pointsOf(lane)
     const textsOf = (points: readonly Point[]): Set<string> =>
       new Set(points.map((one) => pointText(one)))
-    const former = textsOf(removed)
+    const former = textsOf(pointsWithin(before, op.from, op.to))
     const [there, left] = [textsOf(present), former.difference(textsOf(op.points))]
     const moved = op.points.filter(
       (one) => !there.has(pointText(one)) && there.has(pointText(one, by)),
@@ -181,10 +186,6 @@ export class RefusedDrawings {
     const again: DocOp = { op: 'splice', id, ...splice }
     inSight.set(again, drawnAt)
     submit(again)
-  }
-
-  private removedBy(op: SpliceOp): readonly Point[] {
-    return this.removed.get(op) ?? []
   }
 
   private movedSince(op: DocOp): Moved {
