@@ -101,8 +101,17 @@ function madeBy(changes: readonly StepChange[]): Map<string, DocNode> {
   return made
 }
 
-const contentsOf = (nodes: readonly DocNode[]): string[] =>
-  nodes.map(({ type, props }) => canonicalJson([type, props])).sort()
+/** What Live's own Undo brings back also has what it lacked before, as null. */
+const asText = ({ type, props }: DocNode): string =>
+  canonicalJson([
+    type,
+    Object.fromEntries(Object.entries(props).filter(([, value]) => value !== null)),
+  ])
+
+const contentsOf = (nodes: readonly DocNode[]): string[] => nodes.map(asText).sort()
+
+const isSame = (one: DocNode | undefined, other: DocNode): boolean =>
+  one !== undefined && (valuesEqual(one.props, other.props) || asText(one) === asText(other))
 
 const haveSameContents = (some: readonly DocNode[], others: readonly DocNode[]): boolean =>
   some.length === others.length && valuesEqual(contentsOf(some), contentsOf(others))
@@ -118,13 +127,12 @@ export function joinParts(changes: readonly StepChange[], doc: Doc): readonly St
     const before = madeIn.get(piece.id) ?? []
     const settings = [made.get(piece.id)?.props ?? {}, clip.props]
     const hasAll =
-      now.length === before.length &&
-      before.every(({ id, props }) => valuesEqual(doc.get(id)?.props, props))
+      now.length === before.length && before.every((node) => isSame(doc.get(node.id), node))
     return (
       (hasAll || [before, doc.children(clip.id)].some((nodes) => haveSameContents(nodes, now))) &&
       Object.entries(piece.props).every(
         ([key, value]) =>
-          !isClipSetting(key) || settings.some((props) => valuesEqual(props[key], value)),
+          !isClipSetting(key) || settings.some((props) => valuesEqual(props[key] ?? null, value)),
       )
     )
   }

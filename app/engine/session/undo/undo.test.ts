@@ -498,6 +498,8 @@ test('what a step cut in two is whole again, unless others have put, trimmed, de
     [[set('n002', { pitch: 70 })], '8+4 12+4'],
     [[set('n001', { pitch: 70 }), set('n002', { pitch: 70 })], '8+8'],
     [[set('n002', { mute: true })], '8+4 12+4'],
+    // What Live's own Undo brought back says so.
+    [[set('n002', { expr: null })], '8+8'],
     [[set(end, { gain: 0.2 })], '8+4 12+4'],
     [[set(cut, { gain: 0.2 })], '8+8'],
   ]
