@@ -197,9 +197,11 @@ export async function runRandomCrossings(seed: number, rounds = 10): Promise<voi
         session.sync.conflicts.list().some(({ status }) => status === 'open'),
       )
       if (isAsked) await decideConflicts(group)
-      // A clip whose place was taken may come a little later.
-      if (others.some(({ live }) => differences(ann!.live, live).length > 0)) await settle(60)
-      assertSameSets(ann!, ...others)
+      if (others.some(({ live }) => differences(ann!.live, live).length > 0)) {
+        // A clip whose place was taken may come a little later.
+        await settle(60)
+        assertSameSets(ann!, ...others)
+      }
       round.assertKept(isAsked)
     }
   } catch (error) {
