@@ -238,6 +238,22 @@ const CASES: [name: string, nodes: Row[], objects: Row[], pairs: object, confide
     1,
   ],
   [
+    'a clip that lies on another track is known by its notes, unless others there have them too',
+    [track('keys', 'Keys'), track('bass', 'Bass'), lain('vers', 'keys', 0)].concat([
+      note('not1', 'vers', 1),
+      lain('lop1', 'keys', 4),
+      note('not2', 'lop1', 2),
+    ]),
+    [track('one', 'Keys'), track('two', 'Bass'), lain('c1', 'two', 8), note('n1', 'c1', 1)].concat(
+      [12, 16].flatMap((start) => [
+        lain(`l${start}`, 'two', start),
+        note(`n${start}`, `l${start}`, 2),
+      ]),
+    ),
+    { one: 'keys', two: 'bass', c1: 'vers', n1: 'not1' },
+    1,
+  ],
+  [
     'a plug-in pairs by its id, and by the name that inserts it while its id is unread',
     [track('keys', 'K'), plugin('glas', 'keys', 'Glass'), plugin('smok', 'keys', 'Smoke')].concat([
       plugin('haze', 'keys', 'Haze', { pluginId: 'c3' }),

@@ -9,7 +9,7 @@ const SAME_PLACE = 1e-6
 
 export interface PlacedClip<Clip = { props: Props }> {
   clip: Clip
-  /** Named alike on both sides, as are the lanes: clips pair only within one. */
+  /** Named alike on both sides, as are the lanes: clips pair within one, unless they are the only ones alike. */
   track: string
   lane: string
   inArrangement: boolean
@@ -112,6 +112,12 @@ export function pairClips(nodes: readonly Node[], lives: readonly Live[]): [DocN
         ),
       )
   }
+  // Dragged to another track.
+  const heldAnywhere = (one: PlacedClip): string =>
+    one.sample || one.notes.length > 0 ? JSON.stringify([one.lane, one.sample, one.content]) : ''
+  pairBy(heldAnywhere, (_, free, rivals) =>
+    free.length === 1 && rivals === 1 ? free[0] : undefined,
+  )
   return [...pairs].map(([node, live]) => [node.clip, live.clip])
 }
 
