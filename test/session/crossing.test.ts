@@ -133,3 +133,21 @@ test('whoever deletes a clip that another has just cut deletes both parts, and U
   await settle()
   assert.deepEqual(new Set(starts()), new Set([0, 4]))
 })
+
+test('Undo of a split that the session refused, as another had just split the clip, cuts nothing off it', async (t) => {
+  const { ann, ben, clock, settle } = await band(t, {
+    people: { ann: { live: { tracks: 1 } }, ben: {} },
+  })
+  const props = { view: 'arrangement', start: 0, length: 8 }
+  await ann.do.addClips({ track: trackOf(ann), props })
+  await settle()
+  const clipsOf = (who: Musician) => who.live.set.tree.children(trackOf(who), 'clip')
+  void ben.do.split({ clip: clipsOf(ben)[0]!.id, at: 6 })
+  await clock.runAsync('20 ms')
+  void ann.do.split({ clip: clipsOf(ann)[0]!.id, at: 4 })
+  await settle()
+  await clock.finish(ann.session.undo.undoStep())
+  await settle()
+  assertSameSets(ann, ben)
+  assert.deepEqual(new Set(clipsOf(ann).map(({ props: now }) => now.length)), new Set([6, 2]))
+})

@@ -169,7 +169,10 @@ export function joinParts(changes: readonly StepChange[], doc: Doc): readonly St
     lengths.set(length, [
       // It counts as left alone.
       ...(isLeft ? [{ ...length, value: length.prev! }] : []),
-      ...(isCut && !nearlyEqual(end, cutAt) ? [{ ...length, value: now, prev: end - from }] : []),
+      // Not what the session has refused, as others cut the clip in front of that.
+      ...(isCut && end > cutAt && !nearlyEqual(end, cutAt)
+        ? [{ ...length, value: now, prev: end - from }]
+        : []),
     ])
   }
   return changes.flatMap((change): StepChange | StepChange[] => {
