@@ -556,6 +556,30 @@ test('what somebody draws after they have deleted time goes back with its clip w
   ])
 })
 
+test('of two who delete time at once, the refused one keeps what they draw in its clip', async (t) => {
+  // Both have moved the clips behind, or only the refused one those where they draw.
+  for (const [others, lanesDelayMs, drawsMs, beat, there] of [
+    [8, 0, 100, 26, 26],
+    [8, 0, 300, 26, 26],
+    [40, 0, 100, 26, 34],
+    [8, 80, -120, 34, 26],
+  ] as const) {
+    const starts = [0, 8, 16, 24, 32, 40, 48]
+    const { ann, ben, clock, settle } = await bandWithClips(t, starts, { lanesDelayMs })
+    ben.live.options.lanesDelayMs = lanesDelayMs
+    await draw(ann, VOLUME, [[2, 0.25]])
+    await settle()
+    for (const { computer } of [ann, ben]) computer.network.latency = [150, 150]
+    const at = (ms: number, act: () => Promise<unknown>) => pause(clock, 200 + ms).then(act)
+    void at(-100, () => ann.do.deleteTime({ at: others, length: 8 }))
+    void at(0, () => ben.do.deleteTime({ at: 24, length: 8 }))
+    void at(drawsMs, () => draw(ben, VOLUME, [...laneOf(ben, VOLUME)!.points, [beat, 0.5]]))
+    await settle()
+    assertSameSets(ann, ben)
+    assert.deepEqual(laneOf(ann, VOLUME)?.points.at(-1), [there, 0.5], `${others} ${drawsMs}`)
+  }
+})
+
 test('who inserts time just after two drew the same new lane takes the other one along', async (t) => {
   const { ann, ben, clock, settle } = await bandWithClips(t, [0, 8, 16])
   await settle()

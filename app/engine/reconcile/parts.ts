@@ -90,8 +90,8 @@ export function buildParts(
       const clip = ctx.client.doc.get(docId)
       return isOnItsWay && clip !== undefined && !standsInLive(ctx, clip)
     },
-    isWriting: () => loop.writing,
-    answeredAt: () => writes.inFlight.answeredAt,
+    isWriting: () => ctx.bridge.isApplying,
+    answeredAt: () => ctx.bridge.appliedAt,
     submitSoon: (ops) => void clock.after(0, () => submit(ops)),
   }
   const places = new SongPlaces(ctx, clock, sight)

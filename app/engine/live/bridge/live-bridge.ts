@@ -56,7 +56,13 @@ const FORMATS: readonly PluginFormat[] = ['vst2', 'vst3']
 
 export class LiveBridge extends BridgeConnection {
   /** When it had carried out the latest commands. */
-  private appliedAt = -Infinity
+  appliedAt = -Infinity
+  private applying = 0
+
+  /** Only after that Live tells what the person does to clips meanwhile. */
+  get isApplying(): boolean {
+    return this.applying > 0
+  }
 
   async snapshot(): Promise<WholeSnapshot> {
     const { nodes, orders, focus, set } = await this.request({ t: 'snapshot' }, SNAPSHOT_MS)
@@ -85,7 +91,10 @@ export class LiveBridge extends BridgeConnection {
 
   async apply(cmds: readonly LiveCommand[], timeoutMs?: number): Promise<ApplyAnswer> {
     const sentAt = this.clock.monotonic()
-    const { message, seq } = await this.ask({ t: 'apply', cmds }, timeoutMs)
+    this.applying++
+    const { message, seq } = await this.ask({ t: 'apply', cmds }, timeoutMs).finally(
+      () => this.applying--,
+    )
     const beganAt = Math.max(sentAt, this.appliedAt)
     this.appliedAt = this.clock.monotonic()
     return { ...this.records.applied(message, seq), beganAt }

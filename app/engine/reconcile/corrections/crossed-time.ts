@@ -24,6 +24,7 @@ import {
   SAME_BEAT,
   asChangedTime,
   changedTime,
+  changedTimes,
   movedAsOne,
   movedPoint,
   movedTime,
@@ -46,7 +47,7 @@ const TOGETHER_MS = 15
 type Places = Pick<
   SongPlaces,
   | 'latest'
-  | 'latestBack'
+  | 'latestAt'
   | 'noteCopy'
   | 'noteLatest'
   | 'clipMoves'
@@ -121,6 +122,8 @@ function pointsIn(op: DocOp): Point[] {
 const asSplice = (op: DocOp): Pick<SpliceOp, 'from' | 'to' | 'points'> =>
   op.op === 'splice' ? op : { from: -Infinity, to: Infinity, points: pointsIn(op) }
 
+const isMove = (change: DocChange): boolean => change.kind === 'set' && change.key === 'start'
+
 const isArranging = (op: DocOp): boolean =>
   op.op !== 'set' || 'start' in op.props || 'length' in op.props
 
@@ -168,6 +171,8 @@ export class CrossedTime {
   /** By clip or lane: what has just moved it, until the session answers. */
   private readonly followed = new Map<string, Crossing>()
   private readonly drawings: RefusedDrawings
+  /** What the session has just refused of the person's, as it went back. */
+  private takenBack: readonly DocChange[] = []
 
   constructor(ctx: Context, clock: Clock, places: Places) {
     this.ctx = ctx
@@ -188,10 +193,16 @@ export class CrossedTime {
       return this.noteFresh(event.changes)
     }
     if (event.origin === 'resync') {
+      this.takenBack = event.changes
+      this.clock.after(0, () => (this.takenBack = []))
       // Also time that the person has moved and the session has refused: Live still shows that.
       // What they have put somewhere since tells nothing of it.
       const since = client.unconfirmedEdits().flatMap((op) => (isArranging(op) ? op.id : []))
-      const time = changedTime(event.changes, client.doc, since)
+      // What others have moved as far stays.
+      const hasMoved = this.places.latest && event.changes.some(isMove)
+      const time =
+        changedTime(event.changes, client.doc, since) ??
+        (hasMoved ? changedTimes(event.changes, client.doc) : null)
       if (time) this.places.noteUnseen(time)
       if (time && !event.isMissed && !client.isMerging) this.crossOwn(time, this.followed)
       return
@@ -227,7 +238,7 @@ export class CrossedTime {
     const moved = movedTime(changes, this.ctx.client.doc)
     if (!moved) return
     const time = asChangedTime(moved)
-    this.places.noteLatest(time, moved)
+    this.places.noteLatest(time)
     for (const { lanes } of this.crossings)
       for (const lane of lanes) lane.points = movedTexts(lane.points, time)
   }
@@ -268,7 +279,7 @@ export class CrossedTime {
         }
       } else if (!crossing.awaited.isDisjointFrom(moved)) crossings.delete(crossing)
     if (places.latest?.ids.some((id) => moved.has(id))) {
-      this.drawings.noteTakenBack(refused)
+      this.drawings.noteTakenBack(refused, this.takenBack)
       places.latest = null
     }
     const time = places.latest

@@ -11,7 +11,10 @@ import {
   tracksIn,
 } from '../../context/index.ts'
 import type { ChangedTime, SyncContext } from '../../context/index.ts'
+import { clipsUntil, goneBack } from './gone-back.ts'
 import type { SongPlaces } from './song-places.ts'
+
+const AGAIN_MS = 50
 
 /** What others have moved since the person drew: in the song, and in the lane, which may follow later. */
 interface Moved {
@@ -28,7 +31,7 @@ const isThere = (change: DocChange, { from, to }: Range): boolean =>
 
 const isWithin = ([beat]: Point, { from, to }: Range): boolean => from <= beat! && beat! <= to
 
-type Places = Pick<SongPlaces, 'clipMoves' | 'inSight' | 'latest' | 'latestBack' | 'unseen'>
+type Places = Pick<SongPlaces, 'clipMoves' | 'inSight' | 'latest' | 'latestAt' | 'unseen'>
 
 export class RefusedDrawings {
   private readonly ctx: Pick<SyncContext, 'client' | 'submit'>
@@ -39,6 +42,10 @@ export class RefusedDrawings {
   private readonly drawnAfter = new WeakMap<DocOp, ChangedTime | null>()
   /** The whole lane as it was before. */
   private readonly former = new WeakMap<DocOp, Point[]>()
+  /** Drawn before the person moved time, though Live told of it later. */
+  private readonly earlier = new WeakSet<DocOp>()
+  /** How lanes moved with refused time: the session is yet to refuse that as well. */
+  private readonly lapsed = new WeakSet<DocOp>()
 
   constructor(ctx: Pick<SyncContext, 'client' | 'submit'>, clock: Clock, places: Places) {
     this.ctx = ctx
@@ -50,7 +57,8 @@ export class RefusedDrawings {
     const { drawnAfter, former, places } = this
     for (const op of this.drawings()) {
       if (drawnAfter.has(op)) continue
-      drawnAfter.set(op, places.latest)
+      if ((places.inSight.get(op) ?? Infinity) < places.latestAt) this.earlier.add(op)
+      drawnAfter.set(op, this.earlier.has(op) ? null : places.latest)
       const drawn = changes.find((change) => change.kind === 'splice' && change.id === op.id)
       const lane = this.ctx.client.doc.get(op.id)
       if (lane && drawn?.kind === 'splice') {
@@ -65,8 +73,8 @@ export class RefusedDrawings {
    * The session has refused the time that the person moved: what they drew in it since goes back with the clips, and
    * automation that had moved stays.
    */
-  noteTakenBack(refused: readonly DocOp[]): void {
-    const { latest, latestBack, inSight } = this.places
+  noteTakenBack(refused: readonly DocOp[], changes: readonly DocChange[]): void {
+    const { latest, inSight } = this.places
     const { confirmedDoc } = this.ctx.client
     const tracks = tracksIn(latest!, confirmedDoc)
     const followed = new Set<string>()
@@ -75,14 +83,17 @@ export class RefusedDrawings {
         op.op === 'splice' && this.drawnAfter.get(op) === latest && confirmedDoc.get(op.id)
       // What was drawn before the lane moved is where it was.
       if (!lane || !tracks.has(lane.parent) || followed.has(op.id)) continue
-      if (haveMoved(pointsWithin(pointsOf(lane), op.from, op.to), op.points)) {
+      const before = pointsWithin(this.former.get(op) ?? pointsOf(lane), op.from, op.to)
+      if (haveMoved(before, op.points)) {
         inSight.delete(op)
+        this.lapsed.add(op)
         followed.add(op.id)
         continue
       }
+      const back = goneBack(changes, this.ctx.client.doc, lane.parent!)
       const moved = this.movedSince(op)
-      moved.song.push(latestBack!)
-      moved.lane.push(latestBack!)
+      moved.song.push(back)
+      moved.lane.push(back)
     }
   }
 
@@ -96,7 +107,12 @@ export class RefusedDrawings {
       const track = client.confirmedDoc.get(op.id)?.parent ?? null
       const moved = this.movedSince(op)
       const isMoved = tracks?.has(track) === true
-      if (isMoved) moved.song.push(time!)
+      // A clip that the person has moved as well stays where they have it.
+      const isOwn = (): boolean => {
+        const clip = clipsUntil(client.doc, track!, op.to).at(-1)
+        return clip !== undefined && client.hasPendingWrite(clip.id, 'start')
+      }
+      if (isMoved && (this.earlier.has(op) || !isOwn())) moved.song.push(time!)
       for (const change of committed) {
         if (changedId(change) !== op.id) continue
         const by = isMoved ? time : this.timeOf(change, track)
@@ -114,7 +130,8 @@ export class RefusedDrawings {
     // The person took back what the session hasn't taken either.
     const undone = new Set(splices.filter((op) => !inSight.has(op) && isDrawn(op, doc)))
     const sent = splices.filter(
-      (op) => !undone.has(op) && !clipMoves.goesBack(op, this.former.get(op)),
+      (op) =>
+        !undone.has(op) && (this.earlier.has(op) || !clipMoves.goesBack(op, this.former.get(op))),
     )
     const drawn = sent.filter((op) => inSight.has(op))
     const followed = sent.filter(
@@ -162,6 +179,8 @@ export class RefusedDrawings {
     const { id, points } = op
     const node = client.doc.get(id)
     if (!node) return
+    if (this.drawings(id).some((one) => this.lapsed.has(one)))
+      return void this.clock.after(AGAIN_MS, () => this.drawAgain(op))
     const present = pointsOf(node)
     const drawnAt = inSight.get(op)!
     // What the person has done there since has the last word.

@@ -1,13 +1,12 @@
 // Live shows a moment later what others do to the song's time. Until then a beat in Live is another one in the session,
 // and whatever the person puts there is meant where the session has that.
-import { SONG_ID, arrangedClips } from '@vantoro/core'
+import { SONG_ID, arrangedClips, clipSpan } from '@vantoro/core'
 import type { Clock, DocOp, SpliceOp } from '@vantoro/core'
 import { SAME_BEAT, asChangedTime, tracksIn } from '../../context/index.ts'
 import type {
   ChangedTime,
   LivePlace,
   MovedClips,
-  MovedTime,
   OwnTime,
   SongTimes,
   SyncContext,
@@ -38,6 +37,17 @@ interface Moved extends OwnTime {
   from: { live: number; session: number }
 }
 
+/** The time, but for what lies in these clips. */
+function besides(time: ChangedTime, clips: readonly (readonly [number, number])[]): ChangedTime {
+  const isIn = (beat: number): boolean =>
+    clips.some(([from, to]) => beat > from - SAME_BEAT && beat < to - SAME_BEAT)
+  return {
+    ...time,
+    placeOf: (beat) => (isIn(beat) ? beat : time.placeOf(beat)),
+    nearestTo: (beat) => (isIn(beat) ? beat : time.nearestTo(beat)),
+  }
+}
+
 export class SongPlaces implements SongTimes {
   private readonly ctx: Pick<SyncContext, 'client' | 'ids' | 'shadow' | 'submit'>
   private readonly clock: Clock
@@ -56,8 +66,8 @@ export class SongPlaces implements SongTimes {
   own: OwnTime | null = null
   /** In the session's beats. Also once Live has told of its automation, until the session has answered that. */
   latest: ChangedTime | null = null
-  /** What takes it back. */
-  latestBack: ChangedTime | null = null
+  /** When Live told of it. */
+  latestAt = -Infinity
   readonly inPlace = new Map<string, ReadonlySet<string>>()
   readonly inSight = new WeakMap<DocOp, number>()
 
@@ -84,8 +94,14 @@ export class SongPlaces implements SongTimes {
     const { changed, clock } = this
     const { doc } = this.ctx.client
     const byTrack = Map.groupBy(time.ids, (id) => doc.get(id)?.parent ?? null)
+    const own = [...this.ownClips()].flatMap((id) => doc.get(id) ?? [])
     for (const track of tracksIn(time, doc)) {
-      const one: Unseen = { time, track, ids: byTrack.get(track) ?? time.ids }
+      const stay = own.filter(({ parent }) => parent === track).map(clipSpan)
+      const one: Unseen = {
+        time: stay.length > 0 ? besides(time, stay) : time,
+        track,
+        ids: byTrack.get(track) ?? time.ids,
+      }
       const look = (): void => {
         this.noteShown(clock.monotonic())
         if (one.shownAt === undefined) clock.after(LOOK_MS, look)
@@ -174,7 +190,7 @@ export class SongPlaces implements SongTimes {
     clock.after(LANES_TOLD_MS, () => {
       if (this.own === moved) this.own = null
     })
-    this.noteLatest(moved.session, { from: moved.from.session, by: moved.by })
+    this.noteLatest(moved.session)
     for (const node of [...arrangedClips(doc), ...doc.children(SONG_ID, 'locator')]) {
       const key = node.type === 'locator' ? 'time' : 'start'
       const beat = Number(node.props[key])
@@ -185,9 +201,9 @@ export class SongPlaces implements SongTimes {
     }
   }
 
-  noteLatest(time: ChangedTime, { from, by }: MovedTime): void {
+  noteLatest(time: ChangedTime): void {
     this.latest = time
-    this.latestBack = asChangedTime({ ids: [], from: from + by, by: -by })
+    this.latestAt = this.clock.monotonic()
     this.inPlace.clear()
     this.clock.after(LANES_SHARED_MS, () => this.forgetAnswered(time))
   }
@@ -215,13 +231,14 @@ export class SongPlaces implements SongTimes {
 
   private isUnseen({ ids }: Unseen): boolean {
     const { client } = this.ctx
-    // What the person has moved as well is where they have it, in Live and in the document.
-    const own = new Set(
-      client
-        .unconfirmedEdits()
-        .flatMap((op) => (op.op === 'set' && 'start' in op.props ? op.id : [])),
-    )
+    const own = this.ownClips()
     const theirs = ids.filter((id) => client.doc.has(id) && !own.has(id))
     return theirs.length > 0 && theirs.every((id) => this.sight.isBehind(id))
+  }
+
+  /** What the person has moved as well is where they have it, in Live and in the document. */
+  private ownClips(): Set<string> {
+    const edits = this.ctx.client.unconfirmedEdits()
+    return new Set(edits.flatMap((op) => (op.op === 'set' && 'start' in op.props ? op.id : [])))
   }
 }

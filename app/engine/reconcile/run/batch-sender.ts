@@ -187,7 +187,7 @@ export class BatchSender {
       // Whatever throws: a mirror that lacks what Live made would have it all made again.
       ctx.shadow.apply(answer.state)
       ctx.status.changedAt = clock.now()
-      inFlight.noteAnswered(clock.monotonic(), answer.beganAt)
+      inFlight.noteAnswered(answer.beganAt)
     }
     for (const id of lostTakes) this.endTake(id)
     const failed = results.afterApply(answer, before, work)

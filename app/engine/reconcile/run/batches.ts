@@ -56,8 +56,6 @@ export class InFlight {
   private readonly served = new Map<string, number>()
   private readonly made = new Map<string, number>()
   private answered = 0
-  /** The latest, at any time. */
-  answeredAt = -Infinity
   /** Changed meanwhile, with the values before: a planned command writes what is out of date. */
   private readonly overtaken = new Map<string, Props>()
 
@@ -75,9 +73,8 @@ export class InFlight {
     }
   }
 
-  noteAnswered(now: number, beganAt: number): void {
+  noteAnswered(beganAt: number): void {
     this.answered++
-    this.answeredAt = now
     this.answeredOne(beganAt)
   }
 
