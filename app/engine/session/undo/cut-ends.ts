@@ -148,8 +148,8 @@ export function joinParts(changes: readonly StepChange[], doc: Doc): readonly St
     const clip = doc.get(length.id)
     const cutAt = endOf(first) - Number(length.prev) + Number(length.value)
     const isCut = clip !== undefined && nearlyEqual(endOf(clip), cutAt)
-    // What the step put between the two goes in any case.
-    let end = startMarkerOf(first)
+    // What the step put between the two goes in any case, such as a take that has grown.
+    let end = startMarkerOf(made.get(id)!)
     const isNext = (piece: DocNode): boolean =>
       isCut &&
       piece.parent === clip.parent &&

@@ -557,6 +557,19 @@ test('a clip that was cut into three is whole again, whoever made the second cut
   }
 })
 
+test('a clip is whole again once a take is undone that has grown over it', () => {
+  const { doc, edit, undo } = history()
+  changesOf(doc, [clipAt('c001', 8)])
+  edit(clipAt('c002', 11, 3), set('c001', { length: 2 }), clipAt('c003', 10))
+  edit(set('c002', { start: 14, startMarker: 6, length: 2 }))
+  undo.undo()
+  const clips = doc.children('t001', 'clip')
+  deepEqual(
+    clips.map(({ id, props }) => [id, props.length]),
+    [['c001', 8]],
+  )
+})
+
 test('what a clip had covered is heard again, though others have put the rest of the lower one elsewhere', () => {
   const { doc, edit, byOthers, undo } = history()
   changesOf(doc, [clipAt('c001', 8)])
