@@ -879,6 +879,28 @@ test('a track that is copied as somebody else moves time goes on in step with it
   }
 })
 
+test('a dragged point is a step of its own, though its person had dragged a clip before', async (t) => {
+  const { ann, ben, clock, settle } = await bandWithClips(t, [0, 8, 16, 24])
+  const points = [
+    [4, 0.25],
+    [26, 0.75],
+  ]
+  await draw(ann, VOLUME, points)
+  await settle()
+  const clip = ann.live.set.tree.children(trackOf(ann), 'clip').at(-1)!
+  await ann.do.move({ id: clip.id, start: 40 })
+  await settle()
+  await draw(ann, VOLUME, [points[0]!, [28, 0.75]])
+  await settle()
+  // So that Live's own Undo can't take it back.
+  await ben.do.set({ id: 'master', props: { pan: 0.5 } })
+  await settle()
+  const { done, message } = await clock.finish(ann.session.undo.undoStep())
+  assert.ok(done, message)
+  await settle()
+  assert.deepEqual(laneOf(ben, VOLUME)?.points, points)
+})
+
 test('points that somebody removed and took back at once stand, also as others have just moved time', async (t) => {
   const { ann, ben, clock, settle } = await bandWithClips(t, [0, 8, 16, 24])
   const own = [4, 0.25]

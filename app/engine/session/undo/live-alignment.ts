@@ -63,6 +63,7 @@ export class LiveAlignment {
   private early: EarlyLanes | null = null
   /** The step that moved clips last. */
   private moved: HistoryStep | null = null
+  private movedAt = -Infinity
 
   constructor(first: UndoHist, options: AlignmentOptions) {
     this.options = options
@@ -119,7 +120,7 @@ export class LiveAlignment {
         return false
       }
       const { moved } = this
-      if (moved && now - moved.last <= TICK_WAIT_MS && this.options.lists.has(moved)) {
+      if (moved && now - this.movedAt <= 2 * TICK_WAIT_MS && this.options.lists.has(moved)) {
         append(moved, changes, moved.last)
         return true
       }
@@ -215,7 +216,7 @@ export class LiveAlignment {
       if (tick.changes.length === 0) continue
       const step = this.stepOfTick(tick, serial)
       append(step, tick.changes, this.options.now())
-      if (tick.changes.some(isMove)) this.moved = step
+      if (tick.changes.some(isMove)) [this.moved, this.movedAt] = [step, tick.at]
       placed = true
     }
     return placed
