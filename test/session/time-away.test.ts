@@ -189,11 +189,12 @@ for (const isAway of [true, false])
     deepEqual(valueOf(ann, `At 16 of ${drums}`, 'start'), 52)
   })
 
-for (const [gesture, isAway, places] of [
-  ['insertTime', true, ['0-8', '8-12', '16-28', '28-36']],
-  ['deleteTime', false, ['0-8', '8-12', '12-20', '20-28']],
+for (const [gesture, time, isAway, [at, length], places] of [
+  ['insertTime', 12, true, [8, 16], ['0-8', '8-12', '16-28', '28-36']],
+  ['deleteTime', 12, false, [8, 16], ['0-8', '8-12', '12-20', '20-28']],
+  ['deleteTime', 20, true, [20, 8], ['0-8', '8-16', '16-20', '20-24', '24-28']],
 ] as const)
-  test(`clips that ${isAway ? 'somebody away' : 'another'} consolidates are cut where time came or went: ${gesture}`, async (t) => {
+  test(`clips that ${isAway ? 'somebody away' : 'another'} consolidates from ${at} on are cut where time came or went: ${gesture} at ${time}`, async (t) => {
     const { ann, ben, track, clock, settle } = await song(t)
     const drums = await ann.do.addTracks({ name: 'Drums' })
     for (const start of [0, 8, 16, 24])
@@ -205,8 +206,8 @@ for (const [gesture, isAway, places] of [
     await clock.finish(ben.leave())
     await clock.runAsync('8 s')
     const [consolidates, arranges] = isAway ? [ben, ann] : [ann, ben]
-    await consolidates.do.consolidate({ track: named(consolidates, 'Lead'), at: 8, length: 16 })
-    await arranges.do[gesture]({ at: 12, length: 4 })
+    await consolidates.do.consolidate({ track: named(consolidates, 'Lead'), at, length })
+    await arranges.do[gesture]({ at: time, length: 4 })
     await clock.runAsync('8 s')
     await clock.finish(ben.join())
     await settle()

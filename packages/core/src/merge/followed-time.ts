@@ -41,7 +41,6 @@ export const arrangedClips = (doc: Pick<Doc, 'children'>): DocNode[] =>
     .flatMap(({ id }) => doc.children(id, 'clip'))
     .filter(isArrangementClip)
 
-const startIn = (doc: Doc, id: string): number => Number(doc.get(id)?.props.start)
 const startOf = ({ props }: DocNode): number => Number(props.start)
 export const endOf = ({ props }: DocNode): number => Number(props.start) + Number(props.length)
 export const near = (a: number, b: number): boolean => Math.abs(a - b) < SAME_BEAT
@@ -58,17 +57,13 @@ function inOrder(one: Span, other: Span): boolean {
 /** Null unless time was inserted or deleted since `base`. What `other` has moved as well says nothing of it. */
 export function movedTime(base: Doc, moved: Doc, other = base): MovedTime | null {
   const clips = arrangedClips(moved)
+  // Whoever cuts off a clip's beginning leaves the rest in place, and deleted time moves that.
+  const shiftIn = (doc: Doc, id: string): number => zeroOf(doc.get(id)!) - zeroOf(base.get(id)!)
   const known = clips
-    .filter(
-      ({ id }) => base.has(id) && (!other.has(id) || startIn(other, id) === startIn(base, id)),
-    )
+    .filter(({ id }) => base.has(id) && (!other.has(id) || near(shiftIn(other, id), 0)))
     .map((clip): Span => {
-      const [{ props }, before] = [clip, base.get(clip.id)!]
-      const [start, end] = [Number(props.start), endOf(clip)]
-      // Whoever trims a clip's beginning leaves its end in place.
-      const isTrimmed = near(end, endOf(before)) && props.startMarker !== before.props.startMarker
-      const by = isTrimmed ? 0 : start - Number(before.props.start)
-      return { from: start - by, to: end - by, by, tracks: [clip.parent] }
+      const by = shiftIn(moved, clip.id)
+      return { from: startOf(clip) - by, to: endOf(clip) - by, by, tracks: [clip.parent] }
     })
   // Comparing documents costs as much as the merge itself.
   const isCut =
@@ -181,21 +176,21 @@ function followedPieces(base: Doc, made: Doc, moved: Doc): DocOp[] {
 function cutByTime(doc: Doc, clip: DocNode, { steps }: MovedTime): DocOp[] | null {
   const { kind, file, warping, looping, startMarker, loopEnd } = clip.props
   const [start, end] = [startOf(clip), endOf(clip)]
-  const inside = steps.filter(({ from }) => from > start + SAME_BEAT && from < end - SAME_BEAT)
+  const inside = steps.filter(({ from, to }) => to > start + SAME_BEAT && from < end - SAME_BEAT)
   const isKnown = ({ from, to, by }: TimeStep): boolean => near(from, to) || near(to - from, -by)
   // Whose sound is yet to be shared is whole. Without warping, and in a loop, markers don't follow the beats.
   const isWhole = kind === 'audio' && (!isFileRef(file) || warping === false)
   const isRound =
     looping === true && Number(startMarker) + end - start > Number(loopEnd) + SAME_BEAT
   if (inside.length === 0 || isWhole || isRound || !inside.every(isKnown)) return null
-  const froms = [start, ...inside.map(({ to }) => to)]
-  return froms.flatMap((from, i): DocOp[] => {
-    const length = (inside[i]?.from ?? end) - from
-    const props = { start: from + shiftAt(steps, from), length }
-    if (i === 0) return [{ op: 'set', id: clip.id, props }]
-    if (length < SAME_BEAT) return []
+  const parts = [start, ...inside.map(({ to }) => to)]
+    .map((from, i) => ({ from, length: (inside[i]?.from ?? end) - from }))
+    .filter(({ length }) => length > SAME_BEAT)
+  return parts.flatMap(({ from, length }, i): DocOp[] => {
     const marker = Number(startMarker) + from - start
-    return copyOps(doc, clip, deriveId(clip.id, String(from)), { ...props, startMarker: marker })
+    const props = { start: from + shiftAt(steps, from), length, startMarker: marker }
+    if (i === 0) return [{ op: 'set', id: clip.id, props }]
+    return copyOps(doc, clip, deriveId(clip.id, String(from)), props)
   })
 }
 
