@@ -34,3 +34,19 @@ test('a clip leaves when one side has covered its beginning and the other side t
     [[{ op: 'delete', id: 'c001' }], [{ op: 'delete', id: 'c001' }]],
   )
 })
+
+test('of two ends alike the nearer one was cut off the clip, and the other is a copy', () => {
+  const base = arranged([['c001', 8, 8, 0]])
+  const mine = arranged([
+    ['c001', 8, 4, 0],
+    ['c002', 12, 4, 4],
+    ['c003', 20, 4, 4],
+  ])
+  const session = arranged([
+    ['c001', 8, 3, 0],
+    ['c004', 11, 5, 3],
+  ])
+  deepEqual(sameCuts(base, mine, session).inSession, [
+    { op: 'set', id: 'c004', props: { length: 1 } },
+  ])
+})

@@ -5,7 +5,7 @@ import type { Doc, DocNode, DocOp } from '../document/index.ts'
 import { isFileRef } from '../schema/index.ts'
 import { clipSpan, isArrangementClip, spansOverlap } from '../words/index.ts'
 import { isClipSetting } from './copied-clips.ts'
-import { zeroOf } from './cut-clips.ts'
+import { withoutCopies, zeroOf } from './cut-clips.ts'
 import { arrangedClips } from './followed-time.ts'
 
 const SAME_BEAT = 1e-5
@@ -61,7 +61,7 @@ function cutClip(base: Doc, doc: Doc, piece: DocNode): DocNode | undefined {
   return cut.find((one) => one === clip)
 }
 
-/** New clips by what they are of which clip. Nobody knows of several alike which is the cut, and which its copy. */
+/** New clips by what they are of which clip. */
 const byCut = (base: Doc, doc: Doc, made: DocNode[]): Map<string, DocNode[]> =>
   Map.groupBy(made, (piece) => {
     const { startMarker, length, take } = piece.props
@@ -135,8 +135,11 @@ const byClip = (base: Doc, doc: Doc, made: DocNode[]): Map<DocNode | undefined, 
 
 export function sameCuts(base: Doc, mine: Doc, session: Doc): SameCuts {
   const cuts: SameCuts = { inSession: [], inMine: [], inMerge: [] }
-  const madeIn = (doc: Doc, other: Doc): DocNode[] =>
-    arrangedClips(doc).filter(({ id }) => !base.has(id) && !other.has(id))
+  const madeIn = (doc: Doc, other: Doc): DocNode[] => {
+    const made = arrangedClips(doc).filter(({ id }) => !base.has(id) && !other.has(id))
+    const cut = made.map((piece) => ({ piece, clip: cutClip(base, doc, piece) ?? piece }))
+    return withoutCopies(cut, base).map(({ piece }) => piece)
+  }
   const own = madeIn(mine, session)
   const others = madeIn(session, mine)
   const isTogether = (clip: DocNode, piece: DocNode, there: DocNode): boolean =>
@@ -169,10 +172,10 @@ export function sameCuts(base: Doc, mine: Doc, session: Doc): SameCuts {
   }
   if (own.length === 0 || others.length === 0) return cuts
   const theirs = byCut(base, session, others)
-  for (const [what, [piece, ...copies]] of byCut(base, mine, own)) {
-    const [there, ...theirCopies] = theirs.get(what) ?? []
+  for (const [what, [piece]] of byCut(base, mine, own)) {
+    const [there] = theirs.get(what) ?? []
     const clip = there && base.get(cutClip(base, session, there)!.id)
-    if (!piece || !clip || copies.length > 0 || theirCopies.length > 0) continue
+    if (!piece || !clip) continue
     if (!isTogether(clip, piece, there)) continue
     // What somebody has done inside it since stays theirs.
     if (!valuesEqual(contentsOf(session, there), contentsOf(base, clip))) continue
