@@ -17,6 +17,7 @@ import type {
   DocNode,
   DocOp,
   Point,
+  Props,
   SpliceOp,
   SyncChange,
 } from '@vantoro/core'
@@ -125,7 +126,10 @@ const asSplice = (op: DocOp): Pick<SpliceOp, 'from' | 'to' | 'points'> =>
 const isMove = (change: DocChange): boolean => change.kind === 'set' && change.key === 'start'
 
 const isArranging = (op: DocOp): boolean =>
-  op.op !== 'set' || 'start' in op.props || 'length' in op.props
+  op.op !== 'set' || ['start', 'length', 'time'].some((key) => key in op.props)
+
+const isInSong = (node: DocNode | undefined): boolean =>
+  node?.type === 'locator' || isArrangementClip(node)
 
 /** What the person has done to clips and locators that the session is yet to confirm. */
 export function unconfirmedClips(client: Context['client']): DocChange[] {
@@ -143,12 +147,14 @@ export function unconfirmedClips(client: Context['client']): DocChange[] {
   })
 }
 
-function startAfter({ placeOf }: ChangedTime, { props }: DocNode): number {
+/** Where the time has put a clip or locator. */
+function placeAfter({ placeOf }: ChangedTime, { type, props }: DocNode): Props {
+  if (type === 'locator') return { time: placeOf(Number(props.time)) ?? props.time! }
   const [start, length] = [Number(props.start), Number(props.length)]
   const [place, middle] = [placeOf(start), placeOf(start + length / 2)]
   // Where a gap between others became smaller, nobody knows what of it is gone.
   const isWhole = place !== null && Math.abs(Number(middle) - place - length / 2) < SAME_BEAT
-  return isWhole ? place : start
+  return { start: isWhole ? place : start }
 }
 
 /** What the person sees in Live, where the session's changes come a moment later. */
@@ -408,7 +414,7 @@ export class CrossedTime {
     const isDecided =
       !arranged.isDisjointFrom(moved) && movedAsOne(unconfirmedClips(client), client.doc)
     const clips = [...arranged].filter(
-      (id) => !isDecided && !moved.has(id) && isArrangementClip(client.doc.get(id)),
+      (id) => !isDecided && !moved.has(id) && isInSong(client.doc.get(id)),
     )
     const tracks = this.tracksBehind(time)
     const lanes = [...Map.groupBy(edits, ({ id }) => id)]
@@ -427,7 +433,7 @@ export class CrossedTime {
     // The session has the person's time already, and may get the automation that moved with it only now.
     if (own.length === 0) return this.noteInPlace(drawnIn(committed))
     const made = committed.flatMap((change) =>
-      change.kind === 'create' && isArrangementClip(change.node) ? change.node.id : [],
+      change.kind === 'create' && isInSong(change.node) ? change.node.id : [],
     )
     const hidden = [...this.fresh.keys()].filter((id) => !liveOf(this.ctx, id))
     const moved = movedTime(own, doc, hidden)
@@ -458,10 +464,10 @@ export class CrossedTime {
     for (const id of [...clips, ...lanes.map((lane) => lane.id)]) this.followed.set(id, crossing)
     const { client, submit } = this.ctx
     for (const id of clips) {
-      const clip = client.doc.get(id)
-      const start = clip && startAfter(time, clip)
-      if (start !== undefined && start !== clip!.props.start)
-        submit({ op: 'set', id, props: { start } }, 'decision')
+      const node = client.doc.get(id)
+      const props = node ? placeAfter(time, node) : {}
+      if (Object.entries(props).some(([key, beat]) => beat !== node!.props[key]))
+        submit({ op: 'set', id, props }, 'decision')
     }
     const { latest } = this.places
     for (const { id, points: drawn } of lanes) {
