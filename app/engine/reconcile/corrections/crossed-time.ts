@@ -432,17 +432,18 @@ export class CrossedTime {
     const own = unconfirmedClips(this.ctx.client)
     // The session has the person's time already, and may get the automation that moved with it only now.
     if (own.length === 0) return this.noteInPlace(drawnIn(committed))
-    const made = committed.flatMap((change) =>
-      change.kind === 'create' && isInSong(change.node) ? change.node.id : [],
-    )
+    const placed = committed.flatMap((change) => {
+      if (change.kind === 'create') return isInSong(change.node) ? change.node.id : []
+      return change.kind === 'set' && ['start', 'time'].includes(change.key) ? change.id : []
+    })
     const hidden = [...this.fresh.keys()].filter((id) => !liveOf(this.ctx, id))
-    const moved = movedTime(own, doc, hidden)
+    const moved = movedTime(own, doc, [...hidden, ...placed])
     if (!moved) return
     const time = asChangedTime(moved)
     const tracks = this.tracksBehind(time)
     this.cross({
       time,
-      clips: made,
+      clips: [...new Set(placed)],
       lanes: drawnIn(committed).filter(({ id }) => tracks.has(doc.get(id)?.parent ?? null)),
       awaited: new Set(time.ids),
       isOwn: true,
