@@ -398,6 +398,7 @@ function drawOps(
   const { splice, isInSight } = drawnSplice(pointsOf(node), former, points, {
     lately: unseenAt(),
     unseen: unseenAt(at - AIMS_MS),
+    hidden: unseenAt(at),
     unfollowed: unseenAt(since),
   })
   const ops = asOps(splice)

@@ -115,12 +115,22 @@ test('what somebody draws lies where they saw it, and takes nothing else of the 
         [26, 1],
       ],
     ],
+    [
+      inserted,
+      inserted,
+      'a point that is dragged past that time before Live shows it',
+      at(1, 3),
+      at(1, 3),
+      at(1, 23),
+      at(1, 27),
+    ],
     [inserted, [], 'nothing, in place of a point', at(1, 25), at(1, 21), at(1), at(1)],
   ]
   for (const [lately, unseen, what, session, former, now, after] of cases) {
     const { splice } = drawnSplice(session, former, now, {
       lately,
       unseen,
+      hidden: unseen,
       unfollowed: [],
     })
     applySplice(session, splice!)

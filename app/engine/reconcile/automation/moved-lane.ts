@@ -68,6 +68,8 @@ interface MovedTimes {
   lately: readonly ChangedTime[]
   /** What of that Live had yet to show in the clips when the person drew. */
   unseen: readonly ChangedTime[]
+  /** What Live showed only after that. */
+  hidden: readonly ChangedTime[]
   /** What came after Live's lane had last changed. */
   unfollowed: readonly ChangedTime[]
 }
@@ -77,7 +79,7 @@ export function drawnSplice(
   inSession: Point[],
   former: Point[],
   now: Point[],
-  { lately, unseen, unfollowed }: MovedTimes,
+  { lately, ...times }: MovedTimes,
 ): { splice: Splice | null; isInSight: boolean } {
   const change = diffPoints(former, now, samePoint)
   const inRange = (points: Point[]): Point[] => pointsWithin(points, change!.from, change!.to)
@@ -85,7 +87,7 @@ export function drawnSplice(
     return { splice: change, isInSight: true }
   const toCome = timesToCome(former, inSession, lately)
   // What others have just drawn or erased there stays so.
-  const after = afterwards(inSession, former, now, { toCome, unseen, unfollowed })
+  const after = afterwards(inSession, former, now, { toCome, ...times })
   const splice = diffPoints(inSession, after, samePoint)
   const shown = toCome.reduce(movedPoints, former)
   const others = splice && without(pointsWithin(inSession, splice.from, splice.to), shown)
@@ -100,7 +102,12 @@ function afterwards(
   inSession: Point[],
   former: Point[],
   now: Point[],
-  { toCome, unseen, unfollowed }: Omit<MovedTimes, 'lately'> & { toCome: readonly ChangedTime[] },
+  {
+    toCome,
+    unseen,
+    hidden,
+    unfollowed,
+  }: Omit<MovedTimes, 'lately'> & { toCome: readonly ChangedTime[] },
 ): Point[] {
   const [drawn, taken] = [without(now, former), without(former, now)]
   const follow = (point: Point): Point[] => toCome.reduce(movedPoints, [point])
@@ -111,10 +118,15 @@ function afterwards(
   const times = unfollowed.length > toCome.length ? unfollowed : toCome
   const place = (point: Point): Point[] => {
     const before = dragged.get(point)
-    const there = before && isDragged(before, point) && times.reduce(movedPoints, [before])[0]
+    const [there, here] = (before && isDragged(before, point) ? [before, point] : []).map(
+      (one) => times.reduce(movedPoints, [one])[0],
+    )
     if (!there) return unseen.reduce(movedPoints, [point])
+    const by = there[0]! - before![0]!
     const [beat, ...values] = point
-    return [[beat! + there[0]! - before[0]!, ...values]]
+    // What went past that time, as with a dragged clip, is where Live had that.
+    const isPast = !here || Math.abs(here[0]! - beat! - by) > NEAR
+    return isPast ? hidden.reduce(movedPoints, [point]) : [[beat! + by, ...values]]
   }
   const placed = drawn.flatMap(place)
   const gone = taken.flatMap((point) => {
