@@ -231,15 +231,15 @@ for (const [who, ms] of [
   test(`what is put on another track follows time that only locators tell of: ${who}`, async (t) => {
     const { ann, ben, track, clock, settle } = await song(t)
     const drums = await ann.do.addTracks({ name: 'Drums' })
-    for (const [parent, start] of [
-      [drums, 0],
+    for (const [parent, start, name = ''] of [
+      [drums, 0, 'Intro'],
       [track, 0],
       [track, 16],
       [track, 24],
     ] as const)
       await ann.do.addClips({
         track: parent,
-        props: { view: 'arrangement', start, length: 8 },
+        props: { view: 'arrangement', start, length: 8, name },
         notes: [{ pitch: 60 + start }],
       })
     await ann.do.add({ type: 'locator', props: { time: 20 } })
@@ -250,6 +250,8 @@ for (const [who, ms] of [
       const id = named(ben, 'Drums')
       const props = { view: 'arrangement', start: 32, length: 8, name: 'New' }
       void ben.do.draw({ id, target: 'mixer:volume', points: [[22, 0.5]] })
+      void ben.do.add({ type: 'locator', props: { time: 30, name: 'Verse' } })
+      void change(ben, 'Intro', { start: 48 })
       return ben.do.addClips({ track: id, props, notes: [{ pitch: 50 }] })
     }
     const [first, second] = ms > 0 ? [add, insert] : [insert, add]
@@ -259,7 +261,10 @@ for (const [who, ms] of [
     await clock.runAsync('5 s')
     await settle()
     assertSameSets(ann, ben)
-    deepEqual(ann.live.set.get(named(ann, 'New')).props.start, 36)
+    deepEqual(
+      [valueOf(ann, 'New', 'start'), valueOf(ann, 'Intro', 'start'), valueOf(ann, 'Verse', 'time')],
+      [36, 52, 34],
+    )
     deepEqual(ann.live.set.tree.lane(drums, 'mixer:volume')?.points.at(-1), [26, 0.5])
   })
 

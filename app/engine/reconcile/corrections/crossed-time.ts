@@ -173,6 +173,8 @@ export class CrossedTime {
   private readonly places: Places
   /** Clips that have just come, with who made them: others may have moved time without them. */
   private readonly fresh = new Map<string, { author: string; at: number }>()
+  /** What was just dragged: who moves time then may not have heard of that, and leaves it behind. */
+  private readonly dragged = new Set<string>()
   private readonly crossings = new Set<Crossing>()
   /** By clip or lane: what has just moved it, until the session answers. */
   private readonly followed = new Map<string, Crossing>()
@@ -196,6 +198,7 @@ export class CrossedTime {
       for (const change of event.changes)
         if (change.kind === 'create' && change.node.type === 'track')
           this.places.noteCopy(change.node.id)
+      this.noteDragged(event.changes)
       return this.noteFresh(event.changes)
     }
     if (event.origin === 'resync') {
@@ -215,7 +218,8 @@ export class CrossedTime {
     }
     const { committed, batch } = event
     this.drawAlone(committed, batch.ops)
-    const time = changedTime(committed, client.confirmedDoc, this.unseenBy(batch))
+    const later = [...this.unseenBy(batch), ...this.draggedApart()]
+    const time = changedTime(committed, client.confirmedDoc, later)
     this.noteFresh(committed, batch.from)
     if (time) {
       this.places.noteUnseen(time)
@@ -387,6 +391,22 @@ export class CrossedTime {
     return theirs.flatMap(([id, { at }]) => (at > seen + TOGETHER_MS ? id : []))
   }
 
+  private noteDragged(changes: readonly DocChange[]): string[] {
+    const dragged = changes.flatMap((change) =>
+      change.kind === 'set' && ['start', 'time'].includes(change.key) ? change.id : [],
+    )
+    for (const id of dragged) this.dragged.add(id)
+    if (dragged.length > 0)
+      this.clock.after(ARRIVES_MS, () => dragged.forEach((id) => this.dragged.delete(id)))
+    return dragged
+  }
+
+  /** Not with time that the person has moved. */
+  private draggedApart(): string[] {
+    const moved = new Set(this.places.latest?.ids)
+    return [...this.dragged].filter((id) => !moved.has(id))
+  }
+
   private noteFresh(changes: readonly DocChange[], author = ''): void {
     const made = changes.flatMap((change) =>
       change.kind === 'create' && isArrangementClip(change.node) ? change.node.id : [],
@@ -428,23 +448,23 @@ export class CrossedTime {
 
   /** The person has moved time, and these came first. */
   private crossTheirs(committed: readonly DocChange[]): void {
-    const { doc } = this.ctx.client
-    const own = unconfirmedClips(this.ctx.client)
+    const { client } = this.ctx
+    const made = committed.flatMap((change) =>
+      change.kind === 'create' && isInSong(change.node) ? change.node.id : [],
+    )
+    const dragged = this.noteDragged(committed)
+    const own = unconfirmedClips(client)
     // The session has the person's time already, and may get the automation that moved with it only now.
     if (own.length === 0) return this.noteInPlace(drawnIn(committed))
-    const placed = committed.flatMap((change) => {
-      if (change.kind === 'create') return isInSong(change.node) ? change.node.id : []
-      return change.kind === 'set' && ['start', 'time'].includes(change.key) ? change.id : []
-    })
     const hidden = [...this.fresh.keys()].filter((id) => !liveOf(this.ctx, id))
-    const moved = movedTime(own, doc, [...hidden, ...placed])
+    const moved = movedTime(own, client.doc, [...hidden, ...this.draggedApart()])
     if (!moved) return
     const time = asChangedTime(moved)
     const tracks = this.tracksBehind(time)
     this.cross({
       time,
-      clips: [...new Set(placed)],
-      lanes: drawnIn(committed).filter(({ id }) => tracks.has(doc.get(id)?.parent ?? null)),
+      clips: [...made, ...dragged],
+      lanes: drawnIn(committed).filter(({ id }) => tracks.has(client.doc.get(id)?.parent ?? null)),
       awaited: new Set(time.ids),
       isOwn: true,
     })
