@@ -151,3 +151,25 @@ test('Undo of a split that the session refused, as another had just split the cl
   assertSameSets(ann, ben)
   assert.deepEqual(new Set(clipsOf(ann).map(({ props: now }) => now.length)), new Set([6, 2]))
 })
+
+test('a consolidated clip that the session refuses takes nothing along that others have just cut', async (t) => {
+  const { ann, ben, clock, settle } = await band(t, {
+    people: { ann: { live: { tracks: 1 } }, ben: {} },
+  })
+  for (const start of [0, 8, 16]) {
+    const props = { view: 'arrangement', start, length: 8 }
+    const notes = [1, 5].map((beat) => ({ pitch: 60 + start + beat, start: beat, duration: 1 }))
+    await ann.do.addClips({ track: trackOf(ann), props, notes })
+  }
+  await settle()
+  const song = heard(ann)
+  for (const { computer } of [ann, ben]) computer.network.latency = [80, 80]
+  for (const wait of [190, 200, 210]) {
+    void ann.do.insertTime({ at: 4, length: 4 })
+    await clock.runAsync(wait)
+    void ben.do.consolidate({ track: trackOf(ben), at: 0, length: 16 })
+    await settle()
+    assertSameSets(ann, ben)
+    assert.deepEqual(heard(ann), song, `after ${wait} ms`)
+  }
+})

@@ -102,7 +102,9 @@ export class RefusedCuts {
     if (liveOf(this.ctx, id)?.props._recording === true) return
     // The new clip itself may have to follow time that others have moved. Offline, the merge sees to all of it.
     const isOnline = client.status === 'synced'
-    if (isOnline && this.time.isFollowing(id)) return this.cutSoon(id)
+    // Or the session may still refuse it, and what it has covered would be gone all the same.
+    const isSent = client.doc.has(id) && !client.confirmedDoc.has(id)
+    if (isOnline && (isSent || this.time.isFollowing(id))) return this.cutSoon(id)
     const ops = [...(this.under.get(id) ?? [])].flatMap((other): DocOp[] => {
       const [clip, over] = [client.doc.get(other), client.doc.get(id)]
       if (!isArrangementClip(clip) || !isArrangementClip(over)) return []
