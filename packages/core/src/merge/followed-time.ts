@@ -158,16 +158,23 @@ function followedPieces(base: Doc, made: Doc, moved: Doc): DocOp[] {
   )
   // Comparing documents costs as much as the merge itself.
   if (dragged.size === 0) return []
-  return cutClips(diffDocs(base, made), made).flatMap(({ clip, piece }): DocOp[] => {
+  // It may have been cut by inserted time, and lies behind that.
+  const time = movedTime(base, made)
+  const placeOf = (beat: number): number =>
+    (time && time.tracks.size > 1 && time.placeOf(beat)) || beat
+  const cuts = withoutCopies(cutClips(diffDocs(base, made), made), base)
+  return cuts.flatMap(({ clip, piece }): DocOp[] => {
     const { before, now } = dragged.get(clip.id) ?? {}
-    if (!before || !now || moved.has(piece.id) || !isAt(piece, before)) return []
+    if (!before || !now || moved.has(piece.id)) return []
     const [id, from] = [piece.id, Number(piece.props.startMarker)]
+    const isLeft = near(startOf(piece), placeOf(zeroOf(before) + from))
+    if (piece.parent !== before.parent || !isLeft) return []
     // What others have cut off themselves may not have gone along.
     const isInside = from < Number(now.props.startMarker) + Number(now.props.length) - SAME_BEAT
     if (!isInside || now.props.take !== before.props.take) return []
     return [
       { op: 'move', id, parent: now.parent! },
-      { op: 'set', id, props: { start: zeroOf(now) + from } },
+      { op: 'set', id, props: { start: placeOf(zeroOf(now) + from) } },
     ]
   })
 }
@@ -204,7 +211,8 @@ export function followedNew(base: Doc, made: Doc, moved: Doc, uncut = moved): Do
   const locators = made.children(SONG_ID, 'locator').filter(isNew)
   if (own.length + locators.length === 0) return []
   const pieces = followedPieces(base, made, uncut)
-  const time = movedTime(base, moved, made)
+  // Beside what `made` has moved, a dragged stretch would pass for time.
+  const time = movedTime(base, moved) && movedTime(base, moved, made)
   if (!time) return pieces
   const placed = new Set(pieces.map(({ id }) => id))
   const isOfAll = time.tracks.size > 1
