@@ -139,11 +139,12 @@ test('Undo of a split that the session refused, as another had just split the cl
     people: { ann: { live: { tracks: 1 } }, ben: {} },
   })
   const props = { view: 'arrangement', start: 0, length: 8 }
-  await ann.do.addClips({ track: trackOf(ann), props })
+  await ann.do.addClips({ track: trackOf(ann), props, notes: [{ pitch: 60 }] })
   await settle()
+  for (const { computer } of [ann, ben]) computer.network.latency = [20, 20]
   const clipsOf = (who: Musician) => who.live.set.tree.children(trackOf(who), 'clip')
   void ben.do.split({ clip: clipsOf(ben)[0]!.id, at: 6 })
-  await clock.runAsync('20 ms')
+  await clock.runAsync('40 ms')
   void ann.do.split({ clip: clipsOf(ann)[0]!.id, at: 4 })
   await settle()
   await clock.finish(ann.session.undo.undoStep())
