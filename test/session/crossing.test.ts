@@ -113,26 +113,32 @@ test('Undo of a delete brings back what others had done just before it, too', as
   }
 })
 
-test('whoever deletes a clip that another has just cut deletes both parts, and Undo brings back both', async (t) => {
-  const { ann, ben, clock, settle } = await band(t, {
-    people: { ann: { live: { tracks: 1 } }, ben: {} },
+for (const isDeletedFirst of [false, true])
+  test(`a clip is gone that one ${isDeletedFirst ? 'deletes before another cuts' : 'has cut before another deletes'} it, and Undo brings back all of it`, async (t) => {
+    const { ann, ben, clock, settle } = await band(t, {
+      people: { ann: { live: { tracks: 1 } }, ben: {} },
+    })
+    const track = trackOf(ann)
+    const props = { view: 'arrangement', start: 0, length: 8 }
+    const clip = await ann.do.addClips({ track, props, notes: [{ pitch: 60 }] })
+    await settle()
+    const theirs = ben.live.set.tree.children(trackOf(ben), 'clip')[0]!.id
+    const acts = [() => ann.do.split({ clip, at: 4 }), () => ben.do.erase({ id: theirs })] as const
+    const [first, second] = isDeletedFirst ? acts.toReversed() : acts
+    void first!()
+    await clock.runAsync(isDeletedFirst ? '60 ms' : '10 ms')
+    void second!()
+    await settle()
+    assertSameSets(ann, ben)
+    const beats = () =>
+      ann.live.set.tree
+        .children(track, 'clip')
+        .reduce((sum, { props: { length } }) => sum + Number(length), 0)
+    assert.equal(beats(), 0)
+    await clock.finish(ben.session.undo.undoStep())
+    await settle()
+    assert.equal(beats(), 8)
   })
-  const track = trackOf(ann)
-  const props = { view: 'arrangement', start: 0, length: 8 }
-  const clip = await ann.do.addClips({ track, props, notes: [{ pitch: 60 }] })
-  await settle()
-  const theirs = ben.live.set.tree.children(trackOf(ben), 'clip')[0]!.id
-  void ann.do.split({ clip, at: 4 })
-  await clock.runAsync('10 ms')
-  void ben.do.erase({ id: theirs })
-  await settle()
-  assertSameSets(ann, ben)
-  const starts = () => ann.live.set.tree.children(track, 'clip').map(({ props }) => props.start)
-  assert.deepEqual(starts(), [])
-  await clock.finish(ben.session.undo.undoStep())
-  await settle()
-  assert.deepEqual(new Set(starts()), new Set([0, 4]))
-})
 
 test('Undo of a split that the session refused, as another had just split the clip, cuts nothing off it', async (t) => {
   const { ann, ben, clock, settle } = await band(t, {

@@ -2,10 +2,12 @@
 // whatever they still did in it. If the app ends before that, their return asks them about it: so a
 // resume point must not take these edits for something that the session agreed to.
 import {
+  clipSpan,
   diffPoints,
   envelopeId,
   inTakeLane,
   isClipSetting,
+  nearlyEqual,
   targetRef,
   valuesEqual,
 } from '@vantoro/core'
@@ -52,6 +54,8 @@ export class LateEdits {
         !(key === 'name' && isLivesOwnName(live.type, value)),
     )
     const props = scope.docProps({ ...up, props: Object.fromEntries(changed) })
+    // Undo of the delete brings back all of it, and not the other part.
+    if (this.isCutInTwo(live)) delete props.length
     const set: DocOp = { op: 'set', id: docId, props }
     if (this.doneInTakeLane(live, before ? set : undefined)) return
     if (!scope.reconcile.deletedBySession(docId)) return this.noteNew(live)
@@ -67,6 +71,16 @@ export class LateEdits {
     scope.ctx.client.submitLate(set)
     const isLost = Object.keys(props).some(isClipSetting) && !inTakeLane(scope.doc, set)
     if (isLost) scope.ctx.problem(editLost(docId))
+  }
+
+  /** What is behind the cut goes with the clip. */
+  private isCutInTwo({ type, parent, props }: LiveNode): boolean {
+    if (type !== 'clip' || props.view === 'session') return false
+    const { shadow, unpaired } = this.scope.ctx
+    const end = clipSpan({ props })[1]
+    return shadow
+      .children(parent!, 'clip')
+      .some((other) => unpaired.has(other.id) && nearlyEqual(Number(other.props.start), end))
   }
 
   /** The person removed what is in a clip that the session has lost. */
