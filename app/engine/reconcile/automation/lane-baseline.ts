@@ -164,11 +164,12 @@ export class LaneBaseline {
     this.current = new Map([...this.current].filter(([id]) => !lost.has(id)))
   }
 
-  hasMoved({ lanes }: LaneRead): boolean {
-    return [...lanes].some(
-      ([id, { points, type }]) =>
-        type !== 'envelope' && haveMoved(this.current.get(id)?.points ?? [], points),
-    )
+  hasMoved({ lanes, told }: LaneRead): boolean {
+    return [...lanes].some(([id, lane]) => {
+      // A new lane may have moved before it is read.
+      const before = this.current.get(id) ?? told?.get(lane)?.at(-2)
+      return lane.type !== 'envelope' && haveMoved(before?.points ?? [], lane.points)
+    })
   }
 
   /** Takes the read as the new baseline, and gives the operations that share what changed in Live. */
