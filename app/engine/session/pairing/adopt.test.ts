@@ -279,3 +279,21 @@ test('a Live that had the tracks in another order than the session has them so a
   const [pairs] = adopted(nodes, objects, { former: { lacked: new Set(), places } })
   deepEqual(pairs, { one: 'bass', two: 'drums' })
 })
+
+test('what is recorded over all of a clip is another clip, unlike another sample that is put into it', () => {
+  const voice = (id: string, start: number, props: Props): Row => {
+    const place = { kind: 'audio', view: 'arrangement', start, length: 4 }
+    return [id, 'clip', 'drum', { ...place, name: 'Verse', ...props }]
+  }
+  const nodes = [track('drum', 'D', 'audio'), voice('vers', 0, {}), voice('chor', 4, {})]
+  const take = voice('one', 0, { name: '2-Audio', _path: '/Recorded/take.wav' })
+  const other = voice('two', 4, { _path: '/Recorded/chorus R.wav' })
+  const samples = new Map([
+    ['vers', 'verse.wav'],
+    ['chor', 'chorus.wav'],
+  ])
+  const [pairs] = adopted(nodes, [track('drum', 'D', 'audio'), take, other], {
+    former: { samples },
+  })
+  deepEqual(pairs, { two: 'chor' })
+})

@@ -35,10 +35,13 @@ const isNear = (a: number, b: number): boolean => Math.abs(a - b) < SAME_PLACE
 const laneOf = ({ track, lane }: PlacedClip): string => JSON.stringify([track, lane])
 const likenessOf = (one: PlacedClip): string => `${laneOf(one)} ${one.content}`
 
+const lengthOf = ({ start, end }: PlacedClip): number => end - start
+
 /** Another clip was put in this one's place. Many clips have no name, and any may be given another sample. */
 const isReplaced = (node: Node, live: Live, edge: 'start' | 'end'): boolean =>
   node.sample && live.sample
-    ? node.sample !== live.sample && !isNear(node.end - node.start, live.end - live.start)
+    ? node.sample !== live.sample &&
+      !(node.name === live.name && isNear(lengthOf(node), lengthOf(live)))
     : (node.name !== live.name || (!node.name && edge === 'end')) &&
       node.notes.length > 0 &&
       2 * node.notes.filter((note) => live.notes.includes(note)).length <= node.notes.length
