@@ -20,6 +20,14 @@ const trim =
   (who) =>
     who.do.crop({ clip: named(who, 'Verse'), at, length: 100 })
 
+/** So late that it can't have come into the other's Live any more. */
+const later =
+  (act: Act): Act =>
+  async (who, track) => {
+    await who.computer.clock.runAsync('10 s')
+    await act(who, track)
+  }
+
 const record =
   (start: number): Act =>
   (who, track) =>
@@ -61,6 +69,15 @@ const CASES: [what: string, atHome: Act, others: Act, clips: Clip[]][] = [
       [10, 6, 'chorus', 0.4],
     ],
   ],
+  [
+    'a clip that is dragged at home to where others trim its beginning moves as far',
+    change('Verse', { start: 2 }),
+    later(trim(2)),
+    [
+      [4, 6, 'verse', 0.4],
+      [10, 6, 'chorus', 0.4],
+    ],
+  ],
 ]
 
 for (const [what, atHome, others, clips] of CASES)
@@ -79,6 +96,7 @@ for (const [what, atHome, others, clips] of CASES)
     await ben.do.save({})
     await settle(5)
     await away(async () => {
+      await clock.finish(ben.restartLive())
       await atHome(ben, named(ben, 'Voice'))
       await others(ann, track)
       await ben.do.save({})

@@ -269,10 +269,12 @@ export class Resumer {
 
   private lastBatches(point: ResumePoint): BatchRecord[] {
     const { client } = this.ctx
-    const { at, closing } = point
+    const { at, closing, last } = point
     const missed = this.missedSince(point)
-    const from = closing ? (client.toRelayTime(at) ?? at) : (missed[0]?.at ?? at)
-    const isLast = (batch: BatchRecord): boolean => batch.at <= from + LAST_MOMENTS_MS
+    const soonAfter = (ms: number): number => (client.toRelayTime(ms) ?? ms) + LAST_MOMENTS_MS
+    const until = closing ? soonAfter(at) : (missed[0]?.at ?? at) + LAST_MOMENTS_MS
+    const isLast = (batch: BatchRecord): boolean =>
+      batch.at <= until && (!last || batch.seq <= last.seq || batch.at <= soonAfter(last.at))
     return missed.filter((batch) => isLast(batch) || this.isOwn(batch))
   }
 

@@ -65,6 +65,8 @@ export interface ResumePoint {
   consumed?: Consumed
   /** Never stored: a saved point, but the Set has been saved again since. */
   savedAgain?: true
+  /** Never stored: the point at which the app was last closed, unless it was killed. */
+  last?: Pick<ResumePoint, 'at' | 'seq'>
 }
 
 /** A point as it is taken, every two seconds while anyone works. */
