@@ -219,6 +219,23 @@ const CASES: [name: string, nodes: Row[], objects: Row[], pairs: object, confide
     1,
   ],
   [
+    'a clip that was copied and then edited is the one in its place, and one that was cut is where its beginning is',
+    [track('keys', 'K'), lain('vers', 'keys', 0, 'Verse'), lain('solo', 'keys', 8, 'Solo')].concat(
+      [1, 2, 3].map((start) => note(`not${start}`, 'vers', start)),
+      [1, 3].map((start) => note(`sol${start}`, 'solo', start)),
+    ),
+    [track('keys', 'K'), lain('c1', 'keys', 0, 'Verse'), lain('c2', 'keys', 4, 'Verse')].concat(
+      [1, 2].map((start) => note(`a${start}`, 'c1', start)),
+      [1, 2, 3].map((start) => note(`b${start}`, 'c2', start)),
+      [['c3', 40, 0] as const, ['c4', 10, 2] as const].flatMap(([id, start, startMarker]) => [
+        [id, 'clip', 'keys', { ...lain(id, 'keys', start, 'Solo', 2)[3], startMarker }] as Row,
+        ...[1, 3].map((beat) => note(`${id}${beat}`, id, beat)),
+      ]),
+    ),
+    { c1: 'vers', a1: 'not1', a2: 'not2', c3: 'solo', c31: 'sol1', c33: 'sol3' },
+    1,
+  ],
+  [
     'identical loops pair as the clips beside them have moved, also those of other tracks',
     [track('keys', 'K'), track('drum', 'D'), lain('vers', 'keys', 0, 'Verse')].concat([
       lain('chor', 'keys', 8, 'Chorus'),

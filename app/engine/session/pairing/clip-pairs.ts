@@ -85,6 +85,41 @@ export function pairClips(nodes: readonly Node[], lives: readonly Live[]): [DocN
   }
 
   pairBy(likenessOf, (_, free, rivals) => (free.length === 1 && rivals === 1 ? free[0] : undefined))
+  // A copy is like what it was made of, also if that was edited since and stands where it did.
+  const contents = new Set(nodes.map(likenessOf))
+  const isChanged = (live: Live): boolean => live.inArrangement && !contents.has(likenessOf(live))
+  const changed = Map.groupBy(
+    lives.filter(isChanged).map((live) => ({ live, notes: new Set(live.notes) })),
+    ({ live }) => laneOf(live),
+  )
+  const pairWithEdited = (node: Node, waysOf: (node: Node) => number[]): void => {
+    const lane = node.inArrangement ? (changed.get(laneOf(node)) ?? []) : []
+    const versions = lane.filter(({ live, notes }) =>
+      node.sample
+        ? node.sample === live.sample
+        : 2 * node.notes.filter((note) => notes.has(note)).length > node.notes.length,
+    )
+    if (versions.length === 0) return
+    const ways = waysOf(node)
+    const isAlong = (live: Live): boolean => ways.some((by) => isNear(live.zero, node.zero + by))
+    const copy = pairs.get(node)
+    if (copy && isAlong(copy)) return
+    const edited = versions.find(
+      ({ live }) =>
+        (isAlong(live) || isNear(live.zero, node.zero)) &&
+        !isJoined(node, live, 'start', lanes.get(laneOf(node))!),
+    )
+    if (!edited) return
+    pairs.set(node, edited.live)
+    lane.splice(lane.indexOf(edited), 1)
+  }
+  const movesBeside = (node: Node): number[] => {
+    const others = new Map(pairs)
+    others.delete(node)
+    return movesOf(others)(node)
+  }
+  for (const [node, live] of [...pairs])
+    if (!isNear(live.zero, node.zero)) pairWithEdited(node, movesBeside)
   const findMoves = movesOf(pairs)
   const moves = new Map(nodes.map((node) => [node, pairs.has(node) ? [0] : findMoves(node)]))
   const ways = [0, 1].map((way) => (node: Node) => moves.get(node)![way] ?? 0)
@@ -93,6 +128,8 @@ export function pairClips(nodes: readonly Node[], lives: readonly Live[]): [DocN
       free.find((live) => isNear(live.start, node.start + by(node))),
     )
   pairBy(likenessOf, (node, free) => {
+    if (free.length > 0) pairWithEdited(node, () => ways.map((by) => by(node)))
+    if (pairs.has(node)) return undefined
     const distance = (live: Live): number => Math.abs(live.start - node.start - ways[0]!(node))
     return free.toSorted((a, b) => distance(a) - distance(b)).at(0)
   })
@@ -101,9 +138,18 @@ export function pairClips(nodes: readonly Node[], lives: readonly Live[]): [DocN
     one.inArrangement && (one.sample || one.notes.length > 0)
       ? JSON.stringify([laneOf(one), one.sample, one.notes])
       : ''
-  for (const edge of ['start', 'end', 'zero'] as const)
+  /** With the beat at which it begins. */
+  const headOf = (one: PlacedClip): string => {
+    const held = heldBy(one)
+    return held && `${held} ${(one.start - one.zero).toFixed(6)}`
+  }
+  for (const edge of ['start', 'end', 'zero'] as const) {
     for (const by of [...ways, () => 0])
       pairBy(heldBy, (node, free) => free.find((live) => isNear(live[edge], node[edge] + by(node))))
+    // Its beginning may have been moved away.
+    if (edge === 'start')
+      pairBy(headOf, (_, free, rivals) => (free.length === 1 && rivals === 1 ? free[0] : undefined))
+  }
   for (const edge of ['start', 'end'] as const) {
     for (const by of [...ways, () => 0])
       pairBy(laneOf, (node, free) =>
