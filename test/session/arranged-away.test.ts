@@ -5,7 +5,7 @@ import { test } from 'node:test'
 import { textOf } from '@vantoro/core'
 import { assertSameSets } from '../world/index.ts'
 import type { Musician } from '../world/index.ts'
-import { named, song, statuses } from './returning.testing.ts'
+import { conflictsOf, named, song, statuses } from './returning.testing.ts'
 
 type Act = (who: Musician, track: string) => Promise<unknown>
 type Clip = [start: number, length: number, plays: string, gain: number]
@@ -116,4 +116,44 @@ for (const [what, atHome, others, clips] of CASES)
       clips,
     )
     deepEqual(statuses(ben), [])
+  })
+
+for (const [side, clips] of [
+  ['mine', [[0, 16, 2]]],
+  [
+    'theirs',
+    [
+      [0, 8, 2],
+      [8, 8, 1],
+    ],
+  ],
+] as const)
+  test(`clips that are joined at home while others write in one of them are one question; answer: ${side}`, async (t) => {
+    const { ann, ben, track, clock, settle, away } = await song(t)
+    for (const start of [0, 8]) {
+      const props = { view: 'arrangement', start, length: 8, name: `At ${start}` }
+      await ann.do.addClips({ track, props, notes: [{ pitch: 60 + start, start: 1 }] })
+    }
+    await settle()
+    await ben.do.save({})
+    await settle(5)
+    await away(async () => {
+      await ben.do.consolidate({ track: named(ben, 'Lead'), at: 0, length: 16 })
+      await ann.do.notes({ clip: named(ann, 'At 0'), add: [{ props: { pitch: 50, start: 4 } }] })
+      await ben.do.save({})
+      await clock.finish(ben.restartLive())
+    })
+    deepEqual(statuses(ben), ['open'])
+    conflictsOf(ben).keep(side, 'all')
+    await settle()
+    assertSameSets(ann, ben)
+    const there = ann.live.set.tree
+      .children(track, 'clip')
+      .filter(({ props }) => props.view === 'arrangement')
+      .map(({ id, props }) => [
+        props.start,
+        props.length,
+        ann.live.set.tree.children(id, 'note').length,
+      ])
+    deepEqual(there, clips)
   })

@@ -86,7 +86,8 @@ class DryRun {
     for (const draft of merge.drafts.all()) {
       const { kind, target, mine, theirs } = draft
       if (kind === 'delete') {
-        const deleted = mine.map(({ id }) => id)
+        const deleted = mine.flatMap(({ op, id }) => (op === 'delete' ? id : []))
+        const made = mine.filter(({ op }) => op !== 'delete')
         // What the person moved out before must leave it first.
         const leaving = deleted
           .flatMap((id) => nodesOf(merge.mine, trial.deletionEffects(id).deleted))
@@ -94,7 +95,7 @@ class DryRun {
           .flatMap(({ id }) => placeAsMine(merge, id, trial))
         draft.mine = [...leaving, ...mine]
         const back = deleted.flatMap((id) => recreateOps(trial, id, merge.skip))
-        draft.theirs = [...back, ...inverseOps(trial, leaving)]
+        draft.theirs = [...inverseOps(trial, made), ...back, ...inverseOps(trial, leaving)]
       } else if (kind === 'value' && this.flattened.has(target)) {
         const clips = trial
           .children(target, 'clip')
