@@ -36,6 +36,8 @@ const laneOf = ({ track, lane }: PlacedClip): string => JSON.stringify([track, l
 const likenessOf = (one: PlacedClip): string => `${laneOf(one)} ${one.content}`
 
 const lengthOf = ({ start, end }: PlacedClip): number => end - start
+const hasMost = (held: ReadonlySet<string>, notes: readonly string[]): boolean =>
+  2 * notes.filter((note) => held.has(note)).length > notes.length
 
 /** Another clip was put in this one's place. Many clips have no name, and any may be given another sample. */
 const isReplaced = (node: Node, live: Live, edge: 'start' | 'end'): boolean =>
@@ -44,7 +46,7 @@ const isReplaced = (node: Node, live: Live, edge: 'start' | 'end'): boolean =>
       !(node.name === live.name && isNear(lengthOf(node), lengthOf(live)))
     : (node.name !== live.name || (!node.name && edge === 'end')) &&
       node.notes.length > 0 &&
-      2 * node.notes.filter((note) => live.notes.includes(note)).length <= node.notes.length
+      !hasMost(new Set(live.notes), node.notes)
 
 /** It covers another clip of the lane as well, and has what was heard there: they were joined. */
 function isJoined(node: Node, live: Live, edge: 'start' | 'end', lane: readonly Node[]): boolean {
@@ -56,14 +58,15 @@ function isJoined(node: Node, live: Live, edge: 'start' | 'end', lane: readonly 
     const from = Math.max(other.start, live.start - by)
     const to = Math.min(other.end, live.end - by)
     if (other === node || from > to - SAME_PLACE) return false
-    const notes = other.notesFrom(zero, [from, to])
-    return 2 * notes.filter((note) => held.has(note)).length > notes.length
+    return hasMost(held, other.notesFrom(zero, [from, to]))
   })
 }
 
 export function pairClips(nodes: readonly Node[], lives: readonly Live[]): [DocNode, LiveNode][] {
   const pairs = new Map<Node, Live>()
   const lanes = Map.groupBy(nodes, laneOf)
+  const isPart = (node: Node, live: Live, edge: 'start' | 'end'): boolean =>
+    isJoined(node, live, edge, lanes.get(laneOf(node))!)
   /** Pairs those with one key, as `choose` says. */
   const pairBy = (
     keyOf: (one: PlacedClip) => string,
@@ -95,9 +98,7 @@ export function pairClips(nodes: readonly Node[], lives: readonly Live[]): [DocN
   const pairWithEdited = (node: Node, waysOf: (node: Node) => number[]): void => {
     const lane = node.inArrangement ? (changed.get(laneOf(node)) ?? []) : []
     const versions = lane.filter(({ live, notes }) =>
-      node.sample
-        ? node.sample === live.sample
-        : 2 * node.notes.filter((note) => notes.has(note)).length > node.notes.length,
+      node.sample ? node.sample === live.sample : hasMost(notes, node.notes),
     )
     if (versions.length === 0) return
     const ways = waysOf(node)
@@ -105,9 +106,7 @@ export function pairClips(nodes: readonly Node[], lives: readonly Live[]): [DocN
     const copy = pairs.get(node)
     if (copy && isAlong(copy)) return
     const edited = versions.find(
-      ({ live }) =>
-        (isAlong(live) || isNear(live.zero, node.zero)) &&
-        !isJoined(node, live, 'start', lanes.get(laneOf(node))!),
+      ({ live }) => (isAlong(live) || isNear(live.zero, node.zero)) && !isPart(node, live, 'start'),
     )
     if (!edited) return
     pairs.set(node, edited.live)
@@ -118,7 +117,7 @@ export function pairClips(nodes: readonly Node[], lives: readonly Live[]): [DocN
     others.delete(node)
     return movesOf(others)(node)
   }
-  for (const [node, live] of [...pairs])
+  for (const [node, live] of pairs)
     if (!isNear(live.zero, node.zero)) pairWithEdited(node, movesBeside)
   const findMoves = movesOf(pairs)
   const moves = new Map(nodes.map((node) => [node, pairs.has(node) ? [0] : findMoves(node)]))
@@ -134,14 +133,19 @@ export function pairClips(nodes: readonly Node[], lives: readonly Live[]): [DocN
     return free.toSorted((a, b) => distance(a) - distance(b)).at(0)
   })
   // What is left was changed. Of a clip that was cut, each piece plays the same where it did.
-  const heldBy = (one: PlacedClip): string =>
-    one.inArrangement && (one.sample || one.notes.length > 0)
-      ? JSON.stringify([laneOf(one), one.sample, one.notes])
-      : ''
+  const paired = new Set(pairs.values())
+  const left = [
+    ...nodes.filter((node) => !pairs.has(node)),
+    ...lives.filter((live) => !paired.has(live)),
+  ].filter((one) => one.inArrangement && (one.sample || one.notes.length > 0))
+  const held = new Map<PlacedClip, string>(
+    left.map((one) => [one, JSON.stringify([laneOf(one), one.sample, one.notes])]),
+  )
+  const heldBy = (one: PlacedClip): string => held.get(one) ?? ''
   /** With the beat at which it begins. */
   const headOf = (one: PlacedClip): string => {
-    const held = heldBy(one)
-    return held && `${held} ${(one.start - one.zero).toFixed(6)}`
+    const plays = heldBy(one)
+    return plays && `${plays} ${(one.start - one.zero).toFixed(6)}`
   }
   for (const edge of ['start', 'end', 'zero'] as const) {
     for (const by of [...ways, () => 0])
@@ -157,7 +161,7 @@ export function pairClips(nodes: readonly Node[], lives: readonly Live[]): [DocN
           (live) =>
             isNear(live[edge], node[edge] + by(node)) &&
             !isReplaced(node, live, edge) &&
-            !isJoined(node, live, edge, lanes.get(laneOf(node))!),
+            !isPart(node, live, edge),
         ),
       )
   }
