@@ -6,8 +6,26 @@ import { zeroOf } from './cut-clips.ts'
 import { arrangedClips, near } from './followed-time.ts'
 import type { Versions } from './versions.ts'
 
+/** Whether most of what was heard in the clip is at the same beats of the other one. */
+function isIn(joined: DocNode, clip: DocNode, { base, mine }: Versions): boolean {
+  const by = zeroOf(clip) - zeroOf(joined)
+  const { startMarker, length } = clip.props
+  const heard = base.children(clip.id, 'note').filter(({ props }) => {
+    const beat = Number(props.start) - Number(startMarker ?? 0)
+    return beat >= 0 && beat < Number(length)
+  })
+  const byPitch = Map.groupBy(mine.children(joined.id, 'note'), ({ props }) => props.pitch)
+  const there = heard.filter(({ props }) =>
+    byPitch
+      .get(props.pitch)
+      ?.some((one) => near(Number(one.props.start), Number(props.start) + by)),
+  )
+  return 2 * there.length > heard.length
+}
+
 /** The new clips, by the ids of those that they were made of. Of sound, nobody knows what was in it. */
-export function joinedClips({ base, mine, current }: Versions): Map<string, DocNode> {
+export function joinedClips(versions: Versions): Map<string, DocNode> {
+  const { base, mine, current } = versions
   const made = arrangedClips(mine).filter(
     ({ id, props }) => props.kind === 'midi' && !base.has(id) && !current.has(id),
   )
@@ -20,25 +38,9 @@ export function joinedClips({ base, mine, current }: Versions): Map<string, DocN
           one.parent === clip.parent &&
           laneOf(one) === laneOf(clip) &&
           spansOverlap(clipSpan(one), clipSpan(clip)) &&
-          holds(clip, one),
+          isIn(one, clip, versions),
       )
       return joined ? [[clip.id, joined] as const] : []
     }),
   )
-
-  /** Whether most of what was heard in the clip is at the same beats of the other one. */
-  function holds(clip: DocNode, joined: DocNode): boolean {
-    const by = zeroOf(clip) - zeroOf(joined)
-    const [from, length] = [Number(clip.props.startMarker ?? 0), Number(clip.props.length)]
-    const heard = base.children(clip.id, 'note').filter(({ props }) => {
-      const beat = Number(props.start) - from
-      return beat >= 0 && beat < length
-    })
-    const byPitch = Map.groupBy(mine.children(joined.id, 'note'), ({ props }) => props.pitch)
-    const isThere = ({ props }: DocNode): boolean =>
-      byPitch
-        .get(props.pitch)
-        ?.some((one) => near(Number(one.props.start), Number(props.start) + by)) === true
-    return 2 * heard.filter(isThere).length > heard.length
-  }
 }

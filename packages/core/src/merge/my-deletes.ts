@@ -52,7 +52,7 @@ function myDelete(merge: MergeState, ids: ReadonlySet<string>, instead?: DocNode
     for (const inside of lost) if (!kept.has(inside)) handled.add(inside)
 
   if (touched.length > 0) {
-    const made = instead ? recreateOps(merge.mine, instead.id) : []
+    const made = instead ? recreateOps(merge.mine, instead.id, merge.skip) : []
     for (const { id } of made) handled.add(id)
     const edited = parts.find((part) => part.touched.length > 0)!
     const target = instead ? edited.id : outermost(current, ids)[0]!
