@@ -42,8 +42,9 @@ const hasMost = (held: ReadonlySet<string>, notes: readonly string[]): boolean =
 /** Another clip was put in this one's place. Many clips have no name, and any may be given another sample. */
 const isReplaced = (node: Node, live: Live, edge: 'start' | 'end'): boolean =>
   node.sample && live.sample
-    ? node.sample !== live.sample &&
-      !(node.name === live.name && isNear(lengthOf(node), lengthOf(live)))
+    ? // Cropped, it has a shorter one of its own; a longer one was joined out of several.
+      node.sample !== live.sample &&
+      (node.name !== live.name || lengthOf(live) > lengthOf(node) + SAME_PLACE)
     : (node.name !== live.name || (!node.name && edge === 'end')) &&
       node.notes.length > 0 &&
       !hasMost(new Set(live.notes), node.notes)
