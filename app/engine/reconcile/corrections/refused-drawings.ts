@@ -130,8 +130,7 @@ export class RefusedDrawings {
     // The person took back what the session hasn't taken either.
     const undone = new Set(splices.filter((op) => !inSight.has(op) && isDrawn(op, doc)))
     const sent = splices.filter(
-      (op) =>
-        !undone.has(op) && (this.earlier.has(op) || !clipMoves.goesBack(op, this.former.get(op))),
+      (op) => !undone.has(op) && !clipMoves.goesBack(op, this.former.get(op)),
     )
     const drawn = sent.filter((op) => inSight.has(op))
     const followed = sent.filter(
