@@ -623,3 +623,23 @@ test('parts without names that are moved at home are known by their notes, not b
     ],
   )
 })
+
+test('clips that somebody away drags as far as another inserts time take none of that back', async (t) => {
+  const { ann, ben, track, clock, settle } = await song(t)
+  const drums = await ann.do.addTracks({ name: 'Drums' })
+  for (const start of [0, 8, 16, 24])
+    for (const parent of [track, drums]) {
+      const props = { view: 'arrangement', start, length: 8, name: `At ${start} of ${parent}` }
+      await ann.do.addClips({ track: parent, props, notes: [{ pitch: 60 + start }] })
+    }
+  await settle()
+  await clock.finish(ben.leave())
+  await clock.runAsync('8 s')
+  for (const parent of [track, drums]) await change(ben, `At 8 of ${parent}`, { start: 12 })
+  await ann.do.insertTime({ at: 8, length: 4 })
+  await clock.runAsync('8 s')
+  await clock.finish(ben.join())
+  await settle()
+  assertSameSets(ann, ben)
+  deepEqual(valueOf(ann, `At 24 of ${track}`, 'start'), 28)
+})

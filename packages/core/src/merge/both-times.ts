@@ -48,8 +48,20 @@ const inSong = (doc: Doc): [node: DocNode, key: BeatKey][] => [
 const stepsApart = (one: MovedTime, other: MovedTime): TimeStep[] =>
   one.steps.filter((step) => stepsAt(step, other).length === 0)
 
+/** Behind a stretch that was only dragged, everything lies where it did. */
+const isStretch = ({ steps }: MovedTime): boolean =>
+  near(
+    steps.reduce((sum, { by }) => sum + by, 0),
+    0,
+  )
+
+/** Or a dragged stretch would pass for the time that the other side has moved as far. */
 const isClash = (own: MovedTime, theirs: MovedTime): boolean =>
-  own.steps.some((step) => stepsAt(step, theirs).some(({ by }) => !near(by, step.by)))
+  own.steps.some((step) =>
+    stepsAt(step, theirs).some(
+      ({ by }) => !near(by, step.by) || isStretch(own) !== isStretch(theirs),
+    ),
+  )
 
 /** One side's steps as the other side's song is. */
 const stepsIn = (steps: readonly TimeStep[], { steps: others }: MovedTime): TimeStep[] =>
