@@ -57,8 +57,6 @@ export class RefusedDrawings {
     const { drawnAfter, former, places } = this
     for (const op of this.drawings()) {
       if (drawnAfter.has(op)) continue
-      if ((places.inSight.get(op) ?? Infinity) < places.latestAt) this.earlier.add(op)
-      drawnAfter.set(op, this.earlier.has(op) ? null : places.latest)
       const drawn = changes.find((change) => change.kind === 'splice' && change.id === op.id)
       const lane = this.ctx.client.doc.get(op.id)
       if (lane && drawn?.kind === 'splice') {
@@ -66,6 +64,10 @@ export class RefusedDrawings {
         applySplice(points, { ...drawn, points: drawn.removed })
         former.set(op, points)
       }
+      // What moved with that time is no drawing.
+      const hasMoved = haveMoved(pointsWithin(former.get(op) ?? [], op.from, op.to), op.points)
+      if (!hasMoved && (places.inSight.get(op) ?? Infinity) < places.latestAt) this.earlier.add(op)
+      drawnAfter.set(op, this.earlier.has(op) ? null : places.latest)
     }
   }
 
