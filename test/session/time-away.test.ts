@@ -91,7 +91,7 @@ for (const gesture of ['drags', 'trims'] as const)
       deepEqual(statuses(ben), [])
     })
 
-type Gesture = 'insertTime' | 'deleteTime'
+type Gesture = 'insertTime' | 'deleteTime' | 'duplicateTime'
 type Moves = readonly [gesture: Gesture, at: number, length?: number]
 
 for (const [how, first, second, beats] of [
@@ -105,6 +105,13 @@ for (const [how, first, second, beats] of [
   ['a return', ['insertTime', 24], ['deleteTime', 12], [0, 8, 12, 24, 32]],
   ['a return with another Live', ['insertTime', 8], ['insertTime', 24], [0, 12, 20, 32, 40]],
   ['a return with another Live', ['insertTime', 24], ['insertTime', 8], [0, 12, 20, 32, 40]],
+  // What is moved at home stands where others have copied it to.
+  [
+    'a return with another Live',
+    ['duplicateTime', 8, 8],
+    ['insertTime', 8, 8],
+    [0, 16, 24, 32, 40, 48],
+  ],
   // At one beat inside a clip. Of the two clips that the longer one cuts, the first lacks its end.
   ['a return', ['deleteTime', 18], ['insertTime', 18], [0, 8, 16, 22, 24, 32]],
   ['a return', ['deleteTime', 18, 8], ['insertTime', 18], [0, 8, 16, 22, 28]],
