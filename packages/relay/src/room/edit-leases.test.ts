@@ -201,6 +201,23 @@ test('nobody splits or consolidates a clip without the notes that others write o
   assert.equal(dropped(ben, [{ op: 'delete', id: 'c005' }]), undefined)
 })
 
+test('who also writes notes in a clip splits it no sooner without those of others', () => {
+  const { session, ann, ben } = start()
+  const split = [set('c001', { length: 2 }), addClip('c002', 2), note('c002', 61)]
+  dropped(ann, [addClip('c001', 0)])
+  session.clock.run(400)
+  dropped(ann, [note('c001', 60)])
+  // Only his note is taken.
+  const refused = dropped(ben, [note('c001', 61), ...split])?.map(({ i }) => i)
+  assert.deepEqual(refused, [1, 2, 3])
+  session.clock.run(400)
+  dropped(ann, [note('c001', 62)])
+  dropped(ben, [note('c001', 63)])
+  assert.equal(dropped(ben, split)?.length, 3)
+  session.clock.run(400)
+  assert.equal(dropped(ben, split), undefined)
+})
+
 test('nobody consolidates a clip without what others have just set or automated in it, and a split takes that along', () => {
   const { session, ann, ben } = start()
   const id = envelopeId('c001', 'mixer:volume')

@@ -25,6 +25,8 @@ export interface EditLease {
   covers?: boolean
   /** Of what a clip plays: what was there before. */
   former?: Set<string>
+  /** Of a clip's notes: the latest lease of anybody else, who may have written there just before. */
+  others?: Omit<EditLease, 'others'> | undefined
 }
 
 export type Editor = Pick<RoomPeer, 'clientId' | 'info' | 'roundTripMs'>
@@ -169,9 +171,11 @@ export class EditLeases {
 
   private holdNotes({ id, parent }: DocNode, lease: EditLease, gesture: Gesture): void {
     const keys = this.keysOf(parent!)
-    const former = keys.get(CONTENTS)?.former ?? new Set()
+    const { others, ...last } = keys.get(CONTENTS) ?? lease
+    const former = last.former ?? new Set()
     for (const before of gesture.former.get(id) ?? []) former.add(before)
-    keys.set(CONTENTS, { ...lease, former })
+    const isOwn = last.clientId === lease.clientId
+    keys.set(CONTENTS, { ...lease, former, others: isOwn ? others : last })
   }
 
   private freeChains(id: string): void {
@@ -186,8 +190,9 @@ export class EditLeases {
   }
 
   private leaseOf(peer: Editor, op: { id: string }, key: string, now: number): EditLease | null {
-    const lease = this.leases.get(op.id)?.get(key)
-    if (!lease || lease.clientId === peer.clientId || lease.until <= now) return null
+    const last = this.leases.get(op.id)?.get(key)
+    const lease = last?.clientId === peer.clientId ? last.others : last
+    if (!lease || lease.until <= now) return null
     const crossingMs = Math.max(CROSSING_MS, peer.roundTripMs + IN_LIVE_MS)
     return lease.crossedAt !== undefined && lease.crossedAt + crossingMs <= now ? null : lease
   }

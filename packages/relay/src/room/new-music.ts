@@ -1,6 +1,14 @@
 // What a gesture brings that exists nowhere else. That is kept, whoever edits the clips around it.
 import { type CreateOp, type DocOp, isFileRef } from '@vantoro/core'
-import { type Gesture, contentsIn, contentsOf, isNewClip, sets, tracksOf } from './gesture.ts'
+import {
+  type Gesture,
+  contentsIn,
+  contentsOf,
+  isNewClip,
+  noteText,
+  sets,
+  tracksOf,
+} from './gesture.ts'
 
 /** What a split, duplicated or inserted stretch of the song consists of. */
 const STRETCH: ReadonlySet<string> = new Set(['clip', 'note', 'envelope', 'lane', 'locator'])
@@ -9,6 +17,15 @@ const shifts = (op: DocOp): boolean => sets(op, 'start') && !sets(op, 'length')
 
 /** Whether it shifts or replaces clips, as no recording does: what it makes is a copy of what was there. */
 const onlyCopies = ({ ops }: Gesture): boolean => ops.some((op) => op.op === 'delete' || shifts(op))
+
+/** The notes that somebody wrote in a clip just before cutting it: the new clip has copies of them. */
+export function notesBeforeCut({ ops, doc }: Gesture): ReadonlySet<DocOp> {
+  const notes = ops.filter((op) => op.op === 'create' && op.type === 'note') as CreateOp[]
+  const clips = new Set(ops.filter(isNewClip).map(({ id }) => id))
+  const textOf = (note: CreateOp): string => JSON.stringify([noteText(note), note.props.start])
+  const copies = new Set(notes.filter(({ parent }) => clips.has(parent)).map(textOf))
+  return new Set(notes.filter((note) => doc.has(note.parent) && copies.has(textOf(note))))
+}
 
 /**
  * Whether it writes notes that the session hasn't got yet. A copied clip's are there already, or were until just
@@ -21,8 +38,9 @@ export function bringsNewNotes(
   const { ops, doc } = gesture
   const created = ops.filter((op) => op.op === 'create')
   const ids = new Set(created.map(({ id }) => id))
-  const isCopied = ({ type, parent }: CreateOp): boolean =>
-    STRETCH.has(type) && (type !== 'note' || ids.has(parent))
+  const written = notesBeforeCut(gesture)
+  const isCopied = (op: CreateOp): boolean =>
+    STRETCH.has(op.type) && (op.type !== 'note' || ids.has(op.parent) || written.has(op))
   if (!created.every(isCopied)) return true
   if (onlyCopies(gesture)) return false
   const inside = Map.groupBy(created, ({ parent }) => parent)
@@ -34,7 +52,8 @@ export function bringsNewNotes(
       const there = [...doc.children(track, 'clip'), ...named]
       // Of a clip that somebody has just deleted too.
       const former = [...ops, ...there].flatMap(({ id }) => [...formerContents(id)])
-      const known = new Set([...there.flatMap((clip) => contentsIn(doc, clip)), ...former])
+      const own = created.filter((op) => written.has(op)).map(noteText)
+      const known = new Set([...there.flatMap((clip) => contentsIn(doc, clip)), ...former, ...own])
       return clips.some(
         ({ id, props }) => !contentsOf(props, inside.get(id) ?? []).every((one) => known.has(one)),
       )

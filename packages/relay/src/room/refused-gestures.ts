@@ -6,7 +6,7 @@ import { CONTENTS, IN_LIVE_MS, PLACE, POINTS, SETTINGS } from './edit-leases.ts'
 import type { EditLeases, Editor, GestureHolder } from './edit-leases.ts'
 import { isNewClip, sets, tracksOf } from './gesture.ts'
 import type { Gesture } from './gesture.ts'
-import { bringsNewNotes, clipsDrawnApart, newSounds } from './new-music.ts'
+import { bringsNewNotes, clipsDrawnApart, newSounds, notesBeforeCut } from './new-music.ts'
 
 /** Automation that moves with clips is sent a moment after them, and so is the rest of what is too much for one batch. */
 const FOLLOWS_MS = 250
@@ -67,7 +67,9 @@ export class RefusedGestures {
       leases.changedByOthers(peer),
       (clip) => leases.isRenamed(peer, clip, now),
     )
-    const isTaken = (op: DocOp): boolean => sounds.has(op.id) || isNewLane(op) || drawn.has(op)
+    const written = notesBeforeCut(gesture)
+    const isTaken = (op: DocOp): boolean =>
+      sounds.has(op.id) || isNewLane(op) || drawn.has(op) || written.has(op)
     const holderOf: GestureHolder = (op) => (isTaken(op) ? null : holder)
     // The automation of moved time is still to come. Whoever only goes on editing isn't refused again and again.
     if (earlier !== null && (!movesTime || last?.isRest)) return holderOf
