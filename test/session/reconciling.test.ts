@@ -1333,6 +1333,21 @@ test('whoever edits a clip that their Live still shows cut leaves the rest of it
   }
 })
 
+test('whoever cuts in two what others have just cut off keeps all of it, however slow their Live is', async (t) => {
+  const { ann, ben, clock, settle } = await band(t, { people: { ann: ONE_TRACK, ben: {} } })
+  const props = { view: 'arrangement', start: 0, length: 8 }
+  const clip = await ann.do.addClips({ track: firstTrack(ann), props, notes: [{ pitch: 60 }] })
+  await settle()
+  ben.live.options.slowApplyTicks = 14
+  await ann.do.split({ clip, at: 4 })
+  await clock.runAsync('500 ms')
+  const cutOff = onFirstTrack(ben, 'clip').find(({ props: { start } }) => start === 4)!
+  await ben.do.split({ clip: cutOff.id, at: 6 })
+  await settle()
+  const starts = onFirstTrack(ann, 'clip').map((one) => one.props.start)
+  assert.deepEqual(new Set(starts), new Set([0, 4, 6]))
+})
+
 test('whoever cuts a clip in two that their Live is yet to show as others left it cuts what is there, or is told', async (t) => {
   type Edit = (hand: Musician['do'], id: string) => Promise<unknown>
   const split: Edit = (hand, clip) => hand.split({ clip, at: 4 })

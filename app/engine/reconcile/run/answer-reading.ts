@@ -1,6 +1,6 @@
 // What Live's answer to a batch says beyond its results. It is read against the mirror as it was before
 // the answer: once that is applied, the old values are gone.
-import { ROUTING_KEYS, clipSpan, laneOf } from '@vantoro/core'
+import { ROUTING_KEYS, clipSpan, laneOf, spansOverlap } from '@vantoro/core'
 import type { Props } from '@vantoro/core'
 import { audioOutCame, isInstrument, sameValue, tracksMoved } from '../../context/index.ts'
 import type { SyncContext } from '../../context/index.ts'
@@ -172,13 +172,26 @@ export function clipsCutOff(ctx: Context, { batch, state }: Answer): Set<string>
       return ends.some((one) => sameValue(one, end, 'start'))
     })
   }
+  // Where the batch has put a clip that is shorter now, its person has cut that.
+  const isCutByPerson = (piece: LiveNode): boolean => {
+    const [start, end] = clipSpan(piece)
+    return batch.some(({ cmd }) => {
+      if (cmd.c !== 'create' || cmd.type !== 'clip' || cmd.parent !== piece.parent) return false
+      const now = clips.find(({ id }) => id === cmd.id)
+      if (!now || laneOf(now) !== laneOf(piece)) return false
+      const [from, to] = clipSpan(cmd)
+      const isInside = from < start && (end <= to || sameValue(end, to, 'start'))
+      return isInside && !spansOverlap(clipSpan(now), [start, end])
+    })
+  }
   const rests = clips.filter(
     (clip) =>
       clip.props.view === 'arrangement' &&
       !shadow.has(clip.id) &&
       !placed.has(clip.id) &&
       tracks.has(clip.parent) &&
-      isRest(clip),
+      isRest(clip) &&
+      !isCutByPerson(clip),
   )
   return new Set(rests.map(({ id }) => id))
 }
