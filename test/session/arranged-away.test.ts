@@ -78,6 +78,16 @@ const CASES: [what: string, atHome: Act, others: Act, clips: Clip[]][] = [
       [10, 6, 'chorus', 0.4],
     ],
   ],
+  [
+    'a clip that inserted time moves at home to where others put a copy of it is no such copy',
+    (who) => who.do.insertTime({ at: 0, length: 8 }),
+    later((who) => who.do.duplicate({ id: named(who, 'Chorus') })),
+    [
+      [8, 8, 'verse', 0.4],
+      [16, 8, 'chorus', 0.4],
+      [24, 8, 'chorus', 0.4],
+    ],
+  ],
 ]
 
 for (const [what, atHome, others, clips] of CASES)

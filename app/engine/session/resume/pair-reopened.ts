@@ -43,7 +43,7 @@ export function pairReopened(shadow: Shadow, ids: IdMap, known: KnownDocs): void
     pairMore(shadow, ids, mirror, isRest)
   }
   partFromGone(shadow, ids, known)
-  pairStanding(shadow, ids, mirror, [session, ...between.toReversed(), point])
+  pairStanding(shadow, ids, mirror, [...between.toReversed(), point])
   const isUnknown = (docId: string): boolean => !mirror.has(docId) && !point.has(docId)
   const isRest = (node: DocNode, live: LiveNode): boolean =>
     !mirror.has(node.id) && isUnknown(ids.toDoc(live.id))
