@@ -7,13 +7,24 @@ type Part = [id: string, start: number, length: number, startMarker: number]
 
 const FIRST: Part = ['c000', 0, 4, 0]
 
-function arranged(parts: readonly Part[]): Doc {
+/** Each of the tracks has them, under ids of its own. */
+function arranged(parts: readonly Part[], tracks = ['']): Doc {
   const doc = Doc.empty()
-  const track = { kind: 'midi', name: 'Keys' }
-  doc.apply({ op: 'create', id: 't001', type: 'track', parent: 'song', order: 'a0', props: track })
-  for (const [id, start, length, startMarker] of [FIRST, ...parts]) {
-    const props = { kind: 'midi', view: 'arrangement', start, length, startMarker }
-    doc.apply({ op: 'create', id, type: 'clip', parent: 't001', props })
+  for (const own of tracks) {
+    const parent = `t001${own}`
+    const track = { kind: 'midi', name: 'Keys' }
+    doc.apply({
+      op: 'create',
+      id: parent,
+      type: 'track',
+      parent: 'song',
+      order: 'a0',
+      props: track,
+    })
+    for (const [id, start, length, startMarker] of [FIRST, ...parts]) {
+      const props = { kind: 'midi', view: 'arrangement', start, length, startMarker }
+      doc.apply({ op: 'create', id: `${id}${own}`, type: 'clip', parent, props })
+    }
   }
   return doc
 }
@@ -49,4 +60,21 @@ test('of two ends alike the nearer one was cut off the clip, and the other is a 
   deepEqual(sameCuts(base, mine, session).inSession, [
     { op: 'set', id: 'c004', props: { length: 1 } },
   ])
+})
+
+test('an end that both sides cut off is one, also if one side inserts time before and behind it', () => {
+  const clips = (end: Part[], next: number): Doc =>
+    arranged([['c001', 8, end.length > 0 ? 4 : 8, 0], ...end, ['c002', next, 8, 0]], ['a', 'b'])
+  const { inSession, inMerge } = sameCuts(
+    clips([], 16),
+    clips([['c003', 16, 4, 4]], 28),
+    clips([['c004', 12, 4, 4]], 16),
+  )
+  deepEqual(
+    [inSession, inMerge],
+    [
+      ['a', 'b'].map((own) => ({ op: 'delete', id: `c004${own}` })),
+      ['a', 'b'].map((own) => ({ op: 'set', id: `c003${own}`, props: { start: 16 } })),
+    ],
+  )
 })

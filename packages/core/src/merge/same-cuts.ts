@@ -6,7 +6,7 @@ import { isFileRef } from '../schema/index.ts'
 import { clipSpan, isArrangementClip, spansOverlap } from '../words/index.ts'
 import { isClipSetting } from './copied-clips.ts'
 import { withoutCopies, zeroOf } from './cut-clips.ts'
-import { arrangedClips } from './followed-time.ts'
+import { arrangedClips, movedTime } from './followed-time.ts'
 
 const SAME_BEAT = 1e-5
 
@@ -69,12 +69,18 @@ const byCut = (base: Doc, doc: Doc, made: DocNode[]): Map<string, DocNode[]> =>
     return JSON.stringify([clip, rounded(startMarker), rounded(length), take ?? null])
   })
 
-/** Whether the piece lies behind its clip still, or went as far as others: else it may be a copy, put elsewhere. */
-const wentAlong = (base: Doc, doc: Doc, clip: DocNode, piece: DocNode): boolean =>
-  arrangedClips(doc).some(({ id, props }) => {
+/** Whether the piece lies behind its clip still, or went with others or with time: else it may be a copy, put elsewhere. */
+function wentAlong(base: Doc, doc: Doc, clip: DocNode, piece: DocNode): boolean {
+  const isBesideOthers = arrangedClips(doc).some(({ id, props }) => {
     const by = Number(props.start) - Number(base.get(id)?.props.start)
     return nearlyEqual(by, zeroOf(piece) - zeroOf(clip))
   })
+  if (isBesideOthers) return true
+  // Behind it more time may have come, so that no clip went as far.
+  const time = movedTime(base, doc)
+  const place = time && time.tracks.size > 1 && time.placeOf(zeroOf(clip) + fromOf(piece))
+  return typeof place === 'number' && nearlyEqual(place, Number(piece.props.start))
+}
 
 /** Ends a clip at a place in what it plays. */
 const upTo = ({ id, props }: DocNode, to: number): DocOp => ({
