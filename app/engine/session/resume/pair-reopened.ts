@@ -139,31 +139,18 @@ function pairStanding(shadow: Shadow, ids: IdMap, mirror: Doc, docs: readonly Do
     const told = mirror.get(id)
     return told !== undefined && placeOf(told.parent, told.props) === placeOf(parent, props)
   }
-  const placeInLive = ({ parent, props }: LiveNode): string =>
-    placeOf(ids.toDoc(parent), ids.props('clip', props, 'toDoc'))
-  const taken = new Set(
-    [...shadow.exceptNotes()].flatMap((live) => (live.type === 'clip' ? placeInLive(live) : [])),
-  )
-  const [, ...former] = docs
-  /** The session has made it since. What stands there is another clip, which the person has moved. */
-  const isNewer = ({ id }: DocNode, live: LiveNode, doc: Doc): boolean => {
-    if (former.some((one) => one.has(id))) return false
-    const moved = doc.get(ids.toDoc(live.id))
-    if (!moved || !mirror.has(moved.id)) return false
-    return !taken.has(placeOf(moved.parent, moved.props))
-  }
   for (const doc of docs) {
     const clips = doc.children(SONG_ID, 'track').flatMap(({ id }) => doc.children(id, 'clip'))
     const standing = new Map(clips.map((clip) => [placeOf(clip.parent, clip.props), clip]))
     const moved = new Set<string>()
     const inPlace = (live: LiveNode): { node: DocNode; live: LiveNode }[] => {
-      const node = standing.get(placeInLive(live))
+      const place = placeOf(ids.toDoc(live.parent), ids.props('clip', live.props, 'toDoc'))
+      const node = standing.get(place)
       const isNext =
         node &&
         !moved.has(node.id) &&
         ids.toDoc(live.id) !== node.id &&
         isAlike(ids, node, live) &&
-        !isNewer(node, live, doc) &&
         sameNotes(doc.children(node.id, 'note'), [...shadow.children(live.id, 'note')])
       return isNext ? [{ node, live }] : []
     }
