@@ -10,6 +10,7 @@ import {
   arrangedClips,
   endOf,
   followedStart,
+  isTrimmed,
   movedTime,
   near,
   shiftAt,
@@ -129,9 +130,7 @@ const beatOf = ({ props }: DocNode): number => Number(props.start ?? props.time)
 function isDragged(before: DocNode, now: DocNode): boolean {
   if (now.parent !== before.parent) return true
   if (before.type !== 'clip') return !near(beatOf(now), beatOf(before))
-  const isTrimmed =
-    near(endOf(now), endOf(before)) && now.props.startMarker !== before.props.startMarker
-  return !isTrimmed && !near(zeroOf(now), zeroOf(before))
+  return !isTrimmed(before, now) && !near(zeroOf(now), zeroOf(before))
 }
 
 const placedAt = (doc: Doc, { id, parent }: DocNode, key: BeatKey, beat: number): DocOp[] => [

@@ -47,6 +47,12 @@ test('clips that were dragged move no time', () => {
     deepEqual(movedTime(arranged([0, 4, 8, 12]), arranged(now)), null)
 })
 
+test('clips that begin elsewhere in what they play move no time', () => {
+  const [before, now] = [arranged([0, 8, 12]), arranged([0, 8, 12])]
+  for (const id of ['c001', 'c002']) now.apply({ op: 'set', id, props: { startMarker: 2 } })
+  deepEqual(movedTime(before, now), null)
+})
+
 test('a new clip in a gap that others made smaller stays where it is, and one behind follows', () => {
   const made = arranged([0, 32, 40, 20, 50])
   const followed = followedNew(arranged([0, 32, 40]), made, arranged([0, 16, 24]))

@@ -45,6 +45,10 @@ const startOf = ({ props }: DocNode): number => Number(props.start)
 export const endOf = ({ props }: DocNode): number => Number(props.start) + Number(props.length)
 export const near = (a: number, b: number): boolean => Math.abs(a - b) < SAME_BEAT
 
+/** Whether it only begins elsewhere in what it plays, which may be a loop or counted in seconds. */
+export const isTrimmed = (before: DocNode, now: DocNode): boolean =>
+  near(endOf(now), endOf(before)) && now.props.startMarker !== before.props.startMarker
+
 const isStill = ({ by }: Span): boolean => near(by, 0)
 
 /** Whether the two lie one behind the other, and did so before. */
@@ -57,8 +61,11 @@ function inOrder(one: Span, other: Span): boolean {
 /** Null unless time was inserted or deleted since `base`. What `other` has moved as well says nothing of it. */
 export function movedTime(base: Doc, moved: Doc, other = base): MovedTime | null {
   const clips = arrangedClips(moved)
-  // Whoever cuts off a clip's beginning leaves the rest in place, and deleted time moves that.
-  const shiftIn = (doc: Doc, id: string): number => zeroOf(doc.get(id)!) - zeroOf(base.get(id)!)
+  // Where deleted time has cut off a clip's beginning, the rest has moved.
+  const shiftIn = (doc: Doc, id: string): number => {
+    const [before, now] = [base.get(id)!, doc.get(id)!]
+    return isTrimmed(before, now) ? 0 : zeroOf(now) - zeroOf(before)
+  }
   const known = clips
     .filter(({ id }) => base.has(id) && (!other.has(id) || near(shiftIn(other, id), 0)))
     .map((clip): Span => {
