@@ -155,7 +155,7 @@ export function followedStart({ props }: DocNode, time: Pick<MovedTime, 'placeOf
 /** What `made` cut off clips that `moved` has dragged elsewhere goes along with those. */
 function followedPieces(base: Doc, made: Doc, moved: Doc): DocOp[] {
   const isAt = (one: DocNode | undefined, before: DocNode): boolean =>
-    one?.parent === before.parent && near(zeroOf(one), zeroOf(before))
+    one?.parent === before.parent && (isTrimmed(before, one) || near(zeroOf(one), zeroOf(before)))
   const dragged = new Map(
     arrangedClips(moved).flatMap((now) => {
       const before = base.get(now.id)
