@@ -91,8 +91,8 @@ export function inTheirTime(
   for (const [node, key] of inSong(base)) {
     const before = Number(node.props[key])
     const [here, there] = [mine, current].map((doc) => doc.get(node.id)?.props[key])
-    const isAsOwn = here === undefined || near(Number(here), own.placeOf(before) ?? NaN)
-    const isAsTheirs = there === undefined || near(Number(there), theirs.placeOf(before) ?? NaN)
+    const isAsOwn = here === undefined || near(Number(here), own.nearestTo(before))
+    const isAsTheirs = there === undefined || near(Number(there), theirs.nearestTo(before))
     // What somebody has dragged besides is merged as it is.
     if (!isAsOwn || !isAsTheirs) continue
     if (there === undefined) {
@@ -163,7 +163,7 @@ export function draggedInTime(
       const isTaken = followed.has(before.id)
       const beat = isTaken ? beatOf(session.get(before.id)!) : time.placeOf(beatOf(there))
       const isLeft =
-        left.parent === before.parent && near(beatOf(left), time.placeOf(beatOf(before)) ?? NaN)
+        left.parent === before.parent && near(beatOf(left), time.nearestTo(beatOf(before)))
       if (beat === null || !(isTaken || isLeft)) continue
       const inSession = session.get(before.id)!
       now.inBase.push(...placedAt(base, inSession, key, beatOf(inSession)))
