@@ -14,6 +14,24 @@ async function draw(who: Musician, target: string, added: Point[]): Promise<void
   await who.do.draw({ id: named(who, 'Lead'), target, points })
 }
 
+const ofTrack = (start: number, track: string): string => `At ${start} of ${track}`
+
+/** Puts clips of eight beats at these, in the track and in a second one, whose id it gives. */
+async function twoTracks(
+  { do: hand }: Musician,
+  track: string,
+  starts: readonly number[],
+  nameOf = (start: number, _track: string): string => `At ${start}`,
+): Promise<string> {
+  const drums = await hand.addTracks({ name: 'Drums' })
+  for (const start of starts)
+    for (const parent of [track, drums]) {
+      const props = { view: 'arrangement', start, length: 8, name: nameOf(start, parent) }
+      await hand.addClips({ track: parent, props, notes: [{ pitch: 60 + start }] })
+    }
+  return drums
+}
+
 for (const [gesture, beats] of [
   ['insertTime', [4, 24, 28]],
   ['deleteTime', [4, 16, 20]],
@@ -118,12 +136,7 @@ for (const [how, first, second, beats] of [
 ] as [string, Moves, Moves, number[]][])
   test(`time that two people moved counts once for each place: ${[...first, ...second].join()}, ${how}`, async (t) => {
     const { ann, ben, track, clock, settle } = await song(t)
-    const drums = await ann.do.addTracks({ name: 'Drums' })
-    for (const start of [0, 8, 16, 24, 32])
-      for (const parent of [track, drums]) {
-        const props = { view: 'arrangement', start, length: 8, name: `At ${start}` }
-        await ann.do.addClips({ track: parent, props, notes: [{ pitch: 60 + start }] })
-      }
+    await twoTracks(ann, track, [0, 8, 16, 24, 32])
     await draw(
       ann,
       'mixer:volume',
@@ -170,12 +183,7 @@ for (const [how, first, second, beats] of [
 for (const isAway of [true, false])
   test(`nobody is asked about what ${isAway ? 'somebody away' : 'another'} deletes or drags while time moves it, and a new locator moves along`, async (t) => {
     const { ann, ben, track, clock, settle } = await song(t)
-    const drums = await ann.do.addTracks({ name: 'Drums' })
-    for (const start of [0, 8, 16])
-      for (const parent of [track, drums]) {
-        const props = { view: 'arrangement', start, length: 8, name: `At ${start} of ${parent}` }
-        await ann.do.addClips({ track: parent, props, notes: [{ pitch: 60 + start }] })
-      }
+    const drums = await twoTracks(ann, track, [0, 8, 16], ofTrack)
     await ann.do.add({ type: 'locator', props: { time: 12, name: 'Gone' } })
     await settle()
     await clock.finish(ben.leave())
@@ -203,12 +211,7 @@ for (const [gesture, time, isAway, [at, length], places] of [
 ] as const)
   test(`clips that ${isAway ? 'somebody away' : 'another'} consolidates from ${at} on are cut where time came or went: ${gesture} at ${time}`, async (t) => {
     const { ann, ben, track, clock, settle } = await song(t)
-    const drums = await ann.do.addTracks({ name: 'Drums' })
-    for (const start of [0, 8, 16, 24])
-      for (const parent of [track, drums]) {
-        const props = { view: 'arrangement', start, length: 8, name: `At ${start}` }
-        await ann.do.addClips({ track: parent, props, notes: [{ pitch: 60 + start }] })
-      }
+    await twoTracks(ann, track, [0, 8, 16, 24])
     await settle()
     await clock.finish(ben.leave())
     await clock.runAsync('8 s')
@@ -330,12 +333,7 @@ for (const isCut of [true, false])
 
 test('time that somebody inserts before their Live shows what others inserted adds to that, also for new automation', async (t) => {
   const { ann, ben, track, clock, settle } = await song(t)
-  const drums = await ann.do.addTracks({ name: 'Drums' })
-  for (const start of [0, 8, 16, 24])
-    for (const parent of [track, drums]) {
-      const props = { view: 'arrangement', start, length: 8, name: `At ${start}` }
-      await ann.do.addClips({ track: parent, props, notes: [{ pitch: 60 + start }] })
-    }
+  const drums = await twoTracks(ann, track, [0, 8, 16, 24])
   await draw(ann, 'mixer:volume', [[26, 0.26]])
   await settle()
   const last = named(ann, 'At 24')
@@ -633,12 +631,7 @@ test('parts without names that are moved at home are known by their notes, not b
 
 test('clips that somebody away drags as far as another inserts time take none of that back', async (t) => {
   const { ann, ben, track, clock, settle } = await song(t)
-  const drums = await ann.do.addTracks({ name: 'Drums' })
-  for (const start of [0, 8, 16, 24])
-    for (const parent of [track, drums]) {
-      const props = { view: 'arrangement', start, length: 8, name: `At ${start} of ${parent}` }
-      await ann.do.addClips({ track: parent, props, notes: [{ pitch: 60 + start }] })
-    }
+  const drums = await twoTracks(ann, track, [0, 8, 16, 24], ofTrack)
   await settle()
   await clock.finish(ben.leave())
   await clock.runAsync('8 s')

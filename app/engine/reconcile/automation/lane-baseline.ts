@@ -18,7 +18,7 @@ import type { ChangedTime, OwnTime, SongTimes } from '../../context/index.ts'
 import { sameCurve, sameLoop } from './compare-lanes.ts'
 import { createLane, loopOf } from './doc-lanes.ts'
 import { hasTwin } from './lane-twins.ts'
-import { NEAR, copiedLate, drawnSplice, hasMoved } from './moved-lane.ts'
+import { NEAR, copiedLate, drawnSplice, hasMovedWith } from './moved-lane.ts'
 
 export type LanesById = ReadonlyMap<string, LaneRecord>
 
@@ -283,7 +283,7 @@ export class LaneBaseline {
     if (!before || !followed || followed.own !== times?.own || !followed.lanes.has(id))
       return before
     const { live } = followed.own
-    if (!hasMoved(before.points, points, live)) return before
+    if (!hasMovedWith(live, before.points, points)) return before
     return { ...before, points: movedPoints(before.points, live) }
   }
 

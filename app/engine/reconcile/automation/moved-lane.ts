@@ -26,10 +26,10 @@ function without(points: readonly Point[], others: readonly Point[]): Point[] {
 }
 
 /** Whether the lane has moved with that time, though somebody has drawn in it as well. */
-export const hasMoved = (
+export const hasMovedWith = (
+  time: ChangedTime,
   former: readonly Point[],
   now: readonly Point[],
-  time: ChangedTime,
 ): boolean => without(movedPoints([...former], time), now).length < without(former, now).length
 
 /** Of the times, the first ones may be in Live's lane already: gives those that bring it to where the session has it. */

@@ -6,9 +6,7 @@ import type { Doc, DocChange, DocNode, DocOp, Props, SetOp } from '../document/i
 import { isArrangementClip } from '../words/index.ts'
 import { cutClips, zeroOf } from './cut-clips.ts'
 import type { Cut } from './cut-clips.ts'
-import { arrangedClips } from './followed-time.ts'
-
-const SAME_BEAT = 1e-5
+import { SAME_BEAT, arrangedClips } from './followed-time.ts'
 
 export interface CopiedClip extends Pick<Cut, 'clip' | 'piece'> {
   /** How many beats later the notes are in the new clip: 0 in what was cut off. */

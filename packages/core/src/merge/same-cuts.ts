@@ -6,9 +6,7 @@ import { isFileRef } from '../schema/index.ts'
 import { clipSpan, isArrangementClip, spansOverlap } from '../words/index.ts'
 import { isClipSetting } from './copied-clips.ts'
 import { withoutCopies, zeroOf } from './cut-clips.ts'
-import { arrangedClips, movedTime } from './followed-time.ts'
-
-const SAME_BEAT = 1e-5
+import { SAME_BEAT, arrangedClips, movedTime } from './followed-time.ts'
 
 export interface SameCuts {
   /** Deletes the session's new clips, or ends its clips at the person's cut. */
