@@ -113,13 +113,15 @@ function followMove(step: HistoryStep, move: Move, song: Song): Move {
       return { ...change, value, prev }
     }
     if (change.kind !== 'splice') return change
-    return {
-      ...change,
-      from: move(change.from).at,
-      to: move(change.to).at,
-      points: movePoints(change.points, move),
-      removed: movePoints(change.removed, change.isOthers ? move : former),
-    }
+    const points = movePoints(change.points, move)
+    const removed = movePoints(change.removed, change.isOthers ? move : former)
+    // They differ by what adding costs, and the session takes no points outside the range.
+    const ends = (at: 0 | -1, beat: number): number[] => [
+      move(beat).at,
+      ...[points, removed].flatMap((one) => one.at(at)?.[0] ?? []),
+    ]
+    const [from, to] = [Math.min(...ends(0, change.from)), Math.max(...ends(-1, change.to))]
+    return { ...change, from, to, points, removed }
   }
   step.changes = step.changes.map(follow)
   return former

@@ -194,6 +194,8 @@ function history(options: Partial<UndoOptions> = {}) {
   client.doc.apply(track('t001'))
   const edit = (...ops: DocOp[]) =>
     ops.map((op) => {
+      // Else the session refuses it.
+      equal(typeof parseOp(op), 'object')
       const result = client.doc.apply(op)
       const changes = result.status === 'applied' ? result.changes : []
       client.emit('change', { origin: 'local', kind: 'edit', changes })
@@ -434,6 +436,22 @@ test('deleted time comes back between what others have left of both its sides', 
   undo.undo()
   undo.undo()
   deepEqual(starts(), [0, 4, 12, 20, 28])
+})
+
+test('automation comes back with deleted time now that others have inserted some in front', () => {
+  const { doc, edit, byOthers, undo } = history()
+  const points = [18.05, 26.05].map((beat) => [beat, beat / 100])
+  const drawn = lane('mixer:pan', points)
+  const { id } = drawn
+  const splice = { op: 'splice', id } as const
+  changesOf(doc, [drawn, ...[8, 16, 24, 32].map((beat) => clipAt(`c0${beat + 10}`, beat))])
+  edit({ op: 'delete', id: 'c026' }, set('c034', { start: 16 }), set('c042', { start: 24 }))
+  edit({ ...splice, from: 18.05, to: 26.05, points: [[18.05, 0.2605]] })
+  byOthers(...[18, 34, 42].map((clip, place) => set(`c0${clip}`, { start: 12 + 8 * place })))
+  byOthers({ ...splice, from: 18.05, to: 22.05, points: [[22.05, 0.2605]] })
+  undo.undo()
+  const beats = (doc.get(id)!.props.points as number[][]).map(([beat]) => beat!.toFixed(2))
+  deepEqual(beats, ['22.05', '30.05'])
 })
 
 test('what others have put behind deleted time goes back with all the rest, and again with a Redo', () => {
