@@ -10,7 +10,7 @@ import {
   pointsWithin,
   zeroOf,
 } from '@vantoro/core'
-import type { Doc, DocChange, DocNode, DocOp, Point, SpliceOp } from '@vantoro/core'
+import type { Doc, DocChange, DocNode, DocOp, Point, SpliceOp, TimeStep } from '@vantoro/core'
 
 export { movedPoint, movedPoints } from '@vantoro/core'
 
@@ -30,6 +30,8 @@ export interface MovedClips extends MovedTime {
   ids: string[]
   /** Locators moved as well, as they do with time alone: not only the clips' own tracks follow. */
   isEverywhere?: boolean
+  /** The time came or went between `from` and this beat. */
+  until?: number
 }
 
 /** Time that came or went, maybe in several places. */
@@ -40,6 +42,7 @@ export interface ChangedTime {
   placeOf: (beat: number) => number | null
   /** The same, but in deleted time the beat at which that closed. */
   nearestTo: (beat: number) => number
+  steps: TimeStep[]
   isEverywhere?: boolean
 }
 
@@ -194,7 +197,11 @@ export function movedTime(
     return end < from + by + SAME_BEAT ? end - by : []
   })
   const last = stayed.reduce((latest, clip) => Math.max(latest, endOf(clip)), 0)
-  return { ...moved, from: Math.min(from, Math.max(last + Math.max(0, -by), ...gone, ...copied)) }
+  return {
+    ...moved,
+    until: from,
+    from: Math.min(from, Math.max(last + Math.max(0, -by), ...gone, ...copied)),
+  }
 }
 
 export const movedBeat = (beat: number, { from, by }: MovedTime): number =>
@@ -204,10 +211,12 @@ export const asChangedTime = ({
   ids,
   from,
   by,
+  until = from,
   isEverywhere = false,
 }: MovedClips): ChangedTime => ({
   ids,
   isEverywhere,
+  steps: [{ from: from + Math.min(0, by), to: until, by }],
   placeOf: (beat) =>
     beat >= from + by && beat <= from - SAME_BEAT ? null : movedBeat(beat, { from, by }),
   nearestTo: (beat) => (beat > from - SAME_BEAT ? beat + by : Math.min(beat, from + by)),

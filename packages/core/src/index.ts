@@ -337,6 +337,7 @@ export {
   movedTime,
   needsOf,
   onlyRefers,
+  partsInTime,
   provenanceOf,
   recreateOps,
   splitRefs,
@@ -345,7 +346,7 @@ export {
   zeroOf,
   withoutCopies,
 } from './merge/index.ts'
-export type { Conflict, CopiedClip, Cut, Same } from './merge/index.ts'
+export type { Conflict, CopiedClip, Cut, Same, TimePart, TimeStep } from './merge/index.ts'
 export { SyncClient } from './client/index.ts'
 export type {
   ClientSocket,

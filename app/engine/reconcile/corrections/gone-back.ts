@@ -35,5 +35,5 @@ export function goneBack(changes: readonly DocChange[], doc: Doc, track: string)
   moves.sort((a, b) => a.from - b.from)
   const placeOf = (beat: number): number =>
     beat + (moves.findLast(({ from }) => from < beat + SAME_BEAT)?.by ?? 0)
-  return { ids: [], placeOf, nearestTo: placeOf }
+  return { ids: [], steps: [], placeOf, nearestTo: placeOf }
 }

@@ -1,5 +1,12 @@
 // What the steps from before somebody cut a clip in two did to the clip and in it, they did to both pieces.
-import { cloneNode, editInCopy, envelopeId, isClipSetting, textOf } from '@vantoro/core'
+import {
+  cloneNode,
+  editInCopy,
+  envelopeId,
+  isClipSetting,
+  nearlyEqual,
+  textOf,
+} from '@vantoro/core'
 import type { Cut, Doc, DocChange, DocNode } from '@vantoro/core'
 import { idOfChange, restore } from './plan-inverse.ts'
 import type { HistoryStep, StepChange } from './step-lists.ts'
@@ -61,7 +68,8 @@ function followEdges(step: HistoryStep, cut: Cut, isUnconfirmed: IsUnconfirmed):
   const { clip, piece, inside } = cut
   const concerned = step.changes.filter((change) => idOfChange(change) === clip.id)
   if (concerned.length === 0) return cut
-  const wasCutInFront = concerned.some((change) => 'key' in change && change.key === 'startMarker')
+  const marker = concerned.find((change) => change.kind === 'set' && change.key === 'startMarker')
+  const inFront = marker?.kind === 'set' ? Number(marker.value) - Number(marker.prev) : 0
   step.turned = undefined
   step.changes = step.changes.flatMap((change): StepChange[] => {
     if (change.kind === 'create' && change.node.id === clip.id)
@@ -72,14 +80,19 @@ function followEdges(step: HistoryStep, cut: Cut, isUnconfirmed: IsUnconfirmed):
     if (change.kind !== 'set' || change.prev === undefined) return [change]
     // In the session's order it comes after the cut.
     if (isUnconfirmed(clip.id, change.key)) return [{ ...change, prev: clip.props[change.key]! }]
-    const by = Number(change.value) - Number(change.prev)
-    const on = ({ id, props }: DocNode): DocChange => {
+    const on = ({ id, props }: DocNode, by: number): DocChange => {
       const value = Number(props[change.key])
       return { ...change, id, value, prev: value - by }
     }
+    const by = Number(change.value) - Number(change.prev)
     // Whoever trims a clip's beginning leaves the rest in place.
-    if (change.key === 'start') return wasCutInFront ? [change] : [change, on(piece)]
-    return change.key === 'length' ? [on(wasCutInFront ? clip : piece)] : [change]
+    if (change.key === 'start') return inFront === 0 ? [change, on(piece, by)] : [change]
+    if (change.key !== 'length') return [change]
+    const behind = by + inFront
+    return [
+      ...(inFront === 0 ? [] : [on(clip, -inFront)]),
+      ...(nearlyEqual(behind, 0) ? [] : [on(piece, behind)]),
+    ]
   })
   const before = (node: DocNode): DocNode => {
     const former = cloneNode(node)

@@ -139,7 +139,7 @@ export function joinParts(changes: readonly StepChange[], doc: Doc): readonly St
   const lengths = new Map<StepChange, StepChange[]>()
   /** By the clips that aren't joined: how far the step had moved them. */
   const apart = new Map<string | null, number>()
-  for (const [length, { id, shift }] of cuts) {
+  for (const [length, { id, shift, until }] of cuts) {
     const [first] = changes.flatMap((change) =>
       change.kind === 'create' && change.node.id === id ? change.node : [],
     )
@@ -149,7 +149,7 @@ export function joinParts(changes: readonly StepChange[], doc: Doc): readonly St
     const cutAt = endOf(first) - Number(length.prev) + Number(length.value)
     const isCut = clip !== undefined && nearlyEqual(endOf(clip), cutAt)
     // What the step put between the two goes in any case, such as a take that has grown.
-    let end = startMarkerOf(made.get(id)!)
+    let end = until ?? startMarkerOf(made.get(id)!)
     const isNext = (piece: DocNode): boolean =>
       isCut &&
       piece.parent === clip.parent &&

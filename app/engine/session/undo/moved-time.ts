@@ -9,9 +9,10 @@ import {
   pointsWithin,
   valuesEqual,
 } from '@vantoro/core'
-import type { Doc, DocChange, DocNode, DocOp, Json, Point } from '@vantoro/core'
+import type { Doc, DocChange, DocNode, DocOp, Json, Point, TimeStep } from '@vantoro/core'
 import { SAME_BEAT, movedAsOne, movedBeat, movedTime, tracksIn } from '../../context/index.ts'
 import type { ChangedTime, MovedClips, MovedTime } from '../../context/index.ts'
+import { cutByTime } from './cut-by-time.ts'
 import { idOfChange } from './plan-inverse.ts'
 import type { HistoryStep, StepChange } from './step-lists.ts'
 
@@ -19,6 +20,11 @@ export type Splice = Extract<StepChange, { kind: 'splice' }>
 
 /** Where a beat is now; `isGone`: it was in deleted time, which closed there. */
 type Move = (beat: number) => { at: number; isGone: boolean }
+
+interface LaterTime {
+  move: Move
+  steps: readonly TimeStep[]
+}
 
 interface Song {
   doc: Doc
@@ -31,7 +37,7 @@ interface Song {
 /** The last step is the latest. `committed`: what came with the time. */
 export function followTime(
   steps: readonly HistoryStep[],
-  { placeOf, nearestTo }: ChangedTime,
+  { placeOf, nearestTo, steps: time }: ChangedTime,
   committed: readonly DocChange[],
   doc: Doc,
 ): void {
@@ -44,7 +50,8 @@ export function followTime(
   takeBackStarts(starts, committed)
   const song: Song = { doc, nodeOf: (id) => doc.get(id) ?? known.get(id), starts }
   const move: Move = (beat) => ({ at: nearestTo(beat), isGone: placeOf(beat) === null })
-  steps.reduceRight((later, step) => followMove(step, later, song), move)
+  const latest: LaterTime = { move, steps: time }
+  steps.reduceRight((later, step) => followMove(step, later, song), latest)
 }
 
 function takeBackStarts(starts: Map<string, number>, changes: readonly DocChange[]): void {
@@ -88,7 +95,7 @@ function moveNode(node: DocNode, move: Move): DocNode {
 }
 
 /** Returns where things went in the song as it was before the step, which may have moved time itself. */
-function followMove(step: HistoryStep, move: Move, song: Song): Move {
+function followMove(step: HistoryStep, { move, steps }: LaterTime, song: Song): LaterTime {
   const own = ownTime(step, song)
   takeBackStarts(song.starts, step.changes)
   // Where the step deleted time, which comes back there.
@@ -99,6 +106,9 @@ function followMove(step: HistoryStep, move: Move, song: Song): Move {
     const { at, isGone } = move(beat + own.by)
     return { at: at - own.by, isGone }
   }
+  const formerBeat = (beat: number): number =>
+    !own || beat < seam + SAME_BEAT ? beat : Math.max(seam, beat - own.by)
+  const time = steps.map(({ from, to, by }) => ({ from: formerBeat(from), to: formerBeat(to), by }))
   const follow = (change: StepChange): StepChange => {
     if (change.kind === 'create') return { ...change, node: moveNode(change.node, move) }
     if (change.kind === 'delete') return { ...change, node: moveNode(change.node, former) }
@@ -123,8 +133,8 @@ function followMove(step: HistoryStep, move: Move, song: Song): Move {
     const [from, to] = [Math.min(...ends(0, change.from)), Math.max(...ends(-1, change.to))]
     return { ...change, from, to, points, removed }
   }
-  step.changes = step.changes.map(follow)
-  return former
+  step.changes = cutByTime(step.changes, time, song).map(follow)
+  return { move: former, steps: time }
 }
 
 /** What others have just moved or drawn, and a step deleted, comes back so. Returns all the other operations. */

@@ -10,6 +10,8 @@ export type Which = 'undo' | 'redo'
 export interface CutOff {
   id: string
   shift: number
+  /** Others' time has come or gone in front of it: what the clip plays before that. */
+  until?: number
 }
 
 /**

@@ -454,6 +454,57 @@ test('automation comes back with deleted time now that others have inserted some
   deepEqual(beats, ['22.05', '30.05'])
 })
 
+test('what a step deleted or covered comes back in parts where others have inserted time in it', () => {
+  const cases: DocOp[][] = [
+    [{ op: 'delete', id: 'c002' }],
+    [
+      clipAt('c009', 10),
+      set('c002', { length: 2 }),
+      set('c003', { start: 18, startMarker: 2, length: 6 }),
+    ],
+    [
+      clipAt('c009', 10),
+      set('c009', { length: 4 }),
+      set('c002', { length: 2 }),
+      clipAt('c004', 14, 6),
+    ],
+    [set('c002', { start: 13, startMarker: 5, length: 3 })],
+  ]
+  for (const step of cases) {
+    const { doc, edit, byOthers, undo } = history()
+    const clips = [clipAt('c001', 0), clipAt('c002', 8), clipAt('c003', 16)]
+    const others = clips.map((op) => ({ ...op, id: `${op.id}b`, parent: 't002' }) as DocOp)
+    changesOf(doc, [track('t002'), ...clips, ...others])
+    const placesOf = ({ props }: DocNode): [number, number, number] => [
+      Number(props.start),
+      Number(props.length),
+      Number(props.startMarker),
+    ]
+    /** Each beat, and what is heard there. */
+    const beatsOf = (id: string): string[] =>
+      doc.children(id, 'clip').flatMap((clip) => {
+        const [start, length, marker] = placesOf(clip)
+        return Array.from({ length }, (_, beat) => `${start + beat}: ${marker + beat}`)
+      })
+    edit(...step)
+    const insertion = ['t001', 't002'].flatMap((id) =>
+      doc.children(id, 'clip').flatMap((clip): DocOp[] => {
+        const [start, length, marker] = placesOf(clip)
+        const left = 12 - start
+        if (left <= 0) return [set(clip.id, { start: start + 4 })]
+        if (left >= length) return []
+        const cut = { start: 16, length: length - left, startMarker: marker + left }
+        const props = { ...clip.props, ...cut }
+        const piece = { op: 'create', id: `${clip.id}x`, type: 'clip', parent: id, props } as const
+        return [piece, set(clip.id, { length: left })]
+      }),
+    )
+    byOthers(...insertion)
+    undo.undo()
+    deepEqual(beatsOf('t001').sort(), beatsOf('t002').sort())
+  }
+})
+
 test('what others have put behind deleted time goes back with all the rest, and again with a Redo', () => {
   const { clock, doc, edit, byOthers, undo } = history()
   const start = (id: string, beat: number): DocOp => set(id, { start: beat })

@@ -1,5 +1,5 @@
 // Somebody cuts a clip in two, as also when they insert time inside it.
-import { valuesEqual } from '../base/index.ts'
+import { nearlyEqual, valuesEqual } from '../base/index.ts'
 import type { Json } from '../base/index.ts'
 import type { Doc, DocChange, DocNode } from '../document/index.ts'
 import { isFileRef } from '../schema/index.ts'
@@ -16,6 +16,14 @@ export interface Cut {
 /** Where in the song the clip's own time begins. */
 export const zeroOf = ({ props }: DocNode): number =>
   Number(props.start) - Number(props.startMarker)
+
+const contentEnd = ({ props }: DocNode): number => Number(props.startMarker) + Number(props.length)
+
+/** Live makes the rest anew where time is deleted over a clip's beginning, and its sound is shared only later. */
+const isUnsharedRest = (piece: DocNode, clip: DocNode): boolean =>
+  [piece, clip].every(({ props }) => props.kind === 'audio') &&
+  !isFileRef(piece.props.file) &&
+  nearlyEqual(contentEnd(piece), contentEnd(clip))
 
 /** The clips that lost a part to a new one, or all but that. `doc` is the document then, or later. */
 export function cutClips(
@@ -52,7 +60,7 @@ export function cutClips(
       .filter(
         (one) =>
           Number(piece.props.startMarker) > Number(one.props.startMarker) &&
-          valuesEqual(contentsOf(one), contentsOf(piece)),
+          (isUnsharedRest(piece, one) || valuesEqual(contentsOf(one), contentsOf(piece))),
       )
       .sort((a, b) => shift(a) - shift(b))
     return clip ? [{ clip, piece, inside: madeInside.get(piece.id) ?? [] }] : []

@@ -186,8 +186,16 @@ function followedPieces(base: Doc, made: Doc, moved: Doc): DocOp[] {
   })
 }
 
-/** A new clip that lies across that time is cut there, as if it had been there before. Null if it isn't. */
-function cutByTime(doc: Doc, clip: DocNode, { steps }: MovedTime): DocOp[] | null {
+/** A part of a clip that lay across time that came or went. */
+export interface TimePart {
+  /** Before that. */
+  from: number
+  length: number
+  startMarker: number
+}
+
+/** Null unless the clip lies across that time, and can be cut there. */
+export function partsInTime(clip: DocNode, steps: readonly TimeStep[]): TimePart[] | null {
   const { kind, file, warping, looping, startMarker, loopEnd } = clip.props
   const [start, end] = [startOf(clip), endOf(clip)]
   const inside = steps.filter(({ from, to }) => to > start + SAME_BEAT && from < end - SAME_BEAT)
@@ -197,16 +205,22 @@ function cutByTime(doc: Doc, clip: DocNode, { steps }: MovedTime): DocOp[] | nul
   const isRound =
     looping === true && Number(startMarker) + end - start > Number(loopEnd) + SAME_BEAT
   if (inside.length === 0 || isWhole || isRound || !inside.every(isKnown)) return null
-  const parts = [start, ...inside.map(({ to }) => to)]
-    .map((from, i) => ({ from, length: (inside[i]?.from ?? end) - from }))
+  return [start, ...inside.map(({ to }) => to)]
+    .map((from, i) => ({
+      from,
+      length: (inside[i]?.from ?? end) - from,
+      startMarker: Number(startMarker) + from - start,
+    }))
     .filter(({ length }) => length > SAME_BEAT)
-  return parts.flatMap(({ from, length }, i): DocOp[] => {
-    const marker = Number(startMarker) + from - start
-    const props = { start: from + shiftAt(steps, from), length, startMarker: marker }
+}
+
+/** A new clip that lies across that time is cut there, as if it had been there before. Null if it isn't. */
+const cutByTime = (doc: Doc, clip: DocNode, { steps }: MovedTime): DocOp[] | null =>
+  partsInTime(clip, steps)?.flatMap(({ from, ...part }, i): DocOp[] => {
+    const props = { start: from + shiftAt(steps, from), ...part }
     if (i === 0) return [{ op: 'set', id: clip.id, props }]
     return copyOps(doc, clip, deriveId(clip.id, String(from)), props)
-  })
-}
+  }) ?? null
 
 /**
  * Puts the clips and locators that only `made` has where they belong in `moved`: none of those that stay where they are.
