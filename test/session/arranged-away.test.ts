@@ -167,3 +167,46 @@ for (const [side, clips] of [
       ])
     deepEqual(there, clips)
   })
+
+for (const [what, others, takes] of [
+  ['joined', (who, track) => who.do.consolidate({ track, at: 4, length: 8 }), 0],
+  [
+    'drawn',
+    (who, track) => {
+      const props = { view: 'arrangement', start: 4, length: 8 }
+      return who.do.addClips({ track, props, notes: [{ pitch: 72 }] })
+    },
+    1,
+  ],
+] satisfies [string, Act, number][])
+  test(`of what others have ${what} only that is silent on which somebody puts a clip at home`, async (t) => {
+    const { ann, ben, track, clock, settle, away } = await song(t)
+    for (const start of [0, 8, 16]) {
+      const props = { view: 'arrangement', start, length: 8, name: `At ${start}` }
+      await ann.do.addClips({ track, props, notes: [{ pitch: 60 + start, start: 1 }] })
+    }
+    await settle()
+    await ben.do.save({})
+    await settle(5)
+    await away(async () => {
+      await others(ann, track)
+      await ben.do.set({ id: named(ben, 'At 16'), props: { start: 8 } })
+      await ben.do.save({})
+      await clock.finish(ben.restartLive())
+    })
+    await settle(30)
+    assertSameSets(ann, ben)
+    const clips = ann.live.set.tree.children(track, 'clip')
+    const heard = clips.filter(({ props }) => props.view === 'arrangement' && !props.take)
+    deepEqual(
+      heard
+        .map(({ props }) => [props.start, props.length])
+        .sort(([a], [b]) => Number(a) - Number(b)),
+      [
+        [0, 4],
+        [4, 4],
+        [8, 8],
+      ],
+    )
+    deepEqual(clips.filter(({ props }) => props.take).length, takes)
+  })

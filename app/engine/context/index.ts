@@ -1,6 +1,5 @@
 // What the per-Live workers share: their context, the interfaces by which they know each other, and
 // rules that several of them apply.
-export { partOf } from './clip-part.ts'
 export { copiedFile, copiedSound } from './copied-sound.ts'
 export type * from './folder-ledger-port.ts'
 export { inTurns } from './in-turns.ts'

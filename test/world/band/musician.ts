@@ -51,6 +51,8 @@ export class Musician {
   readonly asked: ReplaceAsk[] = []
   /** The Sets that the session's version replaced, as the copies that they were told of. */
   readonly keptCopies: string[] = []
+  /** How many of their takes, or of others', their app has moved into take lanes. It says so. */
+  takesMoved = 0
   /** When that happened last. */
   replacedAt = -Infinity
   /** Their answer when the session's version is to replace their Set. */
@@ -130,6 +132,7 @@ export class Musician {
       ...options,
     })
     session.on('problem', (problem) => this.killed.has(session) || this.problems.push(problem))
+    session.on('takeMoved', () => this.takesMoved++)
     session.on('setChanged', ({ kept }) => {
       if (kept && this.agreesToReplace === 'with a copy')
         computer.clock.after(FREES_DISK_MS, () => this.current === session && session.pairAgain())

@@ -75,7 +75,10 @@ class Round {
     this.group = group
     this.before = song.contentsOf(group.musicians[0]!)
     this.place = group.random.pick(PLACES)
-    for (const { problems, live } of group.musicians) problems.length = live.record.length = 0
+    for (const musician of group.musicians) {
+      musician.problems.length = musician.live.record.length = 0
+      musician.takesMoved = 0
+    }
   }
 
   async play(): Promise<void> {
@@ -126,7 +129,8 @@ class Round {
   /** `isAsked`: somebody chose between versions, and may have lost theirs. */
   assertKept(isAsked: boolean): void {
     const { acts, before } = this
-    const now = song.contentsOf(this.group.musicians[0]!)
+    const { musicians } = this.group
+    const now = song.contentsOf(musicians[0]!)
     const countIn = (contents: string[], thing: string): number =>
       contents.filter((one) => one === thing).length
     const changesOf = (thing: string): { by: Musician; change: number }[] =>
@@ -151,11 +155,12 @@ class Round {
       const kept = made.filter((_, place) => !isAsked && !isTold(changes[place]!.by))
       const least = countIn(before, thing) + removed + Math.max(0, ...kept)
       const count = countIn(now, thing)
-      // The version that wasn't chosen may lie in a take lane.
-      const unheard = isAsked ? countIn(now, `unheard ${name}`) : 0
+      // So may the version that wasn't chosen.
+      const isMoved = isAsked || musicians.some(({ takesMoved }) => takesMoved > 0)
+      const unheard = isMoved ? countIn(now, `unheard ${name}`) : 0
       const isWrong =
         kind === 'unheard'
-          ? count > most && !isAsked
+          ? count > most && !isMoved
           : count > most || (kind !== 'stray automation' && count + unheard < least)
       return isWrong ? [`${thing} is there ${count} times, not ${count > most ? most : least}`] : []
     }

@@ -1,8 +1,8 @@
 // Others have cut or moved a clip, or drawn it out again, and this Live is yet to show that. Whoever trims, cuts or
 // deletes it meanwhile means only what they see: the rest stays, as a clip of its own.
-import { clipSpan, copyOps, isArrangementClip, laneOf, spansOverlap } from '@vantoro/core'
+import { clipSpan, copyOps, isArrangementClip, laneOf, partOf, spansOverlap } from '@vantoro/core'
 import type { DocNode, Props, Span } from '@vantoro/core'
-import { SAME_BEAT, editLost, isUnshared, partOf } from '../../context/index.ts'
+import { SAME_BEAT, editLost, isUnshared } from '../../context/index.ts'
 import type { LiveNode } from '../../live/index.ts'
 import type { CaptureScope } from '../scope.ts'
 

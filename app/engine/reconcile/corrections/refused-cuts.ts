@@ -1,8 +1,7 @@
 // Somebody draws or records a clip over others that somebody else has just changed. The session takes the new clip and
 // refuses its cuts, which were meant for what lay there before: it cuts what lies there now.
-import { clipSpan, copyOps, deriveId, isArrangementClip, laneOf, spansOverlap } from '@vantoro/core'
-import type { Clock, Doc, DocChange, DocNode, DocOp, SyncChange } from '@vantoro/core'
-import { SAME_BEAT, partOf } from '../../context/index.ts'
+import { clipSpan, cutOps, deriveId, isArrangementClip, laneOf, spansOverlap } from '@vantoro/core'
+import type { Clock, DocChange, DocOp, SyncChange } from '@vantoro/core'
 import type { SyncContext } from '../../context/index.ts'
 import { liveOf } from '../lookups.ts'
 import type { CrossedTime } from './crossed-time.ts'
@@ -12,16 +11,6 @@ const LOOK_MS = 50
 const ANSWERED_MS = 1000
 
 const setsLength = (op: DocOp): boolean => op.op === 'set' && 'length' in op.props
-
-/** What Live does to a clip when another one is put over a part of it. */
-function cutOps(doc: Doc, under: DocNode, over: DocNode, piece: string): DocOp[] {
-  const [[from, to], [start, end]] = [clipSpan(under), clipSpan(over)]
-  const behind = to - end > SAME_BEAT && partOf(under, [end, to])
-  if (start - from < SAME_BEAT) return behind ? [{ op: 'set', id: under.id, props: behind }] : []
-  const before: DocOp = { op: 'set', id: under.id, props: partOf(under, [from, start]) }
-  const isCopied = !behind || doc.has(piece)
-  return isCopied ? [before] : [...copyOps(doc, under, piece, behind), before]
-}
 
 export class RefusedCuts {
   private readonly ctx: Pick<SyncContext, 'client' | 'ids' | 'shadow'>

@@ -7,6 +7,7 @@ import {
   draggedInTime,
   editsInCopies,
   followedNew,
+  givingWay,
   hasOthersEdges,
   inTheirTime,
   lanesFollowed,
@@ -320,7 +321,9 @@ export class OfflineMerge {
     const theirs = [...followedNew(work.base, session, work.mine), ...lanes.theirs].filter(
       ({ id }) => !work.followed.has(id),
     )
-    run.queue.push(...this.cut(run, work, [...ops, ...theirs]))
+    const merged = withOps(session, [...result.ops, ...theirs])
+    const under = givingWay(base, session, merged, result.conflicts)
+    run.queue.push(...this.cut(run, work, [...ops, ...theirs, ...under]))
   }
 
   private withoutCreates(run: Run, reported: Set<string>, ops: DocOp[]): DocOp[] {

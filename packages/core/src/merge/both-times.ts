@@ -4,6 +4,7 @@ import { SONG_ID, valuesEqual } from '../base/index.ts'
 import type { Json } from '../base/index.ts'
 import { diffDocs } from '../document/index.ts'
 import type { Doc, DocNode, DocOp } from '../document/index.ts'
+import { clipSpan, laneOf } from '../words/index.ts'
 import { cutClips, withoutCopies, zeroOf } from './cut-clips.ts'
 import { lanesUnlike, movedPoints, pointsIn, wentAlong } from './followed-lanes.ts'
 import {
@@ -193,14 +194,32 @@ export function movedWithTime({ base, mine }: Sides, session: Doc): DocOp[] {
       const isShorter = near(Number(length), Number(time!.placeOf(endOf(before))) - Number(beat))
       return { op: 'set', id, props: { [key]: beat!, ...(isShorter && { length: length! }) } }
     })
-    return [
-      ...moved,
-      ...onlyCut(
-        base,
-        moves,
-        deleted.map(([node]) => node),
-      ),
-    ]
+    const clips = deleted.flatMap(([node]) => (node.type === 'clip' ? node : []))
+    return [...moved, ...onlyCovered(base, moves, clips), ...onlyCut(base, moves, clips)]
+  })
+}
+
+/** Nor if somebody has put another clip over one end of it. */
+function onlyCovered(base: Doc, covering: Doc, deleted: readonly DocNode[]): DocOp[] {
+  const trimmed = deleted.flatMap((before) => {
+    const now = covering.get(before.id)!
+    const isStill = now.parent === before.parent && near(zeroOf(now), zeroOf(before))
+    return isStill && now.props.length !== before.props.length ? { before, now } : []
+  })
+  if (trimmed.length === 0) return []
+  const put = arrangedClips(covering).filter(({ id, props }) => {
+    const before = base.get(id)
+    return !before || before.props.start !== props.start
+  })
+  return trimmed.flatMap(({ before, now }): DocOp | [] => {
+    const [[from, to], [start, end]] = [clipSpan(before), clipSpan(now)]
+    const isCovered = put.some((one) => {
+      const span = clipSpan(one)
+      const isAtEnd = (near(span[0], end) && end < to) || (near(span[1], start) && start > from)
+      return one.parent === now.parent && laneOf(one) === laneOf(now) && isAtEnd
+    })
+    const { startMarker = null, length = null } = now.props
+    return isCovered ? { op: 'set', id: now.id, props: { start, startMarker, length } } : []
   })
 }
 

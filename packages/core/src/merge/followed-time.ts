@@ -152,23 +152,26 @@ export function followedStart({ props }: DocNode, time: Pick<MovedTime, 'placeOf
   return near(Number(middle) - start, half) ? start : null
 }
 
-/** What `made` cut off clips that `moved` has dragged elsewhere goes along with those. */
-function followedPieces(base: Doc, made: Doc, moved: Doc): DocOp[] {
+/** What `made` cut off clips that `moved` has dragged elsewhere, and not with `time`, goes along with those. */
+function followedPieces(base: Doc, made: Doc, moved: Doc, time: MovedTime | null): DocOp[] {
   const isAt = (one: DocNode | undefined, before: DocNode): boolean =>
     one?.parent === before.parent && (isTrimmed(before, one) || near(zeroOf(one), zeroOf(before)))
+  const wentWithTime = (before: DocNode, now: DocNode): boolean =>
+    Number(time?.tracks.size) > 1 && near(startOf(now), time!.nearestTo(startOf(before)))
   const dragged = new Map(
     arrangedClips(moved).flatMap((now) => {
       const before = base.get(now.id)
-      const isDragged = before && !isAt(now, before) && isAt(made.get(now.id), before)
+      const isDragged =
+        before && !isAt(now, before) && !wentWithTime(before, now) && isAt(made.get(now.id), before)
       return isDragged ? [[now.id, { before, now }]] : []
     }),
   )
   // Comparing documents costs as much as the merge itself.
   if (dragged.size === 0) return []
   // It may have been cut by inserted time, and lies behind that.
-  const time = movedTime(base, made)
+  const own = movedTime(base, made)
   const placeOf = (beat: number): number =>
-    (time && time.tracks.size > 1 && time.placeOf(beat)) || beat
+    (own && own.tracks.size > 1 && own.placeOf(beat)) || beat
   const cuts = withoutCopies(cutClips(diffDocs(base, made), made), base)
   return cuts.flatMap(({ clip, piece }): DocOp[] => {
     const { before, now } = dragged.get(clip.id) ?? {}
@@ -231,9 +234,10 @@ export function followedNew(base: Doc, made: Doc, moved: Doc, uncut = moved): Do
   const own = arrangedClips(made).filter(isNew)
   const locators = made.children(SONG_ID, 'locator').filter(isNew)
   if (own.length + locators.length === 0) return []
-  const pieces = followedPieces(base, made, uncut)
+  const all = movedTime(base, moved)
+  const pieces = followedPieces(base, made, uncut, all)
   // Beside what `made` has moved, a dragged stretch would pass for time.
-  const time = movedTime(base, moved) && movedTime(base, moved, made)
+  const time = all && movedTime(base, moved, made)
   if (!time) return pieces
   const placed = new Set(pieces.map(({ id }) => id))
   const isOfAll = time.tracks.size > 1
