@@ -6,6 +6,7 @@ import { ACTIONS, picker, unlessRefused } from './actions.ts'
 import { waitOutThawLimit } from './band.ts'
 import { assertIdleAfterSave } from './idle-return.ts'
 import type { Musician } from './musician.ts'
+import { decideConflicts } from './random-band.ts'
 import { DERIVED, THEMES, annAndBen } from './random-turns.ts'
 import { assertSameSets, describeSet, differences, differencesBetween } from './same-sets.ts'
 
@@ -87,6 +88,9 @@ export async function runRandomReturns(seed: number, returns = 12): Promise<void
         done.push('undo')
         await musician.session.undo.undoStep()
       })
+      // One of them may have deleted what the other was just working on.
+      if ([ann, ben].some(({ session }) => session.sync.conflicts.list().length > 0))
+        await decideConflicts(group)
       await assertSame()
     }
   } catch (error) {
