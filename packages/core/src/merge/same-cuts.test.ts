@@ -78,3 +78,18 @@ test('an end that both sides cut off is one, also if one side inserts time befor
     ],
   )
 })
+
+test('what lies behind a take over the middle of a clip ends where the other side has trimmed that', () => {
+  const base = arranged([['c001', 8, 8, 0]])
+  const mine = arranged([
+    ['c001', 8, 2, 0],
+    ['c002', 10, 2, 0],
+    ['c003', 12, 4, 4],
+  ])
+  const session = arranged([['c001', 8, 6, 0]])
+  deepEqual(sameCuts(base, mine, session), {
+    inSession: [{ op: 'set', id: 'c001', props: { length: 2 } }],
+    inMine: [],
+    inMerge: [{ op: 'set', id: 'c003', props: { length: 2 } }],
+  })
+})

@@ -40,9 +40,19 @@ export function contentsOf(doc: Doc, { id, props: { file } }: DocNode): (string 
 /** The clip from whose end the new one came. */
 function cutClip(base: Doc, doc: Doc, piece: DocNode): DocNode | undefined {
   const from = fromOf(piece)
+  // What was recorded over the clip's middle may lie between.
+  const isBehind = (one: DocNode): boolean =>
+    toOf(one) < from &&
+    nearlyEqual(zeroOf(one), zeroOf(piece)) &&
+    toOf(piece) < toOf(base.get(one.id)!) + SAME_BEAT
   const cut = doc
     .children(piece.parent!, 'clip')
-    .filter((one) => isArrangementClip(one) && base.has(one.id) && nearlyEqual(toOf(one), from))
+    .filter(
+      (one) =>
+        isArrangementClip(one) &&
+        base.has(one.id) &&
+        (nearlyEqual(toOf(one), from) || isBehind(one)),
+    )
   if (cut.length === 0) return undefined
   // Or it is what deleted time has left of another clip.
   const gone = base
@@ -91,15 +101,16 @@ interface Side {
   doc: Doc
   /** The clip that this side has cut, or trimmed. */
   clip: DocNode
-  /** What it cut off the clip. */
+  /** What it cut off the clip, and of that the clip's end. */
+  parts: DocNode[]
   end: DocNode | undefined
 }
 
 /**
- * Ends a side's two parts where the other side has cut the clip, or deleted the rest. Null if something that somebody
- * has done inside would no longer be heard.
+ * Ends a side's parts where the other side has cut the clip, or deleted the rest. Null if something that somebody has
+ * done inside would no longer be heard.
  */
-function endedAt(base: Doc, { doc, clip, end }: Side, other: Side): DocOp[] | null {
+function endedAt(base: Doc, { doc, clip, parts, end }: Side, other: Side): DocOp[] | null {
   const to = toOf(other.clip)
   const former = base.get(clip.id)!
   const contents = contentsOf(base, former)
@@ -109,15 +120,31 @@ function endedAt(base: Doc, { doc, clip, end }: Side, other: Side): DocOp[] | nu
     if (!other.end && !isAsCut(clip)) return null
     ops.push(upTo(clip, to))
   }
-  if (!end || (other.end && fromOf(other.end) < fromOf(end))) return ops
-  if (!isAsCut(end)) return null
-  if (fromOf(end) < to - SAME_BEAT) return [...ops, upTo(end, to)]
-  const isOwnWork = settingsIn(former, end, clip).length > 0
-  // Others may lie there by now, as where time was deleted.
-  const isFree = !other.doc
-    .children(end.parent!, 'clip')
-    .some((one) => isArrangementClip(one) && spansOverlap(clipSpan(one), clipSpan(end)))
-  return isOwnWork && isFree ? null : [...ops, { op: 'delete', id: end.id }]
+  for (const part of parts) {
+    // Those before its end may be copies, too.
+    if (part !== end && (other.end || !wentAlong(base, doc, former, part))) continue
+    if (toOf(part) < to + SAME_BEAT || (other.end && fromOf(other.end) < fromOf(part))) continue
+    if (!isAsCut(part)) return null
+    if (fromOf(part) < to - SAME_BEAT) {
+      ops.push(upTo(part, to))
+      continue
+    }
+    const isOwnWork = settingsIn(former, part, clip).length > 0
+    // Others may lie there by now, as where time was deleted.
+    const isFree = !other.doc
+      .children(part.parent!, 'clip')
+      .some((one) => isArrangementClip(one) && spansOverlap(clipSpan(one), clipSpan(part)))
+    if (isOwnWork && isFree) return null
+    ops.push({ op: 'delete', id: part.id })
+  }
+  return ops
+}
+
+/** Null if the clip is gone, or has its end twice. */
+function sideOf(doc: Doc, clip: DocNode, parts: DocNode[] = []): Side | null {
+  const [end, another] = parts.filter((one) => nearlyEqual(toOf(one), toOf(clip)))
+  const now = doc.get(clip.id)
+  return now && !another ? { doc, clip: now, parts, end } : null
 }
 
 /** What somebody has set for one part of the clip, and nobody for the other. */
@@ -130,12 +157,9 @@ function settingsIn(clip: DocNode, from: DocNode, to: DocNode): DocOp[] {
   return changed.length > 0 ? [{ op: 'set', id: to.id, props: Object.fromEntries(changed) }] : []
 }
 
-/** The ends that came off clips, by those. */
+/** What was cut off clips, by those. */
 const byClip = (base: Doc, doc: Doc, made: DocNode[]): Map<DocNode | undefined, DocNode[]> =>
-  Map.groupBy(made, (piece) => {
-    const clip = base.get(cutClip(base, doc, piece)?.id ?? '')
-    return clip && nearlyEqual(toOf(clip), toOf(piece)) ? clip : undefined
-  })
+  Map.groupBy(made, (piece) => base.get(cutClip(base, doc, piece)?.id ?? ''))
 
 export function sameCuts(base: Doc, mine: Doc, session: Doc): SameCuts {
   const cuts: SameCuts = { inSession: [], inMine: [], inMerge: [] }
@@ -149,18 +173,17 @@ export function sameCuts(base: Doc, mine: Doc, session: Doc): SameCuts {
   const isTogether = (clip: DocNode, piece: DocNode, there: DocNode): boolean =>
     nearlyEqual(zeroOf(piece), zeroOf(there)) ||
     (wentAlong(base, mine, clip, piece) && wentAlong(base, session, clip, there))
-  const [ownEnds, theirEnds] = [byClip(base, mine, own), byClip(base, session, others)]
-  for (const clip of new Set([...ownEnds.keys(), ...theirEnds.keys()])) {
-    const [here, now] = [mine, session].map((doc) => doc.get(clip?.id ?? ''))
-    const [piece, ...more] = ownEnds.get(clip) ?? []
-    const [there, ...theirMore] = theirEnds.get(clip) ?? []
-    if (!clip || !here || !now || more.length > 0 || theirMore.length > 0) continue
+  const [ownParts, theirParts] = [byClip(base, mine, own), byClip(base, session, others)]
+  for (const clip of new Set([...ownParts.keys(), ...theirParts.keys()])) {
+    const ours = clip && sideOf(mine, clip, ownParts.get(clip))
+    const theirs = clip && sideOf(session, clip, theirParts.get(clip))
+    if (!ours || !theirs) continue
+    const [{ clip: here, end: piece }, { clip: now, end: there }] = [ours, theirs]
+    if (!piece && !there) continue
     if (Math.max(toOf(here), toOf(now)) > toOf(clip) - SAME_BEAT) continue
     if (piece && there) {
       if (nearlyEqual(fromOf(piece), fromOf(there)) || !isTogether(clip, piece, there)) continue
     } else if (!wentAlong(base, piece ? mine : session, clip, (piece ?? there)!)) continue
-    const ours: Side = { doc: mine, clip: here, end: piece }
-    const theirs: Side = { doc: session, clip: now, end: there }
     const [inMine, inTheirs] = [endedAt(base, ours, theirs), endedAt(base, theirs, ours)]
     if (!inMine || !inTheirs) continue
     // One side may have covered its beginning and the other the rest.
