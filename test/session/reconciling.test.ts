@@ -1348,6 +1348,27 @@ test('whoever cuts in two what others have just cut off keeps all of it, however
   assert.deepEqual(new Set(starts), new Set([0, 4, 6]))
 })
 
+test('what somebody puts into a track or a clip that their busy Live has just got from others stays there', async (t) => {
+  const { ann, ben, clock, settle } = await band(t, { people: { ann: ONE_TRACK, ben: {} } })
+  ben.live.options.slowApplyTicks = 14
+  const addClip = (who: Musician, track: string) =>
+    who.do.addClips({ track, props: { view: 'arrangement', length: 8 } })
+  await ann.do.addTracks({ index: 0 })
+  await clock.runAsync('500 ms')
+  await addClip(ben, firstTrack(ben))
+  await settle()
+  await addClip(ann, tracksOf(ann)[1]!)
+  await clock.runAsync('500 ms')
+  const [clip] = ben.live.set.tree.children(tracksOf(ben)[1]!, 'clip')
+  await ben.do.notes({ clip: clip!.id, add: [{ props: { pitch: 60 } }] })
+  await settle()
+  assertSameSets(ann, ben)
+  const { tree } = ann.live.set
+  assert.equal(onFirstTrack(ann, 'clip').length, 1)
+  const [there] = tree.children(tracksOf(ann)[1]!, 'clip')
+  assert.equal(tree.children(there!.id, 'note').length, 1)
+})
+
 test('whoever cuts a clip in two that their Live is yet to show as others left it cuts what is there, or is told', async (t) => {
   type Edit = (hand: Musician['do'], id: string) => Promise<unknown>
   const split: Edit = (hand, clip) => hand.split({ clip, at: 4 })

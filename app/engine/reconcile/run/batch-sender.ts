@@ -234,8 +234,9 @@ export class BatchSender {
           : nodesMade(ids, planned),
       ),
     )
-    const insideMade = ({ parent }: LiveNode): boolean => {
-      const above = shadow.get(parent ?? '')
+    // Live adds no music.
+    const insideMade = ({ type, parent }: LiveNode): boolean => {
+      const above = type === 'note' || type === 'clip' ? undefined : shadow.get(parent ?? '')
       return above !== undefined && (made.has(ids.toDoc(above.id)) || insideMade(above))
     }
     for (const upsert of state.upserts) {
