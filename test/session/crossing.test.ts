@@ -113,6 +113,32 @@ test('Undo of a delete brings back what others had done just before it, too', as
   }
 })
 
+test('Undo of a deleted track also brings back what others did in it before they heard of that', async (t) => {
+  const { ann, ben, clock, settle } = await band(t, {
+    people: { ann: { live: { tracks: 2 } }, ben: {} },
+  })
+  const target = 'mixer:pan'
+  await ann.do.draw({ id: trackOf(ann), target, points: [[2, 0.5]] })
+  await settle()
+  for (const { computer } of [ann, ben]) computer.network.latency = [80, 80]
+  const points = [2, 4].map((beat) => [beat, 0.5])
+  const acts = [
+    (id: string) => ben.do.addClips({ track: id, props: { view: 'arrangement', start: 0 } }),
+    (id: string) => ben.do.draw({ id, target, points }),
+  ]
+  for (const act of acts) {
+    void ann.do.erase({ id: trackOf(ann) })
+    void act(trackOf(ben))
+    await clock.runAsync('2 s')
+    await clock.finish(ann.session.undo.undoStep())
+    await settle()
+  }
+  assertSameSets(ann, ben)
+  const { tree } = ann.live.set
+  assert.equal(tree.children(trackOf(ann), 'clip').length, 1)
+  assert.deepEqual(tree.lane(trackOf(ann), target)?.points?.slice(-2), points)
+})
+
 for (const isDeletedFirst of [false, true])
   test(`a clip is gone that one ${isDeletedFirst ? 'deletes before another cuts' : 'has cut before another deletes'} it, and Undo brings back all of it`, async (t) => {
     const { ann, ben, clock, settle } = await band(t, {

@@ -3,6 +3,7 @@
 import { conflictId, messageOf } from '@vantoro/core'
 import type {
   Cancel,
+  DocChange,
   DocOp,
   DocSnapshot,
   FileRef,
@@ -43,6 +44,8 @@ export class Conflicts {
   private readonly played: Previews
   private readonly decisions: Decisions
   private readonly notices: DecisionNotices
+  /** Records of work on which somebody's delete came in this run. */
+  private readonly interrupted = new Set<string>()
   private subscriptions: Cancel[] = []
 
   constructor(ctx: Context, me: Me, save: SaveChoices, writeAgain: (docId: string) => void) {
@@ -65,7 +68,10 @@ export class Conflicts {
     const { client } = this.ctx
     if (stored) this.choices.load(stored)
     this.subscriptions = [
-      client.on('change', ({ origin }) => origin === 'local' || this.played.sync()),
+      client.on('change', (change) => {
+        if (change.origin === 'remote') this.keepReturned(change.committed)
+        if (change.origin !== 'local') this.played.sync()
+      }),
       client.on('kept', (kept) => this.onKept(kept)),
       client.on('merged', (merged) => this.onMerged(merged)),
     ]
@@ -288,8 +294,23 @@ export class Conflicts {
     ].join(' ')
   }
 
+  /** Somebody has brought back what they had deleted under this person's hands: the work belongs there again. */
+  private keepReturned(changes: readonly DocChange[]): void {
+    if (this.interrupted.size === 0) return
+    const made = new Set(changes.flatMap((one) => (one.kind === 'create' ? one.node.id : [])))
+    const returned = [...this.interrupted].flatMap((id) => {
+      const record = this.records.openHere(id)
+      return record && this.records.stored(record, 'theirs').some((op) => made.has(op.id))
+        ? record
+        : []
+    })
+    for (const { id } of returned) this.interrupted.delete(id)
+    if (returned.length > 0) this.decisions.keep(returned, 'mine')
+  }
+
   private onKept(kept: KeptWork): void {
     if (this.ctx.client.role === 'viewer') return
+    for (const { id } of kept.made) this.interrupted.add(id)
     this.played.quietly([], () => recordKeptWork(this.ctx, this.records, kept))
   }
 

@@ -7,6 +7,8 @@ const MOST_KEPT = 10_000
 
 export class LateWork {
   private ops: DocOp[] = []
+  /** What came back since: Live tells of automation only after its track or clip. */
+  private readonly back = new Set<string>()
 
   /** Takes the operations once the document has them, or the session has refused them. */
   note(ops: readonly DocOp[], doc: Doc): void {
@@ -21,11 +23,14 @@ export class LateWork {
 
   /** Those that belong to what has just been created again. They are kept no longer. */
   take(changes: readonly DocChange[]): DocOp[] {
-    if (this.ops.length === 0) return []
+    if (this.ops.length === 0) {
+      this.back.clear()
+      return []
+    }
     const nodes = changes.flatMap((change) => (change.kind === 'create' ? change.node : []))
-    const ids = new Set<string | null>(nodes.map(({ id }) => id))
+    for (const { id, type } of nodes) if (type !== 'note') this.back.add(id)
     // Automation that is drawn anew has its former id.
-    const again = nodes.filter(({ type, parent }) => !hasPoints(type) || ids.has(parent))
+    const again = nodes.filter(({ type, parent }) => !hasPoints(type) || this.back.has(parent!))
     const ops = new Set(this.within(again.map(({ id }) => id)))
     this.ops = this.ops.filter((op) => !ops.has(op))
     return [...ops]
