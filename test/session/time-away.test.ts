@@ -643,3 +643,23 @@ test('clips that somebody away drags as far as another inserts time take none of
   assertSameSets(ann, ben)
   deepEqual(valueOf(ann, `At 24 of ${track}`, 'start'), 28)
 })
+
+test('a locator stays with time that others insert while somebody away drags the clips behind it', async (t) => {
+  const { ann, ben, track, clock, settle } = await song(t)
+  const drums = await twoTracks(ann, track, [0, 8, 16, 24], ofTrack)
+  await ann.do.add({ type: 'locator', props: { time: 16 } })
+  await settle()
+  await clock.finish(ben.leave())
+  await clock.runAsync('8 s')
+  for (const parent of [track, drums]) {
+    await change(ben, `At 24 of ${parent}`, { start: 48 })
+    await change(ben, `At 16 of ${parent}`, { start: 40 })
+  }
+  await ann.do.insertTime({ at: 8, length: 4 })
+  await clock.runAsync('8 s')
+  await clock.finish(ben.join())
+  await settle()
+  assertSameSets(ann, ben)
+  const [locator] = ben.live.set.tree.children('song', 'locator')
+  deepEqual(locator?.props.time, 20)
+})

@@ -94,8 +94,10 @@ export function inTheirTime(
     const [here, there] = [mine, current].map((doc) => doc.get(node.id)?.props[key])
     const isAsOwn = here === undefined || near(Number(here), own.nearestTo(before))
     const isAsTheirs = there === undefined || near(Number(there), theirs.nearestTo(before))
+    // Whoever drags clips leaves the locators where they are.
+    const isLeft = !isAsOwn && near(Number(here), before)
     // What somebody has dragged besides is merged as it is.
-    if (!isAsOwn || !isAsTheirs) continue
+    if (!(isAsOwn || isLeft) || !isAsTheirs) continue
     if (there === undefined) {
       // What one side deleted hasn't been edited by the other.
       const place = Number(here ?? before) + shiftAt(theirSteps, before)
@@ -103,7 +105,7 @@ export function inTheirTime(
       continue
     }
     set(now.base, node, { [key]: there })
-    set(now.mine, node, { [key]: Number(there) + shiftAt(ownSteps, before) })
+    set(now.mine, node, { [key]: Number(there) + (isLeft ? 0 : shiftAt(ownSteps, before)) })
   }
   const follow = (clip: DocNode, time: Pick<MovedTime, 'placeOf'>): void => {
     const start = followedStart(clip, time)
