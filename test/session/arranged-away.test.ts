@@ -210,3 +210,23 @@ for (const [what, others, takes] of [
     )
     deepEqual(clips.filter(({ props }) => props.take).length, takes)
   })
+
+test('what somebody writes at home into what others duplicate meanwhile is there once', async (t) => {
+  const { ann, ben, track, settle, away } = await song(t)
+  const props = { view: 'arrangement', start: 0, length: 8, name: 'Verse' }
+  await ann.do.addClips({ track, props, notes: [{ pitch: 60, start: 5 }] })
+  await settle()
+  await away(async () => {
+    await ann.do.duplicateTime({ at: 4, length: 4 })
+    await ben.do.notes({ clip: named(ben, 'Verse'), add: [{ props: { pitch: 72, start: 6 } }] })
+  })
+  await settle()
+  assertSameSets(ann, ben)
+  const { tree } = ann.live.set
+  const copied = tree.children(track, 'clip').filter(({ props }) => Number(props.start) > 0)
+  const written = copied.map(({ id, props: { start } }) => {
+    const notes = tree.children(id, 'note')
+    return [start, notes.filter(({ props: { pitch } }) => pitch === 72).length]
+  })
+  deepEqual(Object.fromEntries(written), { 4: 1, 8: 0 })
+})

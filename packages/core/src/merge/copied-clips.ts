@@ -4,7 +4,7 @@ import { deriveId, envelopeId, nearlyEqual, textOf, valuesEqual } from '../base/
 import { diffDocs } from '../document/index.ts'
 import type { Doc, DocChange, DocNode, DocOp, Props, SetOp } from '../document/index.ts'
 import { isArrangementClip } from '../words/index.ts'
-import { cutClips, zeroOf } from './cut-clips.ts'
+import { cutClips, withoutCopies, zeroOf } from './cut-clips.ts'
 import type { Cut } from './cut-clips.ts'
 import { SAME_BEAT, arrangedClips } from './followed-time.ts'
 
@@ -59,7 +59,7 @@ function consolidatedEnds(changes: readonly DocChange[], doc: Doc): CopiedClip[]
 
 /** The clips that a part was cut off, or whose end is in a consolidated one. */
 export function copiedClips(changes: readonly DocChange[], doc: Doc): CopiedClip[] {
-  const cuts = cutClips(changes, doc).map((cut) => ({ ...cut, by: 0 }))
+  const cuts = withoutCopies(cutClips(changes, doc), doc).map((cut) => ({ ...cut, by: 0 }))
   const pieces = new Set(cuts.map(({ piece }) => piece.id))
   return [...cuts, ...consolidatedEnds(changes, doc).filter(({ piece }) => !pieces.has(piece.id))]
 }
