@@ -130,6 +130,10 @@ for (const [how, first, second, beats] of [
     ['insertTime', 8, 8],
     [0, 16, 24, 32, 40, 48],
   ],
+  // What differs there isn't one edit that both have seen.
+  ['a return', ['duplicateTime', 0, 8], ['insertTime', 8], [0, 8, 20, 28, 36, 44]],
+  ['a return', ['insertTime', 12, 8], ['insertTime', 12], [0, 8, 24, 28, 36, 44]],
+  ['a return', ['deleteTime', 8, 8], ['deleteTime', 12, 8], [0, 8, 12, 20]],
   // At one beat inside a clip. Of the two clips that the longer one cuts, the first lacks its end.
   ['a return', ['deleteTime', 18], ['insertTime', 18], [0, 8, 16, 22, 24, 32]],
   ['a return', ['deleteTime', 18, 8], ['insertTime', 18], [0, 8, 16, 22, 28]],

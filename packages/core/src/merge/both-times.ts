@@ -8,6 +8,7 @@ import { clipSpan, laneOf } from '../words/index.ts'
 import { cutClips, withoutCopies, zeroOf } from './cut-clips.ts'
 import { lanesUnlike, movedPoints, pointsIn, wentAlong } from './followed-lanes.ts'
 import {
+  SAME_BEAT,
   arrangedClips,
   endOf,
   followedStart,
@@ -19,7 +20,7 @@ import {
   timeOf,
 } from './followed-time.ts'
 import type { MovedTime, TimeStep } from './followed-time.ts'
-import { recreateOps } from './recreate.ts'
+import { recreateOps, setOpOf } from './recreate.ts'
 import { contentsOf } from './same-cuts.ts'
 
 interface Sides {
@@ -46,10 +47,6 @@ const inSong = (doc: Doc): [node: DocNode, key: BeatKey][] => [
   ...doc.children(SONG_ID, 'locator').map((locator): [DocNode, BeatKey] => [locator, 'time']),
 ]
 
-/** What one side did where the other did nothing. */
-const stepsApart = (one: MovedTime, other: MovedTime): TimeStep[] =>
-  one.steps.filter((step) => stepsAt(step, other).length === 0)
-
 /** Behind a stretch that was only dragged, everything lies where it did. */
 const isStretch = ({ steps }: MovedTime): boolean =>
   near(
@@ -57,23 +54,63 @@ const isStretch = ({ steps }: MovedTime): boolean =>
     0,
   )
 
-/** Or a dragged stretch would pass for the time that the other side has moved as far. */
-const isClash = (own: MovedTime, theirs: MovedTime): boolean =>
-  own.steps.some((step) =>
-    stepsAt(step, theirs).some(
-      ({ by }) => !near(by, step.by) || isStretch(own) !== isStretch(theirs),
-    ),
+/** Locators stay where somebody drags the clips around them. */
+function isDrag(base: Doc, moved: Doc, time: MovedTime): boolean {
+  const beats = base.children(SONG_ID, 'locator').flatMap(({ id, props }) => {
+    const [before, now] = [Number(props.time), moved.get(id)?.props.time]
+    return now === undefined || near(time.nearestTo(before), before) ? [] : [[before, now]]
+  })
+  return isStretch(time) || (beats.length > 0 && beats.every(([before, now]) => before === now))
+}
+
+const isDeleted = ({ from, to, by }: TimeStep): boolean => near(to - from, -by)
+
+/** What is left of deleted time without what somebody else has deleted of it. */
+const restOf = (step: TimeStep, others: readonly TimeStep[]): TimeStep[] =>
+  others.filter(isDeleted).reduce(
+    (parts, other) =>
+      parts
+        .flatMap(({ from, to }) => [
+          [from, Math.min(to, other.from)] as const,
+          [Math.max(from, other.to), to] as const,
+        ])
+        .filter(([from, to]) => to - from > SAME_BEAT)
+        .map(([from, to]) => ({ from, to, by: from - to })),
+    [step],
   )
 
-/** One side's steps as the other side's song is. */
-const stepsIn = (steps: readonly TimeStep[], { steps: others }: MovedTime): TimeStep[] =>
+/** What one side did that the other didn't do as well. */
+const stepsApart = (one: MovedTime, other: MovedTime): TimeStep[] =>
+  one.steps.flatMap((step) => {
+    const there = stepsAt(step, other)
+    if (isDeleted(step)) return restOf(step, there)
+    return there.some(({ by }) => near(by, step.by)) ? [] : step
+  })
+
+/** One side's steps as the other side's song is. `isFirst`: of what both inserted at one beat. */
+const stepsIn = (
+  steps: readonly TimeStep[],
+  { steps: others }: MovedTime,
+  isFirst: boolean,
+): TimeStep[] =>
   steps.map(({ from, to, by }) => {
-    const shift = shiftAt(others, from)
-    return { from: from + shift, to: to + shift, by }
+    const placeOf = (beat: number, isBefore: boolean): number =>
+      timeOf(
+        others.filter((other) => !isBefore || other.by < 0 || !near(other.to, beat)),
+      ).nearestTo(beat)
+    const isPoint = near(from, to)
+    const start = placeOf(from, isPoint && isFirst)
+    return { from: start, to: isPoint ? start : placeOf(to, true), by }
   })
 
 const set = (doc: Doc, { id }: DocNode, props: Record<string, Json>): unknown =>
   doc.apply({ op: 'set', id, props })
+
+/** What deleted time has left of a clip is nobody's edit of it. */
+function takeLeft(base: Doc, before: DocNode, now: DocNode, { nearestTo }: MovedTime): void {
+  const op = setOpOf(now, ['length', 'startMarker'])
+  if (before.type === 'clip' && op && near(endOf(now), nearestTo(endOf(before)))) base.apply(op)
+}
 
 /** The person's work as if they had moved time after the session did. Null unless both have, at places that differ. */
 export function inTheirTime(
@@ -84,10 +121,15 @@ export function inTheirTime(
   const theirs = own && movedTime(base, current)
   // The last clips of one track may have been dragged by both.
   if (!theirs || own.tracks.size === 1 || theirs.tracks.size === 1) return null
-  if (isClash(own, theirs)) return null
-  const [ownSteps, theirSteps] = [stepsApart(own, theirs), stepsApart(theirs, own)]
-  const sinceMine = timeOf(stepsIn(theirSteps, own))
-  const sinceTheirs = timeOf(stepsIn(ownSteps, theirs))
+  // A dragged stretch isn't the time that the other side has moved as far.
+  const isAlike = isStretch(own) === isStretch(theirs)
+  const ownSteps = isAlike ? stepsApart(own, theirs) : own.steps
+  const theirSteps = isAlike ? stepsApart(theirs, own) : theirs.steps
+  // Nobody wants a clip that both have dragged twice as far away.
+  const isClash = ownSteps.some((step) => stepsAt(step, theirs).length > 0)
+  if (isClash && isDrag(base, uncut, own) && isDrag(base, current, theirs)) return null
+  const sinceMine = timeOf(stepsIn(theirSteps, own, true))
+  const sinceTheirs = timeOf(stepsIn(ownSteps, theirs, false))
   const now = { base: base.clone(), mine: mine.clone() }
   for (const [node, key] of inSong(base)) {
     const before = Number(node.props[key])
@@ -98,6 +140,9 @@ export function inTheirTime(
     const isLeft = !isAsOwn && near(Number(here), before)
     // What somebody has dragged besides is merged as it is.
     if (!(isAsOwn || isLeft) || !isAsTheirs) continue
+    const [left, time] = here === undefined ? [current, theirs] : [mine, own]
+    if ((here === undefined) !== (there === undefined))
+      takeLeft(now.base, node, left.get(node.id)!, time)
     if (there === undefined) {
       // What one side deleted hasn't been edited by the other.
       const place = Number(here ?? before) + shiftAt(theirSteps, before)
