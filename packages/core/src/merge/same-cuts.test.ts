@@ -62,6 +62,55 @@ test('of two ends alike the nearer one was cut off the clip, and the other is a 
   ])
 })
 
+test('an end that one side drags away stays there, and takes along what the other side cuts off it', () => {
+  const base = arranged([['c001', 8, 8, 0]])
+  const dragged = arranged([
+    ['c001', 8, 4, 0],
+    ['c002', 40, 4, 4],
+  ])
+  const cases: [cut: number, ends: [start: number, length: number][]][] = [
+    [4, [[40, 4]]],
+    [
+      5,
+      [
+        [40, 1],
+        [41, 3],
+      ],
+    ],
+    [
+      3,
+      [
+        [11, 1],
+        [40, 4],
+      ],
+    ],
+  ]
+  for (const [cut, ends] of cases) {
+    const split = arranged([
+      ['c001', 8, cut, 0],
+      ['c003', 8 + cut, 8 - cut, cut],
+    ])
+    for (const sides of [
+      [dragged, split],
+      [split, dragged],
+    ] as const) {
+      const [mine, session] = sides.map((doc) => doc.clone()) as [Doc, Doc]
+      const { inMerge, inSession } = sameCuts(base, mine, session)
+      for (const op of inMerge) mine.apply(op)
+      for (const op of inSession) session.apply(op)
+      const made = [mine, session].flatMap((doc) =>
+        doc.children('t001', 'clip').filter(({ id }) => !base.has(id)),
+      )
+      deepEqual(
+        made
+          .map(({ props }) => [props.start, props.length])
+          .sort(([a], [b]) => Number(a) - Number(b)),
+        ends,
+      )
+    }
+  }
+})
+
 test('an end that both sides cut off is one, also if one side inserts time before and behind it', () => {
   const clips = (end: Part[], next: number): Doc =>
     arranged([['c001', 8, end.length > 0 ? 4 : 8, 0], ...end, ['c002', next, 8, 0]], ['a', 'b'])

@@ -1,12 +1,13 @@
 // Both sides have cut a clip in two. At the same beat, one of them perhaps by inserting time there, that is one cut, so
-// the person's new clip takes the place of the session's. At different beats it becomes three.
+// the person's new clip takes the place of the session's. At different beats it becomes three. What one side has dragged
+// away stays there.
 import { compareText, nearlyEqual, valuesEqual } from '../base/index.ts'
 import type { Doc, DocNode, DocOp } from '../document/index.ts'
 import { isFileRef } from '../schema/index.ts'
 import { clipSpan, isArrangementClip, spansOverlap } from '../words/index.ts'
 import { isClipSetting } from './copied-clips.ts'
 import { withoutCopies, zeroOf } from './cut-clips.ts'
-import { SAME_BEAT, arrangedClips, movedTime } from './followed-time.ts'
+import { SAME_BEAT, arrangedClips, isTrimmed, movedTime } from './followed-time.ts'
 
 export interface SameCuts {
   /** Deletes the session's new clips, or ends its clips at the person's cut. */
@@ -40,11 +41,14 @@ export function contentsOf(doc: Doc, { id, props: { file } }: DocNode): (string 
 /** The clip from whose end the new one came. */
 function cutClip(base: Doc, doc: Doc, piece: DocNode): DocNode | undefined {
   const from = fromOf(piece)
-  // What was recorded over the clip's middle may lie between.
-  const isBehind = (one: DocNode): boolean =>
-    toOf(one) < from &&
-    nearlyEqual(zeroOf(one), zeroOf(piece)) &&
-    toOf(piece) < toOf(base.get(one.id)!) + SAME_BEAT
+  // Something was recorded over the clip's middle, or cut out there.
+  const isBehind = (one: DocNode): boolean => {
+    const before = base.get(one.id)!
+    if (toOf(one) > from || toOf(piece) > toOf(before) + SAME_BEAT) return false
+    if (nearlyEqual(zeroOf(one), zeroOf(piece))) return true
+    const isEnd = nearlyEqual(toOf(piece), toOf(before))
+    return isEnd && valuesEqual(contentsOf(doc, piece), contentsOf(base, before))
+  }
   const cut = doc
     .children(piece.parent!, 'clip')
     .filter(
@@ -77,17 +81,19 @@ const byCut = (base: Doc, doc: Doc, made: DocNode[]): Map<string, DocNode[]> =>
     return JSON.stringify([clip, rounded(startMarker), rounded(length), take ?? null])
   })
 
-/** Whether the piece lies behind its clip still, or went with others or with time: else it may be a copy, put elsewhere. */
-function wentAlong(base: Doc, doc: Doc, clip: DocNode, piece: DocNode): boolean {
-  const isBesideOthers = arrangedClips(doc).some(({ id, props }) => {
-    const by = Number(props.start) - Number(base.get(id)?.props.start)
-    return nearlyEqual(by, zeroOf(piece) - zeroOf(clip))
+/** Whether the piece was taken away from its clip: it neither lies where it was, nor went with others or with time. */
+function isDragged(base: Doc, doc: Doc, clip: DocNode, piece: DocNode): boolean {
+  const by = zeroOf(piece) - zeroOf(clip)
+  const isBesideOthers = arrangedClips(doc).some((one) => {
+    const before = base.get(one.id)
+    const isStill = !before || isTrimmed(before, one)
+    return !isStill && nearlyEqual(Number(one.props.start) - Number(before.props.start), by)
   })
-  if (isBesideOthers) return true
+  if (isBesideOthers || nearlyEqual(by, 0)) return false
   // Behind it more time may have come, so that no clip went as far.
   const time = movedTime(base, doc)
   const place = time && time.tracks.size > 1 && time.placeOf(zeroOf(clip) + fromOf(piece))
-  return typeof place === 'number' && nearlyEqual(place, Number(piece.props.start))
+  return typeof place !== 'number' || !nearlyEqual(place, Number(piece.props.start))
 }
 
 /** Ends a clip at a place in what it plays. */
@@ -104,13 +110,16 @@ interface Side {
   /** What it cut off the clip, and of that the clip's end. */
   parts: DocNode[]
   end: DocNode | undefined
+  /** Whether it has put that elsewhere. */
+  isDragged: boolean
 }
 
 /**
  * Ends a side's parts where the other side has cut the clip, or deleted the rest. Null if something that somebody has
  * done inside would no longer be heard.
  */
-function endedAt(base: Doc, { doc, clip, parts, end }: Side, other: Side): DocOp[] | null {
+function endedAt(base: Doc, side: Side, other: Side): DocOp[] | null {
+  const { doc, clip, parts, end } = side
   const to = toOf(other.clip)
   const former = base.get(clip.id)!
   const contents = contentsOf(base, former)
@@ -122,13 +131,15 @@ function endedAt(base: Doc, { doc, clip, parts, end }: Side, other: Side): DocOp
   }
   for (const part of parts) {
     // Those before its end may be copies, too.
-    if (part !== end && (other.end || !wentAlong(base, doc, former, part))) continue
-    if (toOf(part) < to + SAME_BEAT || (other.end && fromOf(other.end) < fromOf(part))) continue
+    if (part !== end && (other.end || isDragged(base, doc, former, part))) continue
+    const isOthers = other.end && fromOf(other.end) < fromOf(part) + SAME_BEAT
+    if (toOf(part) < to + SAME_BEAT || isOthers) continue
     if (!isAsCut(part)) return null
     if (fromOf(part) < to - SAME_BEAT) {
       ops.push(upTo(part, to))
       continue
     }
+    if (part === end && side.isDragged && !other.end) continue
     const isOwnWork = settingsIn(former, part, clip).length > 0
     // Others may lie there by now, as where time was deleted.
     const isFree = !other.doc
@@ -141,10 +152,35 @@ function endedAt(base: Doc, { doc, clip, parts, end }: Side, other: Side): DocOp
 }
 
 /** Null if the clip is gone, or has its end twice. */
-function sideOf(doc: Doc, clip: DocNode, parts: DocNode[] = []): Side | null {
+function sideOf(base: Doc, doc: Doc, clip: DocNode, parts: DocNode[] = []): Side | null {
   const [end, another] = parts.filter((one) => nearlyEqual(toOf(one), toOf(clip)))
   const now = doc.get(clip.id)
-  return now && !another ? { doc, clip: now, parts, end } : null
+  if (!now || another) return null
+  const isElsewhere = end !== undefined && isDragged(base, doc, clip, end)
+  return { doc, clip: now, parts, end, isDragged: isElsewhere }
+}
+
+/** Puts a clip of one side where the other side has dragged that part, or `later` behind it. */
+function putAt(base: Doc, doc: Doc, clip: DocNode, dragged: DocNode, later = 0): DocOp[] {
+  const { id, parent } = clip
+  const start = placeIn(base, doc, Number(dragged.props.start)) + later
+  return [
+    ...(parent === dragged.parent ? [] : [{ op: 'move', id, parent: dragged.parent! } as const]),
+    { op: 'set', id, props: { start } },
+  ]
+}
+
+const placeIn = (base: Doc, doc: Doc, beat: number): number =>
+  movedTime(base, doc)?.nearestTo(beat) ?? beat
+
+/** What was dragged away from the clip takes along what the other side has cut off behind it. */
+function along(base: Doc, { doc: from, end: first }: Side, { doc, clip, end }: Side): DocOp[] {
+  if (!first || !end || !valuesEqual(contentsOf(from, first), contentsOf(base, clip))) return []
+  const isWhole = nearlyEqual(zeroOf(clip), zeroOf(end))
+  const former = isWhole
+    ? zeroOf(clip) + fromOf(first)
+    : placeIn(base, doc, zeroOf(base.get(clip.id)!) + fromOf(first))
+  return putAt(base, doc, end, first, Number(end.props.start) - former)
 }
 
 /** What somebody has set for one part of the clip, and nobody for the other. */
@@ -170,20 +206,14 @@ export function sameCuts(base: Doc, mine: Doc, session: Doc): SameCuts {
   }
   const own = madeIn(mine, session)
   const others = madeIn(session, mine)
-  const isTogether = (clip: DocNode, piece: DocNode, there: DocNode): boolean =>
-    nearlyEqual(zeroOf(piece), zeroOf(there)) ||
-    (wentAlong(base, mine, clip, piece) && wentAlong(base, session, clip, there))
   const [ownParts, theirParts] = [byClip(base, mine, own), byClip(base, session, others)]
   for (const clip of new Set([...ownParts.keys(), ...theirParts.keys()])) {
-    const ours = clip && sideOf(mine, clip, ownParts.get(clip))
-    const theirs = clip && sideOf(session, clip, theirParts.get(clip))
+    const ours = clip && sideOf(base, mine, clip, ownParts.get(clip))
+    const theirs = clip && sideOf(base, session, clip, theirParts.get(clip))
     if (!ours || !theirs) continue
     const [{ clip: here, end: piece }, { clip: now, end: there }] = [ours, theirs]
     if (!piece && !there) continue
     if (Math.max(toOf(here), toOf(now)) > toOf(clip) - SAME_BEAT) continue
-    if (piece && there) {
-      if (nearlyEqual(fromOf(piece), fromOf(there)) || !isTogether(clip, piece, there)) continue
-    } else if (!wentAlong(base, piece ? mine : session, clip, (piece ?? there)!)) continue
     const [inMine, inTheirs] = [endedAt(base, ours, theirs), endedAt(base, theirs, ours)]
     if (!inMine || !inTheirs) continue
     // One side may have covered its beginning and the other the rest.
@@ -193,9 +223,15 @@ export function sameCuts(base: Doc, mine: Doc, session: Doc): SameCuts {
       isCovered ? [...ops.filter(({ id }) => id !== clip.id), { op: 'delete', id: clip.id }] : ops
     cuts.inMerge.push(...left(inMine))
     cuts.inSession.push(...left(inTheirs))
-    if (!piece || !there) continue
-    if (fromOf(piece) < fromOf(there)) cuts.inSession.push(...settingsIn(clip, piece, there))
-    else cuts.inMine.push(...settingsIn(clip, there, piece))
+    if (!piece || !there || nearlyEqual(fromOf(piece), fromOf(there))) continue
+    const isFirst = fromOf(piece) < fromOf(there)
+    const [first, second] = isFirst ? [ours, theirs] : [theirs, ours]
+    const following = first.isDragged && !second.isDragged ? along(base, first, second) : []
+    if (isFirst) cuts.inSession.push(...settingsIn(clip, piece, there), ...following)
+    else {
+      cuts.inMine.push(...settingsIn(clip, there, piece))
+      cuts.inMerge.push(...following)
+    }
   }
   if (own.length === 0 || others.length === 0) return cuts
   const theirs = byCut(base, session, others)
@@ -203,11 +239,26 @@ export function sameCuts(base: Doc, mine: Doc, session: Doc): SameCuts {
     const [there] = theirs.get(what) ?? []
     const clip = there && base.get(cutClip(base, session, there)!.id)
     if (!piece || !clip) continue
-    if (!isTogether(clip, piece, there)) continue
+    const isElsewhere = isDragged(base, mine, clip, piece)
+    const areElsewhere = isDragged(base, session, clip, there)
+    if (isElsewhere && areElsewhere && !nearlyEqual(zeroOf(piece), zeroOf(there))) continue
+    const isAsCut = (doc: Doc, one: DocNode): boolean =>
+      valuesEqual(contentsOf(doc, one), contentsOf(base, clip))
     // What somebody has done inside it since stays theirs.
-    if (!valuesEqual(contentsOf(session, there), contentsOf(base, clip))) continue
+    if (!isAsCut(session, there)) {
+      if (!isAsCut(mine, piece)) continue
+      cuts.inSession.push(...settingsIn(clip, piece, there))
+      if (isElsewhere && !areElsewhere) cuts.inSession.push(...putAt(base, session, there, piece))
+      cuts.inMerge.push({ op: 'delete', id: piece.id })
+      continue
+    }
     cuts.inMine.push(...settingsIn(clip, there, piece))
     cuts.inSession.push({ op: 'delete', id: there.id })
+    if (isElsewhere && !areElsewhere) continue
+    if (areElsewhere && !isElsewhere) {
+      cuts.inMerge.push(...putAt(base, mine, piece, there))
+      continue
+    }
     const hasMoved = !nearlyEqual(zeroOf(piece), zeroOf(clip))
     const { start } = (hasMoved ? piece : there).props
     cuts.inMerge.push({ op: 'set', id: piece.id, props: { start: Number(start) } })
