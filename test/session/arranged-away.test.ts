@@ -88,6 +88,17 @@ const CASES: [what: string, atHome: Act, others: Act, clips: Clip[]][] = [
       [24, 8, 'chorus', 0.4],
     ],
   ],
+  [
+    'a take that somebody records at home over time that others insert is cut there, too',
+    record(6),
+    (who) => who.do.insertTime({ at: 8, length: 4 }),
+    [
+      [0, 6, 'verse', 0.4],
+      [6, 2, 'take', 0.4],
+      [12, 2, 'take', 0.4],
+      [14, 6, 'chorus', 0.4],
+    ],
+  ],
 ]
 
 for (const [what, atHome, others, clips] of CASES)
@@ -102,6 +113,8 @@ for (const [what, atHome, others, clips] of CASES)
       const props = { view: 'arrangement', start, length: 8, name }
       await ann.do.addClips({ track, props, path })
     }
+    const drums = await ann.do.addTracks({ name: 'Drums' })
+    await ann.do.addClips({ track: drums, props: { view: 'arrangement', start: 8, length: 8 } })
     await settle()
     await ben.do.save({})
     await settle(5)

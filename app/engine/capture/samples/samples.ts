@@ -241,6 +241,11 @@ export class Samples {
     return this.files?.share(path) ?? null
   }
 
+  /** Names a file without sharing it. */
+  async nameOf(path: string): Promise<FileRef | null> {
+    return this.files?.nameOf(path) ?? null
+  }
+
   async fileOf(ref: FileRef): Promise<string | null> {
     return this.cachedPath(ref) ?? this.files?.fetch(ref) ?? null
   }

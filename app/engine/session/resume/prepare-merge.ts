@@ -58,8 +58,8 @@ export interface MergeSources {
   read: Pick<ReturnRead, 'mine' | 'base' | 'racks' | 'plays'>
   /** By Live id. */
   helperFirst: ReadonlyMap<string, Props>
-  /** The files of grooves made while away. */
-  grooves: ReadonlyMap<string, Props[string]>
+  /** Of grooves and clips that were made while away. */
+  files: ReadonlyMap<string, Props[string]>
   keptKeys: [docId: string, keys: string[]][]
   /** The Set's file was saved somewhere between this and the point. */
   former: Doc | undefined
@@ -156,7 +156,7 @@ const unheardTakes = ({ base, mine, point }: MergeDocs): [docId: string, keys: s
 function putFiles(
   { log }: Context,
   { base, mine, session }: MergeDocs,
-  { read, grooves }: MergeSources,
+  { read, files }: MergeSources,
 ): void {
   for (const [id, values] of read.mine) {
     for (const [key, value] of Object.entries(values)) putValue(mine, id, key, value)
@@ -167,7 +167,7 @@ function putFiles(
       Object.keys(values).filter((key) => !(key in agreed)),
     )
   }
-  for (const [id, file] of grooves) if (!base.has(id)) putValue(mine, id, 'file', file)
+  for (const [id, file] of files) if (!base.has(id)) putValue(mine, id, 'file', file)
 }
 
 function allPreviews({

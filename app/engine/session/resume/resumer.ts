@@ -4,7 +4,7 @@
 // submitted before that merge.
 import { Doc, SONG_ID, isNativeEnvelope, messageOf } from '@vantoro/core'
 import type { BatchRecord, DocNode, DocOp, Json, Props } from '@vantoro/core'
-import type { Capture } from '../../capture/index.ts'
+import type { Capture, Samples } from '../../capture/index.ts'
 import { samePoint, textProp } from '../../context/index.ts'
 import type { SyncContext } from '../../context/index.ts'
 import { sameStamp } from '../../live/index.ts'
@@ -46,6 +46,7 @@ import type { KnownDocs } from './pair-reopened.ts'
 import { decidedIn, pointAsWritten, recordsAt } from './point-records.ts'
 import { prepareMerge } from './prepare-merge.ts'
 import type { MergeSources } from './prepare-merge.ts'
+import { takesAcrossTime } from './takes-across-time.ts'
 import { keepUnplaced } from './unplaced.ts'
 import { keepFormer } from './unsaved-work.ts'
 
@@ -93,7 +94,13 @@ export interface ResumerOptions {
   /** False when nobody answers the questions. */
   canAsk: boolean
   stalledMs: number | undefined
-  workers: { returning: Returning; conflicts: Conflicts; capture: Capture; reconciler: Reconciler }
+  workers: {
+    returning: Returning
+    conflicts: Conflicts
+    capture: Capture
+    samples: Samples
+    reconciler: Reconciler
+  }
   persistence: Persistence | undefined
   waiting(): void
   /** Files that the folder ledger owes or has sent: the return leaves them to it. */
@@ -105,7 +112,9 @@ export interface ResumerOptions {
 interface Reads {
   read: ReturnRead
   lanes: ReturnLanes | undefined
-  grooves: Map<string, Json>
+  /** Of grooves and clips that were made while away. */
+  files: Map<string, Json>
+  takes: [docId: string, path: string][]
 }
 
 export class Resumer {
@@ -373,20 +382,25 @@ export class Resumer {
 
   private async readLive(plan: ResumePlan, confirmed: Doc, abort: Abort): Promise<Reads> {
     const { shadow, ids } = this.ctx
-    const { returning, capture } = this.options.workers
+    const { returning, capture, samples } = this.options.workers
     const { point } = plan
     const skip = this.options.leavesAlone?.() ?? (() => false)
     await this.readLanes(plan, abort)
     checkWanted(abort)
     returning.reset(agreedOf(pointAgreesNothing(point) ? undefined : point.agreed))
     const read = await returning.read({ ...point, doc: confirmed }, abort, skip, liveSince(plan))
-    const grooves = new Map<string, Json>()
+    const files = new Map<string, Json>()
     for (const { id } of shadow.children(SONG_ID, 'groove')) {
       const file = confirmed.has(ids.toDoc(id)) ? null : await capture.grooveFileOf(id, abort)
-      if (file) grooves.set(ids.toDoc(id), file)
+      if (file) files.set(ids.toDoc(id), file)
+    }
+    const takes = takesAcrossTime(this.ctx, confirmed)
+    for (const [id, path] of takes) {
+      const file = await samples.nameOf(path)
+      if (file) files.set(id, file)
     }
     checkWanted(abort)
-    return { read, lanes: this.lanes, grooves }
+    return { read, lanes: this.lanes, files, takes }
   }
 
   /** A failure ends the return: after a merge without them, Live's lanes would give way to the session's. */
@@ -421,17 +435,17 @@ export class Resumer {
   private merge(
     plan: ResumePlan,
     docs: MergeDocs,
-    sources: Omit<MergeSources, 'read' | 'grooves' | 'putLanes'>,
-    { read, lanes, grooves }: Reads,
+    sources: Omit<MergeSources, 'read' | 'files' | 'putLanes'>,
+    { read, lanes, files, takes }: Reads,
     ended: () => void,
   ): void {
     const { ctx } = this
     const { client, log } = ctx
-    const { conflicts, capture, reconciler } = this.options.workers
+    const { conflicts, capture, samples, reconciler } = this.options.workers
     const { base, mine } = docs
     const { point } = sources
     const putLanes: MergeSources['putLanes'] = (...all) => lanes?.put(...all) ?? false
-    const { edited, withLanes } = prepareMerge(ctx, docs, { ...sources, read, grooves, putLanes })
+    const { edited, withLanes } = prepareMerge(ctx, docs, { ...sources, read, files, putLanes })
     const made = mine.all().filter(({ id }) => !base.has(id))
     const ignore = (node: DocNode): boolean => isAutomation(node, base) || isAutomation(node, mine)
 
@@ -466,6 +480,7 @@ export class Resumer {
     keepUnplaced(ctx, docs, cutAway)
     const madeOf = (isOne: (node: DocNode) => boolean): string[] =>
       made.filter(isOne).map(({ id }) => id)
+    for (const [id, path] of takes) samples.share(id, path)
     capture.shareGroovesMade(madeOf(({ type, props }) => type === 'groove' && !props.file))
     const baselines = watchOf(point)
     const mayBeEdited = ({ id }: DocNode): boolean => baselines.has(id) || !isUntouched(plan)

@@ -300,6 +300,15 @@ export class FileSync extends Emitter<FileSyncEvents> {
     return this.relay.missing(sha256s)
   }
 
+  /** Names a file without sharing it; null while it is being written or can't be read. */
+  async nameOf(path: string): Promise<FileRef | null> {
+    const file = await this.hashes.readSettled(path).catch(() => null)
+    if (!file) return null
+    this.local.note(file)
+    await file.release()
+    return file.ref
+  }
+
   contentOf(path: string): Promise<string | null> {
     return this.hashes.contentOf(path)
   }

@@ -1,0 +1,24 @@
+// A take that was recorded while away gets its file in the session after the merge, like any other. But where others have
+// inserted or deleted time inside it, the merge cuts it, and each part needs the file.
+import { movedTime } from '@vantoro/core'
+import type { Doc } from '@vantoro/core'
+import type { SyncContext } from '../../context/index.ts'
+import { fileToShare } from '../../storage/index.ts'
+
+/** `point` is the session when the person left. */
+export function takesAcrossTime(
+  { shadow, ids, client }: Pick<SyncContext, 'shadow' | 'ids' | 'client'>,
+  point: Doc,
+): [docId: string, path: string][] {
+  const takes = [...shadow.exceptNotes()].flatMap((live) => {
+    const isNew = live.props.view === 'arrangement' && !point.has(ids.toDoc(live.id))
+    const path = isNew && fileToShare(live)
+    return path ? [{ ...live, path }] : []
+  })
+  const steps = (takes.length > 0 && movedTime(point, client.confirmedDoc)?.steps) || []
+  return takes
+    .filter(({ props: { start, length } }) =>
+      steps.some(({ from, to }) => to > Number(start) && from < Number(start) + Number(length)),
+    )
+    .map(({ id, path }) => [ids.toDoc(id), path])
+}
