@@ -204,6 +204,8 @@ for (const [what, others, takes] of [
     await away(async () => {
       await others(ann, track)
       await ben.do.set({ id: named(ben, 'At 16'), props: { start: 8 } })
+      const props = { view: 'arrangement', start: 5, length: 1 }
+      await ben.do.addClips({ track, props, notes: [{ pitch: 96 }] })
       await ben.do.save({})
       await clock.finish(ben.restartLive())
     })
@@ -217,7 +219,9 @@ for (const [what, others, takes] of [
         .sort(([a], [b]) => Number(a) - Number(b)),
       [
         [0, 4],
-        [4, 4],
+        [4, 1],
+        [5, 1],
+        [6, 2],
         [8, 8],
       ],
     )

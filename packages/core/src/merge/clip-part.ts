@@ -14,19 +14,20 @@ export function partOf({ props }: DocNode, [from, to]: Span): Props {
   return { start: from, startMarker, length: to - from }
 }
 
-/** The parts of a clip on which the other one doesn't lie. */
-export function partsBeside(under: DocNode, over: DocNode): Props[] {
-  const [[from, to], [start, end]] = [clipSpan(under), clipSpan(over)]
-  const spans: Span[] = [
-    [from, start],
-    [end, to],
-  ]
-  return spans.filter((span) => span[1] - span[0] > SAME_BEAT).map((span) => partOf(under, span))
+/** The parts of a clip on which none of the others lies. */
+export function partsBeside(under: DocNode, over: readonly DocNode[]): Props[] {
+  let spans = [clipSpan(under)]
+  for (const [start, end] of over.map(clipSpan))
+    spans = spans.flatMap(([from, to]): Span[] => [
+      [from, Math.min(to, start)],
+      [Math.max(from, end), to],
+    ])
+  return spans.filter(([from, to]) => to - from > SAME_BEAT).map((span) => partOf(under, span))
 }
 
 /** What Live does to a clip when another one is put over a part of it; nothing if that covers all of it. */
 export function cutOps(doc: Doc, under: DocNode, over: DocNode, piece: string): DocOp[] {
-  const [first, behind] = partsBeside(under, over)
+  const [first, behind] = partsBeside(under, [over])
   if (!first) return []
   const isCopied = !behind || doc.has(piece)
   const set: DocOp = { op: 'set', id: under.id, props: first }

@@ -197,17 +197,20 @@ export interface TimePart {
   startMarker: number
 }
 
+/** Whose sound is yet to be shared can't be cut, nor what isn't warped: its markers don't follow the beats. */
+export const isWhole = ({ props: { kind, file, warping } }: DocNode): boolean =>
+  kind === 'audio' && (!isFileRef(file) || warping === false)
+
 /** Null unless the clip lies across that time, and can be cut there. */
 export function partsInTime(clip: DocNode, steps: readonly TimeStep[]): TimePart[] | null {
-  const { kind, file, warping, looping, startMarker, loopEnd } = clip.props
+  const { looping, startMarker, loopEnd } = clip.props
   const [start, end] = [startOf(clip), endOf(clip)]
   const inside = steps.filter(({ from, to }) => to > start + SAME_BEAT && from < end - SAME_BEAT)
   const isKnown = ({ from, to, by }: TimeStep): boolean => near(from, to) || near(to - from, -by)
-  // Whose sound is yet to be shared is whole. Without warping, and in a loop, markers don't follow the beats.
-  const isWhole = kind === 'audio' && (!isFileRef(file) || warping === false)
+  // Nor do those in a loop.
   const isRound =
     looping === true && Number(startMarker) + end - start > Number(loopEnd) + SAME_BEAT
-  if (inside.length === 0 || isWhole || isRound || !inside.every(isKnown)) return null
+  if (inside.length === 0 || isWhole(clip) || isRound || !inside.every(isKnown)) return null
   return [start, ...inside.map(({ to }) => to)]
     .map((from, i) => ({
       from,

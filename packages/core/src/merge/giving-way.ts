@@ -5,9 +5,10 @@ import { deriveId, valuesEqual } from '../base/index.ts'
 import type { Doc, DocNode, DocOp } from '../document/index.ts'
 import { isFileRef } from '../schema/index.ts'
 import { clipSpan, laneOf, spansOverlap } from '../words/index.ts'
-import { cutOps, partsBeside } from './clip-part.ts'
+import type { Span } from '../words/index.ts'
+import { partsBeside } from './clip-part.ts'
 import { zeroOf } from './cut-clips.ts'
-import { arrangedClips, near } from './followed-time.ts'
+import { arrangedClips, isWhole, near } from './followed-time.ts'
 import { copyOps } from './recreate.ts'
 import type { Conflict } from './types.ts'
 
@@ -16,21 +17,20 @@ const isOver = (one: DocNode, other: DocNode): boolean =>
   laneOf(one) === laneOf(other) &&
   spansOverlap(clipSpan(one), clipSpan(other))
 
-/** What is heard of its notes in that time, each with its beat in the song. */
-function notesIn(doc: Doc, clip: DocNode, within: DocNode): { pitch: unknown; beat: number }[] {
-  const [from, to] = clipSpan(clip)
-  const [start, end] = clipSpan(within)
+/** Its notes in that time, each with its beat in the song. */
+function notesIn(doc: Doc, clip: DocNode, [from, to]: Span): { pitch: unknown; beat: number }[] {
   return doc
     .children(clip.id, 'note')
     .map(({ props }) => ({ pitch: props.pitch, beat: Number(props.start) + zeroOf(clip) }))
-    .filter(({ beat }) => beat >= Math.max(from, start) && beat < Math.min(to, end))
+    .filter(({ beat }) => beat >= from && beat < to)
 }
 
-/** Whether its track had all that is heard of it at those beats. */
+/** Whether its track had all that is heard of it at those beats. Of what others have covered, `base` has the notes. */
 function wasHeard(base: Doc, doc: Doc, clip: DocNode): boolean {
+  const span = clipSpan(clip)
   const before = base
     .children(clip.parent!, 'clip')
-    .filter((one) => spansOverlap(clipSpan(one), clipSpan(clip)))
+    .filter((one) => spansOverlap(clipSpan(one), span))
   const { kind, file } = clip.props
   if (kind === 'audio')
     return before.some(
@@ -41,10 +41,10 @@ function wasHeard(base: Doc, doc: Doc, clip: DocNode): boolean {
         near(zeroOf(one), zeroOf(clip)),
     )
   const notes = Map.groupBy(
-    before.flatMap((one) => notesIn(base, one, clip)),
+    before.flatMap((one) => notesIn(base, one, span)),
     ({ pitch }) => pitch,
   )
-  return notesIn(doc, clip, clip).every(({ pitch, beat }) =>
+  return notesIn(doc, clip, span).every(({ pitch, beat }) =>
     notes.get(pitch)?.some((note) => near(note.beat, beat)),
   )
 }
@@ -66,32 +66,34 @@ export function givingWay(
       !valuesEqual([...clipSpan(before)], [...clipSpan(clip)])
     )
   }
+  const isOld = (clip: DocNode): boolean => isPlaced(clip, base) && wasHeard(base, merged, clip)
   const onTrack = Map.groupBy(clips, ({ parent }) => parent)
   const done = new Set<string>()
-  return clips
+  const pairs = clips
     .filter((clip) => isPlaced(clip, session))
     .flatMap((clip) => {
       done.add(clip.id)
-      const others = onTrack
-        .get(clip.parent)!
-        .filter((one) => !done.has(one.id) && isOver(one, clip))
-      return others.flatMap((other): DocOp[] => {
-        const old = [clip, other].filter(
-          (one) => isPlaced(one, base) && wasHeard(base, merged, one),
-        )
-        // Of two such it is the one that was there.
-        const under = old.find(({ id }) => base.has(id)) ?? old[0]
-        if (!under) {
-          // Whose sound is yet to be shared is whole.
-          const isWhole = other.props.kind === 'audio' && !isFileRef(other.props.file)
-          if (isWhole || isPlaced(other, session)) return []
-          return partsBeside(other, clip).flatMap((part) =>
-            copyOps(merged, other, deriveId(other.id, 'beside', JSON.stringify(part.start)), part),
-          )
-        }
-        const over = under === clip ? other : clip
-        const ops = cutOps(merged, under, over, deriveId(under.id, 'behind', over.id))
-        return ops.length > 0 ? ops : [{ op: 'delete', id: under.id }]
-      })
+      const others = onTrack.get(clip.parent)!
+      return others
+        .filter((other) => !done.has(other.id) && isOver(other, clip))
+        .flatMap((other) => {
+          const old = [clip, other].filter(isOld)
+          // Of two such it is the one that was there.
+          const under = old.find(({ id }) => base.has(id)) ?? old[0] ?? other
+          if (old.length === 0 && isPlaced(other, session)) return []
+          return isWhole(under) ? [] : { under, over: under === clip ? other : clip }
+        })
     })
+  return [...Map.groupBy(pairs, ({ under }) => under)].flatMap(([under, covered]): DocOp[] => {
+    const over = covered.map((pair) => pair.over)
+    const parts = partsBeside(under, over)
+    const rest = isOld(under) ? parts.slice(1) : parts
+    const copies = rest.flatMap((part) =>
+      copyOps(merged, under, deriveId(under.id, 'beside', JSON.stringify(part.start)), part),
+    )
+    if (!isOld(under)) return copies
+    const [first] = parts
+    const { id } = under
+    return [...copies, first ? { op: 'set', id, props: first } : { op: 'delete', id }]
+  })
 }
