@@ -227,25 +227,24 @@ export class BatchSender {
   private sortOutNewObjects({ batch, state }: Answer, cutOff: ReadonlySet<string>): void {
     const { ctx } = this
     const { shadow, ids, client, localOnly, log } = ctx
-    const made = new Set(
-      batch.flatMap((planned) =>
-        planned.kind === 'retype' || planned.cmd.c === 'clipcopy'
-          ? planned.docId
-          : nodesMade(ids, planned),
-      ),
+    const made = new Set(batch.flatMap((planned) => nodesMade(ids, planned)))
+    const filled = new Set(
+      batch.flatMap(({ kind, docId }) => (kind === 'retype' || kind === 'clipcopy' ? docId : [])),
     )
-    // Live adds no music.
-    const insideMade = ({ type, parent }: LiveNode): boolean => {
-      const above = type === 'note' || type === 'clip' ? undefined : shadow.get(parent ?? '')
-      return above !== undefined && (made.has(ids.toDoc(above.id)) || insideMade(above))
+    const isInside = ({ parent }: LiveNode, all: ReadonlySet<string>): boolean => {
+      const above = shadow.get(parent ?? '')
+      return above !== undefined && (all.has(ids.toDoc(above.id)) || isInside(above, all))
     }
+    // Live adds no music to what it makes.
+    const isLives = (live: LiveNode): boolean =>
+      isInside(live, filled) || (!['clip', 'note'].includes(live.type) && isInside(live, made))
     for (const upsert of state.upserts) {
       const live = upsert.new ? shadow.get(upsert.id) : undefined
       if (!live || localOnly.has(live.id)) continue
       const docId = docIdOfLive(ids, live)
-      if (made.has(docId) || client.doc.has(docId)) continue
+      if (made.has(docId) || filled.has(docId) || client.doc.has(docId)) continue
       const fields = { id: live.id, type: live.type }
-      if (insideMade(live) || cutOff.has(live.id) || isViewer(ctx)) {
+      if (isLives(live) || cutOff.has(live.id) || isViewer(ctx)) {
         log.debug('removing an object Live added on its own', fields)
         // Live may report it once more until then.
         if (cutOff.has(live.id)) ctx.unpaired.add(live.id)
