@@ -142,3 +142,18 @@ test('what lies behind a take over the middle of a clip ends where the other sid
     inMerge: [{ op: 'set', id: 'c003', props: { length: 2 } }],
   })
 })
+
+test('a copy of what both have cut off is no cut of its own', () => {
+  const next: Part = ['c004', 16, 8, 0]
+  const cut: Part[] = [
+    ['c001', 8, 4, 0],
+    ['c002', 12, 4, 4],
+  ]
+  const mine = arranged([...cut, ['c003', 16, 4, 4], ['c004', 20, 8, 0]], ['', 'b'])
+  const { inMerge } = sameCuts(
+    arranged([['c001', 8, 8, 0], next], ['', 'b']),
+    mine,
+    arranged([...cut, next], ['', 'b']),
+  )
+  deepEqual(inMerge, [])
+})

@@ -200,9 +200,10 @@ const byClip = (base: Doc, doc: Doc, made: DocNode[]): Map<DocNode | undefined, 
 export function sameCuts(base: Doc, mine: Doc, session: Doc): SameCuts {
   const cuts: SameCuts = { inSession: [], inMine: [], inMerge: [] }
   const madeIn = (doc: Doc, other: Doc): DocNode[] => {
-    const made = arrangedClips(doc).filter(({ id }) => !base.has(id) && !other.has(id))
+    const made = arrangedClips(doc).filter(({ id }) => !base.has(id))
     const cut = made.map((piece) => ({ piece, clip: cutClip(base, doc, piece) ?? piece }))
-    return withoutCopies(cut, base).map(({ piece }) => piece)
+    const pieces = withoutCopies(cut, base).map(({ piece }) => piece)
+    return pieces.filter(({ id }) => !other.has(id))
   }
   const own = madeIn(mine, session)
   const others = madeIn(session, mine)
