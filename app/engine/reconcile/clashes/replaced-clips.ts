@@ -1,7 +1,7 @@
 // Somebody drags a Session clip to another slot while somebody else, who hasn't seen that, puts a clip into the former
 // one. That deletes what lay there in their Live: the clip that has left is to stay.
 import { createOpOf } from '@vantoro/core'
-import type { Clock, DocChange, DocNode, DocOp, MoveOp, SetOp } from '@vantoro/core'
+import type { Clock, DocChange, DocNode, DocOp, MoveOp, SetOp, SyncChange } from '@vantoro/core'
 import type { SyncContext } from '../../context/index.ts'
 
 /** Until every Live shows the drag, also a busy one. */
@@ -47,7 +47,7 @@ export class ReplacedClips {
   }
 
   /** Makes the clips again that others have deleted by putting one into a slot that the person's has left. */
-  restore({ changes, committed }: { changes: DocChange[]; committed: DocChange[] }): DocOp[] {
+  restore({ changes, committed, batch }: Extract<SyncChange, { origin: 'remote' }>): DocOp[] {
     const deleted = changes.flatMap((change) => (change.kind === 'delete' ? change.node : []))
     const clips = deleted.filter(({ type, props }) => type === 'clip' && props.view === 'session')
     if (clips.length === 0) return []
@@ -57,8 +57,12 @@ export class ReplacedClips {
         change.kind === 'create' ? change.node.id : 'id' in change && change.id,
       ),
     )
-    const isTaken = ({ track, scene }: Slot): boolean =>
-      came.has(confirmedDoc.sessionClipAt(track, scene)?.id ?? '')
+    // Yet another person may have dragged the clip that was to come.
+    const isRefused = batch.dropped?.some(({ code }) => code === 'busy') === true
+    const isTaken = ({ track, scene }: Slot): boolean => {
+      const there = confirmedDoc.sessionClipAt(track, scene)
+      return there ? came.has(there.id) : isRefused
+    }
     return clips.flatMap((clip) => {
       const nodes = [clip, ...deleted.filter(({ parent }) => parent === clip.id)]
       if (this.left.get(clip.id)?.some(isTaken)) return nodes.map(createOpOf)
