@@ -116,7 +116,9 @@ function movesIn(changes: readonly DocChange[], doc: Song): (MovedTime & { id: s
   })
 }
 
-/** Null unless several clips moved, and all by the same: also what was cut off others on the way. */
+/**
+ * Null unless several clips moved, or one with locators, and all by the same: also what was cut off others on the way.
+ */
 export function movedAsOne(changes: readonly DocChange[], doc: Song): MovedClips | null {
   const moves = movesIn(changes, doc)
   const cuts = cutClips(changes, doc).map(({ clip, piece }) => {
@@ -129,9 +131,9 @@ export function movedAsOne(changes: readonly DocChange[], doc: Song): MovedClips
   const isWithOthers = (by: number): boolean =>
     moves.length === 0 || Math.abs(by - moves[0]!.by) < SAME_BEAT
   moves.push(...cuts.filter(({ from, by }) => !stayed.includes(from) && isWithOthers(by)))
-  const [first, another] = moves
-  if (!another || first!.by === 0 || !moves.some(({ id }) => doc.has(id))) return null
-  if (moves.some(({ by }) => Math.abs(by - first!.by) > SAME_BEAT)) return null
+  const [first] = moves
+  if (!first || first.by === 0 || !moves.some(({ id }) => doc.has(id))) return null
+  if (moves.some(({ by }) => Math.abs(by - first.by) > SAME_BEAT)) return null
   // The least beats are also the most exact.
   const { from, by } = moves.reduce((least, move) => (move.from < least.from ? move : least))
   const isEverywhere = changes.some(
@@ -140,6 +142,7 @@ export function movedAsOne(changes: readonly DocChange[], doc: Song): MovedClips
       doc.get(change.id)?.type === 'locator' &&
       Math.abs(Number(change.value) - Number(change.prev) - by) < SAME_BEAT,
   )
+  if (moves.length === 1 && !isEverywhere) return null
   return { from, by, ids: moves.map(({ id }) => id), isEverywhere }
 }
 

@@ -312,6 +312,22 @@ test('what was dragged or removed goes back to where its music lies now that oth
   )
 })
 
+test('removed automation also follows time that moved a single clip, with a locator', () => {
+  const { doc, edit, byOthers, undo } = history()
+  const drawn = lane('mixer:pan', [[26, 0.5]])
+  const locator = { op: 'create', id: 'l001', type: 'locator', parent: 'song' } as const
+  changesOf(doc, [
+    drawn,
+    clipAt('c001', 8),
+    clipAt('c002', 24),
+    { ...locator, props: { time: 24 } },
+  ])
+  edit({ op: 'delete', id: drawn.id })
+  byOthers(set('c002', { start: 28 }), set('l001', { time: 28 }))
+  undo.undo()
+  deepEqual(doc.get(drawn.id)?.props.points, [[30, 0.5]])
+})
+
 test('removed automation also follows time that came where as much went elsewhere', () => {
   const { doc, edit, byOthers, undo } = history()
   const drawn = lane('mixer:pan', [[26, 0.5]])
