@@ -99,6 +99,24 @@ const CASES: [what: string, atHome: Act, others: Act, clips: Clip[]][] = [
       [14, 6, 'chorus', 0.4],
     ],
   ],
+  [
+    'what others have left of a clip as they deleted time goes with the clip that somebody deletes at home',
+    (who) => who.do.erase({ id: named(who, 'Verse') }),
+    (who) => who.do.deleteTime({ at: 0, length: 4 }),
+    [[4, 8, 'chorus', 0.4]],
+  ],
+  [
+    'what others have left of a clip as they deleted time goes where somebody drags the clip at home, as loud as there',
+    async (who, track) => {
+      await change('Verse', { gain: 0.25 })(who, track)
+      await change('Verse', { start: 40 })(who, track)
+    },
+    (who) => who.do.deleteTime({ at: 0, length: 4 }),
+    [
+      [4, 8, 'chorus', 0.4],
+      [40, 4, 'verse', 0.25],
+    ],
+  ],
 ]
 
 for (const [what, atHome, others, clips] of CASES)

@@ -5,6 +5,7 @@ import type { Json } from '../base/index.ts'
 import { diffDocs } from '../document/index.ts'
 import type { Doc, DocNode, DocOp } from '../document/index.ts'
 import { clipSpan, laneOf } from '../words/index.ts'
+import { editsOf, isClipSetting } from './copied-clips.ts'
 import { cutClips, withoutCopies, zeroOf } from './cut-clips.ts'
 import { lanesUnlike, movedPoints, pointsIn, wentAlong } from './followed-lanes.ts'
 import {
@@ -242,7 +243,12 @@ export function movedWithTime({ base, mine }: Sides, session: Doc): DocOp[] {
       return { op: 'set', id, props: { [key]: beat!, ...(isShorter && { length: length! }) } }
     })
     const clips = deleted.flatMap(([node]) => (node.type === 'clip' ? node : []))
-    return [...moved, ...onlyCovered(base, moves, clips), ...onlyCut(base, moves, clips)]
+    return [
+      ...moved,
+      ...onlyCovered(base, moves, clips),
+      ...onlyCut(base, moves, clips),
+      ...onlyLeft(base, moves, deletes),
+    ]
   })
 }
 
@@ -288,4 +294,36 @@ function onlyCut(base: Doc, cutting: Doc, deleted: readonly DocNode[]): DocOp[] 
       ]
     },
   )
+}
+
+/**
+ * What deleted time over a clip's beginning has left of that is a new clip. Whoever deleted the clip has deleted that too,
+ * and what somebody has edited in the clip is edited there.
+ */
+function onlyLeft(base: Doc, moves: Doc, other: Doc): DocOp[] {
+  const isNew = ({ id }: DocNode): boolean => !base.has(id) && !other.has(id)
+  const isGone = ({ id }: DocNode): boolean => !moves.has(id)
+  if (!arrangedClips(moves).some(isNew) || !arrangedClips(base).some(isGone)) return []
+  const time = movedTime(base, moves)
+  if (!time || time.tracks.size === 1) return []
+  const left = cutClips(diffDocs(base, moves), moves).filter(({ clip, piece }) => {
+    const place = time.placeOf(zeroOf(clip) + Number(piece.props.startMarker))
+    return isGone(clip) && place !== null && near(place, Number(piece.props.start))
+  })
+  const edits = left.length > 0 ? editsOf(diffDocs(base, other), other) : []
+  return left.flatMap(({ clip, piece }): DocOp[] => {
+    if (!other.has(clip.id)) {
+      const isAsCut = valuesEqual(contentsOf(moves, piece), contentsOf(base, clip))
+      return isAsCut ? recreateOps(moves, piece.id) : []
+    }
+    const isInside = (op: DocOp): boolean =>
+      (op.op === 'create' ? op.parent : base.get(op.id)?.parent) === clip.id
+    const isRepeated = (op: DocOp): boolean =>
+      isInside(op) ||
+      op.op === 'move' ||
+      (op.op === 'set' &&
+        Object.keys(op.props).every((key) => isClipSetting(key) || key === 'start'))
+    const own = edits.filter((op) => op.id === clip.id || isInside(op))
+    return own.every(isRepeated) ? own : []
+  })
 }

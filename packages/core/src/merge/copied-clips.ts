@@ -81,8 +81,8 @@ export function editsOf(changes: readonly DocChange[], doc: Doc): DocOp[] {
   })
 }
 
-/** Gives the edit of a clip or its notes as it is done in the new clip of `doc`. */
-export function editInCopy(copied: CopiedClip, doc: Doc): (op: DocOp) => DocOp[] {
+/** Gives the edit of a clip or its notes as it is done in the new clip of `doc`. `before` has the clip if `doc` doesn't. */
+export function editInCopy(copied: CopiedClip, doc: Doc, before = doc): (op: DocOp) => DocOp[] {
   const { clip, piece, by } = copied
   const copyOf = copiesIn(copied, doc)
   return (op) => {
@@ -92,7 +92,7 @@ export function editInCopy(copied: CopiedClip, doc: Doc): (op: DocOp) => DocOp[]
       return [{ ...op, id: deriveId(op.id, piece.id), parent: piece.id, props }]
     }
     if (op.op === 'set' && op.id === clip.id) return by === 0 ? settingsFor(piece, op) : []
-    const note = doc.get(op.id)
+    const note = doc.get(op.id) ?? before.get(op.id)
     if (note?.type !== 'note' || note.parent !== clip.id) return []
     const there = copyOf(note)
     if (!there) return []
@@ -131,7 +131,7 @@ export function editsInCopies(base: Doc, copying: Doc, edited: Doc): DocOp[] {
   if (copies.length === 0) return []
   const inCopies = copies.map((one) => ({
     ...one,
-    editsIn: [editInCopy(one, copying), envelopeInCopy(one, copying, edited)],
+    editsIn: [editInCopy(one, copying, base), envelopeInCopy(one, copying, edited)],
   }))
   const byClip = Map.groupBy(inCopies, ({ clip }) => clip.id)
   return editsOf(diffDocs(base, edited), edited).flatMap((op) => {

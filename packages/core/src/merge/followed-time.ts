@@ -154,15 +154,19 @@ export function followedStart({ props }: DocNode, time: Pick<MovedTime, 'placeOf
 
 /** What `made` cut off clips that `moved` has dragged elsewhere, and not with `time`, goes along with those. */
 function followedPieces(base: Doc, made: Doc, moved: Doc, time: MovedTime | null): DocOp[] {
-  const isAt = (one: DocNode | undefined, before: DocNode): boolean =>
-    one?.parent === before.parent && (isTrimmed(before, one) || near(zeroOf(one), zeroOf(before)))
+  const isAt = (one: DocNode, before: DocNode): boolean =>
+    one.parent === before.parent && (isTrimmed(before, one) || near(zeroOf(one), zeroOf(before)))
   const wentWithTime = (before: DocNode, now: DocNode): boolean =>
     Number(time?.tracks.size) > 1 && near(startOf(now), time!.nearestTo(startOf(before)))
   const dragged = new Map(
     arrangedClips(moved).flatMap((now) => {
       const before = base.get(now.id)
+      // Where time was deleted over its beginning, only the piece is left.
       const isDragged =
-        before && !isAt(now, before) && !wentWithTime(before, now) && isAt(made.get(now.id), before)
+        before &&
+        !isAt(now, before) &&
+        !wentWithTime(before, now) &&
+        isAt(made.get(now.id) ?? before, before)
       return isDragged ? [[now.id, { before, now }]] : []
     }),
   )
@@ -171,7 +175,7 @@ function followedPieces(base: Doc, made: Doc, moved: Doc, time: MovedTime | null
   // It may have been cut by inserted time, and lies behind that.
   const own = movedTime(base, made)
   const placeOf = (beat: number): number =>
-    (own && own.tracks.size > 1 && own.placeOf(beat)) || beat
+    (own && own.tracks.size > 1 ? own.placeOf(beat) : null) ?? beat
   const cuts = withoutCopies(cutClips(diffDocs(base, made), made), base)
   return cuts.flatMap(({ clip, piece }): DocOp[] => {
     const { before, now } = dragged.get(clip.id) ?? {}
