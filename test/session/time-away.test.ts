@@ -130,6 +130,20 @@ for (const [how, first, second, beats] of [
     ['insertTime', 8, 8],
     [0, 16, 24, 32, 40, 48],
   ],
+  // Copies made at home are neither what others have cut or copied since, nor the originals.
+  [
+    'a return with another Live',
+    ['insertTime', 20, 8],
+    ['duplicateTime', 20, 8],
+    [0, 8, 16, 28, 32, 36, 40, 44, 48],
+  ],
+  [
+    'a return with another Live',
+    ['duplicateTime', 8, 8],
+    ['duplicateTime', 16, 8],
+    [0, 8, 16, 24, 32, 40, 48],
+  ],
+  ['a return', ['duplicateTime', 8, 8], ['duplicateTime', 8, 8], [0, 8, 16, 24, 32, 40]],
   // What differs there isn't one edit that both have seen.
   ['a return', ['duplicateTime', 0, 8], ['insertTime', 8], [0, 8, 20, 28, 36, 44]],
   ['a return', ['insertTime', 12, 8], ['insertTime', 12], [0, 8, 24, 28, 36, 44]],

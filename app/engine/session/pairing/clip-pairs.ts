@@ -123,6 +123,12 @@ export function pairClips(nodes: readonly Node[], lives: readonly Live[]): [DocN
   const findMoves = movesOf(pairs)
   const moves = new Map(nodes.map((node) => [node, pairs.has(node) ? [0] : findMoves(node)]))
   const ways = [0, 1].map((way) => (node: Node) => moves.get(node)![way] ?? 0)
+  /** Of a clip and its copies the one that stood still is the original, unless time has moved them all. */
+  const original = (node: Node, free: Live[], rivals: number): Live | undefined =>
+    rivals === 1 && moves.get(node)!.some((by) => isNear(by, 0))
+      ? free.find((live) => isNear(live.start, node.start))
+      : undefined
+  pairBy(likenessOf, original)
   for (const by of ways)
     pairBy(likenessOf, (node, free) =>
       free.find((live) => isNear(live.start, node.start + by(node))),
@@ -148,6 +154,7 @@ export function pairClips(nodes: readonly Node[], lives: readonly Live[]): [DocN
     const plays = heldBy(one)
     return plays && `${plays} ${(one.start - one.zero).toFixed(6)}`
   }
+  pairBy(heldBy, original)
   for (const edge of ['start', 'end', 'zero'] as const) {
     for (const by of [...ways, () => 0])
       pairBy(heldBy, (node, free) => free.find((live) => isNear(live[edge], node[edge] + by(node))))

@@ -22,6 +22,8 @@ export interface KnownDocs {
   made: ReadonlySet<string>
   /** What the session deleted in the last moments before the app closed. */
   deleted: ReadonlySet<string>
+  /** What others made once the app had closed. */
+  later: ReadonlySet<string>
   /** The session soon after the point, if it got more by then: this may have been changed or deleted since. */
   soon: Doc | undefined
   /** The point is of a saved file, and `point` may have what was made long after that. */
@@ -34,7 +36,7 @@ export interface KnownDocs {
 
 /** `ids` holds the point's pairs, and is filled anew. */
 export function pairReopened(shadow: Shadow, ids: IdMap, known: KnownDocs): void {
-  const { mirror, point, session, between, made, soon, isSave, former, samples } = known
+  const { mirror, point, session, between, made, later, soon, isSave, former, samples } = known
   adopt(former ?? mirror, shadow, ids, { keep: true, former: { samples } })
   if (former) {
     // The file may have been saved before the rest was made: what is new in it mustn't pass for that.
@@ -64,6 +66,7 @@ export function pairReopened(shadow: Shadow, ids: IdMap, known: KnownDocs): void
       (node, live) =>
         isRest(node, live) &&
         isUnknown(node.id) &&
+        !later.has(node.id) &&
         // Of a new sample Live works out the warp markers, and the length with them.
         ((made.has(node.id) && isUnheard(node)) || isTwin(ids, node, live)),
     )

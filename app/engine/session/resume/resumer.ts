@@ -192,6 +192,7 @@ export class Resumer {
             ops.flatMap(({ op, id }) => (op === 'delete' ? id : [])),
           ),
         ),
+        later: this.madeLater(point),
         soon: plan.sameLive ? undefined : this.soonAfter(point, confirmed, atPoint),
         isSave: isOfSave(point) || point.savedAgain === true,
         former: plan.former && (await mirror.former(plan.former)),
@@ -251,6 +252,16 @@ export class Resumer {
     return this.lastBatches(point)
       .filter((batch) => this.isOwn(batch) || hasArrived(batch.ops, docs))
       .flatMap(({ ops }) => ops)
+  }
+
+  /** Live can't have it. Of an app that was killed, nobody knows how long it had gone on. */
+  private madeLater(point: ResumePoint): Set<string> {
+    if (!point.closing && !point.last) return new Set()
+    const last = new Set(this.lastBatches(point))
+    const later = this.missedSince(point).filter((batch) => !last.has(batch))
+    return new Set(
+      later.flatMap(({ ops }) => ops.flatMap(({ op, id }) => (op === 'create' ? id : []))),
+    )
   }
 
   private soonAfter(point: ResumePoint, confirmed: Doc, atPoint: Doc): Doc | undefined {

@@ -14,6 +14,7 @@ import {
   merge3,
   movedWithTime,
   provenanceOf,
+  sameCopies,
   sameCuts,
 } from '../merge/index.ts'
 import type { Conflict, LaneSides, MergeAuthor, MergeSettings, Provenance } from '../merge/index.ts'
@@ -322,8 +323,9 @@ export class OfflineMerge {
       ({ id }) => !work.followed.has(id),
     )
     const merged = withOps(session, [...result.ops, ...theirs])
-    const under = givingWay(base, session, merged, result.conflicts)
-    run.queue.push(...this.cut(run, work, [...ops, ...theirs, ...under]))
+    const copies = sameCopies(base, session, merged)
+    const under = givingWay(base, session, withOps(merged, copies), result.conflicts)
+    run.queue.push(...this.cut(run, work, [...ops, ...theirs, ...copies, ...under]))
   }
 
   private withoutCreates(run: Run, reported: Set<string>, ops: DocOp[]): DocOp[] {

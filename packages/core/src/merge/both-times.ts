@@ -89,20 +89,35 @@ const stepsApart = (one: MovedTime, other: MovedTime): TimeStep[] =>
   })
 
 /** One side's steps as the other side's song is. `isFirst`: of what both inserted at one beat. */
-const stepsIn = (
+function stepsIn(
   steps: readonly TimeStep[],
   { steps: others }: MovedTime,
   isFirst: boolean,
-): TimeStep[] =>
-  steps.map(({ from, to, by }) => {
-    const placeOf = (beat: number, isBefore: boolean): number =>
-      timeOf(
-        others.filter((other) => !isBefore || other.by < 0 || !near(other.to, beat)),
-      ).nearestTo(beat)
-    const isPoint = near(from, to)
-    const start = placeOf(from, isPoint && isFirst)
-    return { from: start, to: isPoint ? start : placeOf(to, true), by }
+): TimeStep[] {
+  const isInserted = ({ by }: TimeStep): boolean => by > 0
+  const placeOf = (beat: number, isBefore: boolean): number =>
+    timeOf(
+      others.filter((other) => !(isBefore && isInserted(other) && near(other.to, beat))),
+    ).nearestTo(beat)
+  return steps.flatMap((step) => {
+    const { from, to, by } = step
+    if (near(from, to)) {
+      const beat = placeOf(from, isFirst)
+      return { from: beat, to: beat, by }
+    }
+    // What the other side has inserted inside deleted time stays.
+    const isInside = (beat: number): boolean => beat > from + SAME_BEAT && beat < to - SAME_BEAT
+    const inside = isDeleted(step)
+      ? others.filter((one) => isInserted(one) && isInside(one.to))
+      : []
+    const beats = [from, ...inside.map((one) => one.to), to]
+    return beats.slice(1).map((end, i) => ({
+      from: placeOf(beats[i]!, false),
+      to: placeOf(end, true),
+      by: inside.length > 0 ? beats[i]! - end : by,
+    }))
   })
+}
 
 const set = (doc: Doc, { id }: DocNode, props: Record<string, Json>): unknown =>
   doc.apply({ op: 'set', id, props })

@@ -31,6 +31,7 @@ export { givingWay } from './giving-way.ts'
 export { keptOps, madeBy, needsOf, onlyRefers } from './kept-ops.ts'
 export { merge3 } from './merger.ts'
 export { provenanceOf, writtenKeys } from './provenance.ts'
+export { sameCopies } from './same-copies.ts'
 export { sameCuts } from './same-cuts.ts'
 export { splitRefs, targetRef } from './references.ts'
 export {
