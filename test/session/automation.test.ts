@@ -847,6 +847,59 @@ test('a track that is deleted as somebody else moves time comes back with its au
   }
 })
 
+test('what somebody draws under a clip that is dragged just then goes along, and what they erase stays gone', async (t) => {
+  const [first, under, last]: Point[] = [
+    [2, 0.1],
+    [10, 0.25],
+    [20, 0.5],
+  ]
+  const { ann, ben, clock, settle } = await bandWithClips(t, [0, 8, 16])
+  for (const { computer } of [ann, ben]) computer.network.latency = [100, 100]
+  for (const [what, drawn, moved] of [
+    ['a new point', [under!, [12, 0.75]], [2, 20, 42, 44]],
+    ['a point to the side', [[11, 0.25]], [2, 20, 43]],
+    ['a point upwards', [[10, 0.75]], [2, 20, 42]],
+    ['no point', [], [2, 20]],
+  ] as [string, Point[], number[]][])
+    for (const delay of [-100, 150]) {
+      await draw(ann, VOLUME, [first!, under!, last!])
+      await settle()
+      const drag = async (): Promise<void> => {
+        await pause(clock, Math.max(0, delay))
+        await ben.do.moveTime({ at: 8, length: 8, by: 32 })
+      }
+      const change = async (): Promise<void> => {
+        await pause(clock, Math.max(0, -delay))
+        await draw(ann, VOLUME, [first!, ...drawn, last!])
+      }
+      await clock.finish(Promise.all([drag(), change()]))
+      await settle()
+      assertSameSets(ann, ben)
+      const beats = laneOf(ann, VOLUME)?.points.map(([beat]) => beat)
+      assert.deepEqual(beats, moved, `${what}, ${delay} ms`)
+      await ben.do.moveTime({ at: 40, length: 8, by: -32 })
+      await settle()
+    }
+})
+
+test('duplicated time has its automation twice, though somebody else has just drawn in the lane', async (t) => {
+  const { ann, ben, clock, settle } = await bandWithClips(t, [0, 8, 16])
+  const points: Point[] = [
+    [10, 0.25],
+    [20, 0.5],
+  ]
+  await draw(ann, VOLUME, points)
+  await settle()
+  for (const { computer } of [ann, ben]) computer.network.latency = [100, 100]
+  await draw(ann, VOLUME, [...points, [22, 0.75]])
+  await clock.runAsync('200 ms')
+  await ben.do.duplicateTime({ at: 8, length: 8 })
+  await settle()
+  assertSameSets(ann, ben)
+  const beats = laneOf(ann, VOLUME)?.points.map(([beat]) => beat)
+  assert.deepEqual(beats, [10, 18, 28, 30])
+})
+
 test('a track that is copied as somebody else moves time goes on in step with it', async (t) => {
   // Live shows that time in the clips only, or just after, or the copy or its automation crosses it.
   for (const delay of [-360, -240, 60, 180]) {

@@ -5,7 +5,7 @@ import type {
   GrooveManager,
   LivePlace,
   LoopManager,
-  MovedClips,
+  OwnMoves,
   PluginStateManager,
   PresetManager,
 } from '../context/index.ts'
@@ -16,8 +16,8 @@ import type { SettlingOptions } from './sharing/contents-settling.ts'
 
 /** Others may have moved time that Live is yet to show: then its beats aren't the session's. */
 export interface ReportedPlaces {
-  /** Live's report is about to be read. `moved`: the time that the person has moved, in Live's beats. */
-  beginReport(moved: MovedClips | null): void
+  /** Live's report is about to be read. `moved`: what the person has moved, in Live's beats. */
+  beginReport(moved: OwnMoves): void
   /** Where in the session something goes that Live has put there. */
   toSession(place: LivePlace): number
   endReport(): void

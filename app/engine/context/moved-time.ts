@@ -6,13 +6,14 @@ import {
   cutClips,
   isArrangementClip,
   isFileRef,
+  movedPoints as movedInPlace,
   movedTime as movedSince,
   pointsWithin,
   zeroOf,
 } from '@vantoro/core'
 import type { Doc, DocChange, DocNode, DocOp, Point, SpliceOp, TimeStep } from '@vantoro/core'
 
-export { movedPoint, movedPoints } from '@vantoro/core'
+export { movedPoint } from '@vantoro/core'
 
 /** The session's document, or Live's objects. */
 export type Song = Pick<Doc, 'get' | 'has' | 'children'>
@@ -44,6 +45,35 @@ export interface ChangedTime {
   nearestTo: (beat: number) => number
   steps: TimeStep[]
   isEverywhere?: boolean
+  /** Somebody dragged clips: on each track only the automation under them has moved, and no other clip. */
+  drags?: ReadonlyMap<string | null, ChangedTime>
+}
+
+/** Dragged clips may have taken some of them past others. */
+export const movedPoints = (
+  points: readonly Point[],
+  time: Pick<ChangedTime, 'placeOf'>,
+): Point[] => movedInPlace(points, time).sort(([a], [b]) => a! - b!)
+
+/** What of it moves automation of that track. */
+export const onTrack = (time: ChangedTime, track: string | null): ChangedTime =>
+  time.drags?.get(track) ?? time
+
+/** On one track. */
+export const ownOnTrack = (own: OwnTime | null | undefined, track: string | null): OwnTime | null =>
+  own
+    ? {
+        ...own,
+        live: onTrack(own.live, track),
+        session: onTrack(own.session, track),
+        back: onTrack(own.back, track),
+      }
+    : null
+
+/** What the person has moved, as one report of Live's tells it: time, or clips. */
+export interface OwnMoves {
+  time: MovedClips | null
+  drag: DraggedClip[]
 }
 
 /** The time that the person has just moved in Live. */
@@ -235,15 +265,22 @@ export function haveMoved(before: readonly Point[], now: readonly Point[]): bool
 export const pointText = ([beat, ...values]: Point, by = 0): string =>
   [(beat! - by).toFixed(3), ...values].join()
 
+export const pointTexts = (points: readonly Point[]): Set<string> =>
+  new Set(points.map((one) => pointText(one)))
+
+export function pointsBeside(points: readonly Point[], others: readonly Point[]): Point[] {
+  const texts = pointTexts(others)
+  return points.filter((point) => !texts.has(pointText(point)))
+}
+
 /** Whether all that a change draws was so far from there before, as with clips that are dragged or copied. */
 export function movedBy(
   { from, to, points }: Pick<SpliceOp, 'from' | 'to' | 'points'>,
   by: number,
   former: readonly Point[],
 ): boolean {
-  const texts = new Set(former.map((point) => pointText(point)))
-  const removed = new Set(pointsWithin([...former], from, to).map((point) => pointText(point)))
-  const drawn = points.filter((point) => !removed.has(pointText(point)))
+  const texts = pointTexts(former)
+  const drawn = pointsBeside(points, pointsWithin([...former], from, to))
   return drawn.length > 0 && drawn.every((point) => texts.has(pointText(point, by)))
 }
 
@@ -273,6 +310,51 @@ export function changedTime(
   const moves = movesIn(changes, doc).filter(({ by }) => by !== 0)
   const isEven = moves.every(({ by }) => Math.abs(by - moves[0]!.by) < SAME_BEAT)
   return isEven ? null : changedTimes(changes, doc)
+}
+
+export interface DraggedClip {
+  id: string
+  track: string | null
+  from: number
+  length: number
+  by: number
+}
+
+/** Clips take the automation under them along. `covers`: in place of what is where they go. */
+export function asDrag(clips: readonly DraggedClip[], covers = false): ChangedTime | null {
+  if (clips.length === 0) return null
+  const drags = [...Map.groupBy(clips, ({ track }) => track)].map(
+    ([track, dragged]): [string | null, ChangedTime] => {
+      const isUnder = (beat: number, from: number, length: number): boolean =>
+        beat > from - SAME_BEAT && beat < from + length - SAME_BEAT
+      const nearestTo = (beat: number): number =>
+        beat + (dragged.find(({ from, length }) => isUnder(beat, from, length))?.by ?? 0)
+      const isCovered = (beat: number): boolean =>
+        covers &&
+        nearestTo(beat) === beat &&
+        dragged.some(({ from, by, length }) => isUnder(beat, from + by, length))
+      const placeOf = (beat: number): number | null => (isCovered(beat) ? null : nearestTo(beat))
+      return [track, { ids: dragged.map(({ id }) => id), steps: [], placeOf, nearestTo }]
+    },
+  )
+  const stay = (beat: number): number => beat
+  const ids = clips.map(({ id }) => id)
+  return { ids, steps: [], placeOf: stay, nearestTo: stay, drags: new Map(drags) }
+}
+
+/** Whoever trims or crops a clip leaves what it plays in place. */
+export function draggedClips(changes: readonly DocChange[], doc: Song): DraggedClip[] {
+  const trimmed = new Set(
+    changes.flatMap((change) =>
+      change.kind === 'set' && ['length', 'startMarker'].includes(change.key) ? change.id : [],
+    ),
+  )
+  return movesIn(changes, doc).flatMap(({ id, from, by }) => {
+    const node = doc.get(id)
+    return by !== 0 && node && !trimmed.has(id)
+      ? { id, track: node.parent, from, length: Number(node.props.length), by }
+      : []
+  })
 }
 
 /** Also where as much came as went, which looks as if clips were dragged over others. Copies the document. */

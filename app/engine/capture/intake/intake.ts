@@ -13,7 +13,7 @@ import {
 } from '@vantoro/core'
 import type { DocOp, Json, Props } from '@vantoro/core'
 import { SAME_BEAT, TOLD_MS, audioOutCame, tracksMoved } from '../../context/index.ts'
-import type { MovedClips } from '../../context/index.ts'
+import type { OwnMoves } from '../../context/index.ts'
 import { docProps } from '../../live/index.ts'
 import type { LiveChanges, LiveFocus, LiveNode, LiveUpsert, Shadow } from '../../live/index.ts'
 import { OUTSIDE_A_BATCH, firstSights } from '../judging/report.ts'
@@ -133,7 +133,7 @@ export class Intake {
     const gone = deleted.flatMap(({ live, isBehind }) =>
       live ? { up: live, before: live.props, isBehind } : [],
     )
-    const pieces = piecesAsShown(scope, [...reported, ...gone], moved?.by)
+    const pieces = piecesAsShown(scope, [...reported, ...gone], moved.time?.by)
     this.keepFlattened(upserts, deleted)
     const goneNodes = deleted.length > 0 ? this.forgetGone(touched) : []
     // The document deletes all that is inside: what Live has elsewhere must leave first.
@@ -303,7 +303,7 @@ export class Intake {
     })
   }
 
-  private ownTime(upserts: readonly LiveUpsert[], deleted: readonly Deleted[]): MovedClips | null {
+  private ownTime(upserts: readonly LiveUpsert[], deleted: readonly Deleted[]): OwnMoves {
     const { scope } = this
     return ownTime(
       upserts,

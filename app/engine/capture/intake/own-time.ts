@@ -1,8 +1,8 @@
 // The person inserts or deletes time. Live's report of that is compared with what Live had: others may have moved the
 // same clips in the session meanwhile.
 import type { DocChange, DocNode, Props } from '@vantoro/core'
-import { movedTime } from '../../context/index.ts'
-import type { MovedClips, Song } from '../../context/index.ts'
+import { draggedClips, movedTime } from '../../context/index.ts'
+import type { OwnMoves, Song } from '../../context/index.ts'
 import type { LiveNode, Shadow } from '../../live/index.ts'
 
 const KEYS = ['start', 'length', 'time']
@@ -18,10 +18,10 @@ export function ownTime(
   shadow: Shadow,
   propsBefore: (up: LiveNode) => Props | undefined,
   isHidden: (clip: DocNode) => boolean,
-): MovedClips | null {
+): OwnMoves {
   const isMoved = ({ id, type, props }: LiveNode): boolean =>
     type === 'clip' && props.start !== undefined && shadow.has(id)
-  if (!upserts.some(isMoved)) return null
+  if (!upserts.some(isMoved)) return { time: null, drag: [] }
   const song: Song = {
     has: (id) => shadow.has(id),
     get: (id) => {
@@ -43,5 +43,6 @@ export function ownTime(
   })
   const created = made.map((live): DocChange => ({ kind: 'create', node: asNode(live) }))
   const gone = deleted.map((live): DocChange => ({ kind: 'delete', node: asNode(live) }))
-  return movedTime([...changes, ...created, ...gone], song, [], isHidden)
+  const time = movedTime([...changes, ...created, ...gone], song, [], isHidden)
+  return { time, drag: time ? [] : draggedClips(changes, song) }
 }

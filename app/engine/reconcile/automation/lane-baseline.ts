@@ -7,18 +7,26 @@ import {
   diffPoints,
   hasPoints,
   pointsOf,
-  pointsWithin,
   targetRef,
 } from '@vantoro/core'
 import type { ApplyResult, Doc, DocChange, DocNode, DocOp, Point, SpliceOp } from '@vantoro/core'
 import { isDefaultPoint, ownPoints } from '../../sets/index.ts'
 import type { AutomationSnapshot, LaneRecord, ToldLane } from '../../sets/index.ts'
-import { haveMoved, movedPoint, movedPoints, samePoint, samePoints } from '../../context/index.ts'
+import {
+  haveMoved,
+  movedPoint,
+  movedPoints,
+  onTrack,
+  ownOnTrack,
+  pointsBeside,
+  samePoint,
+  samePoints,
+} from '../../context/index.ts'
 import type { ChangedTime, OwnTime, SongTimes } from '../../context/index.ts'
 import { sameCurve, sameLoop } from './compare-lanes.ts'
 import { createLane, loopOf } from './doc-lanes.ts'
 import { hasTwin } from './lane-twins.ts'
-import { NEAR, copiedLate, drawnSplice, hasMovedWith } from './moved-lane.ts'
+import { NEAR, areMoved, copiedLate, drawnSplice, hasMovedWith } from './moved-lane.ts'
 
 export type LanesById = ReadonlyMap<string, LaneRecord>
 
@@ -210,7 +218,9 @@ export class LaneBaseline {
           // Of a lane that others have cleared only what is new stands.
           const isCleared = base && !this.leftOver.has(id)
           const drawn = ownPoints(
-            isCleared ? drawnSince(base, lane, options.times?.own) : lane.points,
+            isCleared
+              ? drawnSince(base, lane, ownOnTrack(options.times?.own, lane.parent))
+              : lane.points,
           )
           const points = [...lane.points.filter(isDefaultPoint), ...drawn]
           if (!base || drawn.length > 0) {
@@ -253,7 +263,7 @@ export class LaneBaseline {
     const ops = lanes.flatMap((lane): DocOp | [] => {
       const { id } = lane
       const points = without(now.get(id)?.points ?? [], late?.get(id))
-      const isStill = samePoints(movedPoints(points, own.live), points)
+      const isStill = samePoints(movedPoints(points, onTrack(own.live, lane.parent)), points)
       if (ids.has(id) || !isStill) return []
       const splice = moveLane(lane, times)
       return splice ? { op: 'splice', id, ...splice } : []
@@ -264,10 +274,10 @@ export class LaneBaseline {
 
   /** The person's time, if Live has moved the new lane with it: it may tell of that after the clips. */
   private timeOf(lane: LaneRecord, { told }: LaneRead, { times }: CaptureOptions): OwnTime | null {
-    const own = times?.own
+    const own = ownOnTrack(times?.own, lane.parent)
     if (!own || lane.type === 'envelope') return null
     const hasMoved =
-      own === this.followed?.own ||
+      times?.own === this.followed?.own ||
       told?.get(lane)?.some(({ points }) => samePoints(movedPoints(points, own.live), lane.points))
     return hasMoved ? own : null
   }
@@ -276,13 +286,13 @@ export class LaneBaseline {
   private asFollowed(
     before: LaneRecord | undefined,
     id: string,
-    { points }: LaneRecord,
+    { points, parent }: LaneRecord,
     { times }: CaptureOptions,
   ): LaneRecord | undefined {
     const { followed } = this
     if (!before || !followed || followed.own !== times?.own || !followed.lanes.has(id))
       return before
-    const { live } = followed.own
+    const live = onTrack(followed.own.live, parent)
     if (!hasMovedWith(live, before.points, points)) return before
     return { ...before, points: movedPoints(before.points, live) }
   }
@@ -353,9 +363,10 @@ export class LaneBaseline {
 /** The lane follows the person's time. */
 function moveLane(lane: DocNode, { own, inPlace }: SongTimes): Splice | null {
   const points = pointsOf(lane)
+  const time = onTrack(own!.session, lane.parent)
   const others = inPlace.get(lane.id)
   const isOthers = (point: Point): boolean => others?.has(String(point)) === true
-  const after = points.flatMap((one) => (isOthers(one) ? [one] : movedPoint(one, own!.session)))
+  const after = points.flatMap((one) => (isOthers(one) ? [one] : movedPoint(one, time)))
   return diffPoints(
     points,
     after.sort(([a], [b]) => a! - b!),
@@ -390,19 +401,31 @@ function drawOps(
 ): SpliceOp[] {
   const asOps = (splice: Splice | null): SpliceOp[] =>
     splice ? [{ op: 'splice', id: node.id, ...splice }] : []
-  const own = node.type === 'lane' ? times?.own : null
+  const own = node.type === 'lane' ? ownOnTrack(times?.own, node.parent) : null
   const isMoved = (others?: ReadonlySet<string>): boolean =>
     samePoints(movedPoints(without(former, others), own!.live), without(points, others))
   if (own && (isMoved() || isMoved(late?.get(node.id)))) return asOps(moveLane(node, times!))
   const unseenAt = (when?: number): readonly ChangedTime[] =>
     (node.type === 'lane' && times?.unseen(node.parent, when)) || []
-  const { splice, isInSight } = drawnSplice(pointsOf(node), former, points, {
-    lately: unseenAt(),
-    unseen: unseenAt(at - AIMS_MS),
-    hidden: unseenAt(at),
-    unfollowed: unseenAt(since),
-  })
-  const ops = asOps(splice)
+  // Duplicated time both moves what is there and brings copies.
+  const move = own && areMoved(former, own.live, points) ? moveLane(node, times!) : null
+  const after = move ? splicedNode(node, move) : node
+  const { splice, isInSight } = drawnSplice(
+    pointsOf(after),
+    move ? movedPoints(former, own!.live) : former,
+    points,
+    {
+      lately: unseenAt(),
+      unseen: unseenAt(at - AIMS_MS),
+      hidden: unseenAt(at),
+      unfollowed: unseenAt(since),
+    },
+  )
+  const ops = asOps(
+    move
+      ? diffPoints(pointsOf(node), pointsOf(splice ? splicedNode(after, splice) : after), samePoint)
+      : splice,
+  )
   if (isInSight) for (const op of ops) times?.inSight.set(op, at)
   return ops
 }
@@ -435,25 +458,26 @@ function splicedNode(node: DocNode, splice: Splice): DocNode {
   return { ...node, props: { ...node.props, points } }
 }
 
-const isIn = ([beat]: Point, points: Point[]): boolean =>
-  pointsWithin(points, beat! - NEAR, beat! + NEAR).length > 0
-
-/** What others have added to the points that Live had, also where they have moved those. */
+/** What others have added to the points that Live had, also where they have moved or changed those. */
 function drawnBeside(inLive: Point[], present: Point[]): Point[] {
-  const moved = inLive.filter((point) => !isIn(point, present))
-  return present.filter((point) => {
-    if (isDefaultPoint(point)) return true
-    if (isIn(point, inLive)) return false
-    const at = moved.findIndex(([, ...values]) => samePoint(values, point.slice(1)))
-    if (at >= 0) moved.splice(at, 1)
-    return at < 0
-  })
+  const known = pointsBeside(inLive, present)
+  const isKnown = (test: (one: Point) => boolean): boolean => {
+    const at = known.findIndex(test)
+    if (at >= 0) known.splice(at, 1)
+    return at >= 0
+  }
+  const others = new Set(
+    pointsBeside(present, inLive)
+      .filter((point) => !isKnown(([, ...values]) => samePoint(values, point.slice(1))))
+      .filter(([beat]) => !isKnown(([before]) => Math.abs(before! - beat!) < NEAR)),
+  )
+  return present.filter((point) => isDefaultPoint(point) || others.has(point))
 }
 
 /** The relay keeps the lane if others have drawn there by then. */
 function clearOps(node: DocNode, lane: LaneRecord, { times }: CaptureOptions): DocOp[] {
   const { id } = node
-  const own = node.type === 'lane' ? times?.own : null
+  const own = node.type === 'lane' ? ownOnTrack(times?.own, node.parent) : null
   const isCut = own && ownPoints(movedPoints(lane.points, own.live)).length === 0
   const followed = isCut ? moveLane(node, times!) : null
   const present = pointsOf(followed ? splicedNode(node, followed) : node)

@@ -32,6 +32,16 @@ export const hasMovedWith = (
   now: readonly Point[],
 ): boolean => without(movedPoints([...former], time), now).length < without(former, now).length
 
+/** Whether all that the time moves is where that has put it, whatever else is there. */
+export function areMoved(
+  former: readonly Point[],
+  time: ChangedTime,
+  now: readonly Point[],
+): boolean {
+  const moved = former.filter(([beat]) => ![null, beat].includes(time.placeOf(beat!)))
+  return moved.length > 0 && without(movedPoints(moved, time), now).length === 0
+}
+
 /** Of the times, the first ones may be in Live's lane already: gives those that bring it to where the session has it. */
 function timesToCome(
   inLive: readonly Point[],
@@ -113,12 +123,15 @@ function afterwards(
   const follow = (point: Point): Point[] => toCome.reduce(movedPoints, [point])
   // The lane may follow later than the clips, and what was dragged goes along.
   const dragged = new Map(
-    drawn.length === taken.length ? drawn.map((point, i) => [point, taken[i]!]) : [],
+    (drawn.length === taken.length ? drawn : []).flatMap((point, i): [Point, Point][] =>
+      isDragged(taken[i]!, point) ? [[point, taken[i]!]] : [],
+    ),
   )
+  const held = new Set(dragged.values())
   const times = unfollowed.length > toCome.length ? unfollowed : toCome
   const place = (point: Point): Point[] => {
     const before = dragged.get(point)
-    const [there, here] = (before && isDragged(before, point) ? [before, point] : []).map(
+    const [there, here] = (before ? [before, point] : []).map(
       (one) => times.reduce(movedPoints, [one])[0],
     )
     if (!there) return unseen.reduce(movedPoints, [point])
@@ -132,7 +145,9 @@ function afterwards(
   const gone = taken.flatMap((point) => {
     const there = follow(point)
     // It only seemed to be where the person drew.
-    return within(point, drawn) ? there.filter((one) => within(one, placed)) : there
+    return within(point, drawn) && !held.has(point)
+      ? there.filter((one) => within(one, placed))
+      : there
   })
   // Where the curve jumps, the first value stays the first.
   const first = new Set(now.filter((_, i) => sideOf(now, i) < 0))

@@ -1,5 +1,5 @@
-// Clips that somebody drags, copies or cuts take their automation along, which Live tells of a moment later. What the
-// session refuses of that goes back with the clips, and otherwise follows them.
+// Clips that somebody drags, copies or cuts take their automation along, which Live tells of a moment later. When the
+// session refuses the clips, that goes back with them.
 import { isArrangementClip, pointsOf, pointsWithin, zeroOf } from '@vantoro/core'
 import type { Clock, DocChange, DocOp, Point, SpliceOp } from '@vantoro/core'
 import { movedBy } from '../../context/index.ts'
@@ -90,15 +90,6 @@ export class ClipMoves {
       op.points.every((point) => there!.has(String(point))) &&
       removed.every((point) => left!.has(String(point)) || isCut(point))
     )
-  }
-
-  /** How far the automation moved with clips that the person dragged, if it did. */
-  wayOf(op: SpliceOp, former: Point[]): number | undefined {
-    const track = this.trackOf(op)
-    const drags = [...this.moves.values()].filter(
-      (one) => one.track === track && one.from.length === 1,
-    )
-    return drags.map(({ from, to }) => to - from[0]!).find((by) => movedBy(op, by, former))
   }
 
   private trackOf({ id }: SpliceOp): string | null {

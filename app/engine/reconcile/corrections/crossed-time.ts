@@ -24,15 +24,18 @@ import type {
 import {
   SAME_BEAT,
   asChangedTime,
+  asDrag,
   changedTime,
   changedTimes,
+  draggedClips,
   movedAsOne,
   movedPoint,
   movedTime,
+  onTrack,
   sameValue,
   tracksIn,
 } from '../../context/index.ts'
-import type { ChangedTime, SyncContext } from '../../context/index.ts'
+import type { ChangedTime, DraggedClip, SyncContext } from '../../context/index.ts'
 import { isDefaultPoint, ownPoints } from '../../sets/index.ts'
 import { liveOf } from '../lookups.ts'
 import { RefusedDrawings } from './refused-drawings.ts'
@@ -83,13 +86,12 @@ function textsIn(doc: Doc, id: string): Set<string> {
   return asTexts(lane ? pointsOf(lane) : [])
 }
 
-/**
- * Whether the operation moved points with time, or removed a lane's last ones with it. Others may have changed or deleted
- * some of them since.
- */
-function movesPoints({ id, from, points }: SpliceOp, { placeOf }: ChangedTime, doc: Doc): boolean {
-  const lane = doc.get(id)
-  const before = lane ? pointsOf(lane) : []
+/** Whether the operation moved points of the lane with time, or removed its last ones with that. */
+function movesPoints(
+  { from, points }: SpliceOp,
+  { placeOf }: ChangedTime,
+  before: Point[],
+): boolean {
   const isGone = ([beat]: Point): boolean => placeOf(beat!) === null
   if (points.length === 0)
     return before.some(isGone) && before.every((point) => isGone(point) === point[0]! >= from)
@@ -175,6 +177,8 @@ export class CrossedTime {
   private readonly fresh = new Map<string, { author: string; at: number }>()
   /** What was just dragged: who moves time then may not have heard of that, and leaves it behind. */
   private readonly dragged = new Set<string>()
+  /** How others have just moved time. */
+  private readonly lately = new Set<ChangedTime>()
   private readonly crossings = new Set<Crossing>()
   /** By clip or lane: what has just moved it, until the session answers. */
   private readonly followed = new Map<string, Crossing>()
@@ -208,7 +212,8 @@ export class CrossedTime {
       // What they have put somewhere since tells nothing of it.
       const since = client.unconfirmedEdits().flatMap((op) => (isArranging(op) ? op.id : []))
       // What others have moved as far stays.
-      const hasMoved = this.places.latest && event.changes.some(isMove)
+      const { latest } = this.places
+      const hasMoved = latest && !latest.drags && event.changes.some(isMove)
       const time =
         changedTime(event.changes, client.doc, since) ??
         (hasMoved ? changedTimes(event.changes, client.doc) : null)
@@ -219,13 +224,27 @@ export class CrossedTime {
     const { committed, batch } = event
     this.drawAlone(committed, batch.ops)
     const later = [...this.unseenBy(batch), ...this.draggedApart()]
-    const time = changedTime(committed, client.confirmedDoc, later)
+    const moved = changedTime(committed, client.confirmedDoc, later)
+    if (moved) {
+      this.lately.add(moved)
+      this.clock.after(ARRIVES_MS, () => this.lately.delete(moved))
+    }
+    const time = moved ?? asDrag(this.draggedBy(committed))
     this.noteFresh(committed, batch.from)
     if (time) {
       this.places.noteUnseen(time)
       this.crossOwn(time)
-    } else this.crossTheirs(committed)
+    }
+    if (!moved) this.crossTheirs(committed)
     this.drawings.noteOthers(committed, time)
+  }
+
+  /** Not what only follows time that had crossed it. */
+  private draggedBy(committed: readonly DocChange[]): DraggedClip[] {
+    const times = [...this.lately, this.places.latest]
+    const follows = ({ from, by }: DraggedClip): boolean =>
+      times.some((time) => Math.abs((time?.placeOf(from) ?? NaN) - from - by) < SAME_BEAT)
+    return draggedClips(committed, this.ctx.client.confirmedDoc).filter((one) => !follows(one))
   }
 
   /** Somebody returns to a session in which others have moved time, and their Live has yet to show that. */
@@ -294,10 +313,9 @@ export class CrossedTime {
     }
     const time = places.latest
     // Somebody has just drawn in lanes that moved with the clips: they follow as the session has them now.
-    const splices = refused.filter(
-      (op) => time && op.op === 'splice' && movesPoints(op, time, confirmedDoc),
-    )
-    const drawn = this.drawings.repeat(refused.filter((op) => !splices.includes(op)))
+    const splices = refused.flatMap((op) => (op.op === 'splice' && this.hasMoved(op) ? op : []))
+    const others = new Set(refused).difference(new Set(splices))
+    const drawn = this.drawings.repeat([...others])
     if (!time || splices.length === 0) return new Set(drawn)
     const ids = new Set(splices.map(({ id }) => id))
     for (const crossing of crossings)
@@ -307,7 +325,18 @@ export class CrossedTime {
       points: textsIn(confirmedDoc, id).difference(places.inPlace.get(id) ?? new Set()),
     }))
     this.clock.after(0, () => this.follow({ time, clips: [], lanes, awaited: new Set() }))
+    for (const op of splices)
+      this.drawings.copyAgain(op, onTrack(time, confirmedDoc.get(op.id)?.parent ?? null))
     return new Set([...splices, ...drawn])
+  }
+
+  /** Whether it brought a lane after the person's time, maybe with copies. */
+  private hasMoved(op: DocOp): boolean {
+    const { latest } = this.places
+    if (!latest || op.op !== 'splice') return false
+    const lane = this.ctx.client.confirmedDoc.get(op.id)
+    const before = this.drawings.former.get(op) ?? (lane ? pointsOf(lane) : [])
+    return movesPoints(op, onTrack(latest, lane?.parent ?? null), before)
   }
 
   /** Somebody else has just drawn the first points of the lane or envelope, which the person's join. */
@@ -320,7 +349,8 @@ export class CrossedTime {
     const [beats, texts] = [new Set(theirs.map(([beat]) => beat)), asTexts(theirs)]
     // The person may have moved time since, and the points with it.
     const hasMoved = (point: Point): boolean =>
-      latest !== null && movedPoint(point, latest).every((moved) => texts.has(String(moved)))
+      latest !== null &&
+      movedPoint(point, onTrack(latest, lane.parent)).every((moved) => texts.has(String(moved)))
     // Or have dragged them elsewhere.
     const since = client.unconfirmedEdits().filter((edit) => edit.op === 'splice')
     const isChanged = ([beat]: Point): boolean =>
@@ -357,9 +387,10 @@ export class CrossedTime {
       )
       const known = asTexts([...before, ...pointsOf(change.node)])
       // What was there may have moved with the person's time.
-      const moved = latest ? movedTexts(known, latest) : known
+      const moved = latest ? movedTexts(known, onTrack(latest, parent)) : known
       const drawn: Point[] = []
-      for (const op of edits) if (op.id === id) applySplice(drawn, asSplice(op))
+      for (const op of edits)
+        if (op.id === id && !this.hasMoved(op)) applySplice(drawn, asSplice(op))
       const alone = ownPoints(drawn).filter((point) => !known.union(moved).has(String(point)))
       if (alone.length === 0) continue
       const points = [...pointsOf(change.node).filter(isDefaultPoint), ...alone]
@@ -403,7 +434,8 @@ export class CrossedTime {
 
   /** Not with time that the person has moved. */
   private draggedApart(): string[] {
-    const moved = new Set(this.places.latest?.ids)
+    const { latest } = this.places
+    const moved = new Set(latest?.drags ? [] : latest?.ids)
     return [...this.dragged].filter((id) => !moved.has(id))
   }
 
@@ -434,7 +466,7 @@ export class CrossedTime {
     const isDecided =
       !arranged.isDisjointFrom(moved) && movedAsOne(unconfirmedClips(client), client.doc)
     const clips = [...arranged].filter(
-      (id) => !isDecided && !moved.has(id) && isInSong(client.doc.get(id)),
+      (id) => !time.drags && !isDecided && !moved.has(id) && isInSong(client.doc.get(id)),
     )
     const tracks = this.tracksBehind(time)
     const lanes = [...Map.groupBy(edits, ({ id }) => id)]
@@ -458,12 +490,14 @@ export class CrossedTime {
     if (own.length === 0) return this.noteInPlace(drawnIn(committed))
     const hidden = [...this.fresh.keys()].filter((id) => !liveOf(this.ctx, id))
     const moved = movedTime(own, client.doc, [...hidden, ...this.draggedApart()])
-    if (!moved) return
-    const time = asChangedTime(moved)
+    // What is dragged at home, the merge leaves without others' automation.
+    const drag = client.isMerging ? [] : draggedClips(own, client.doc)
+    const time = moved ? asChangedTime(moved) : asDrag(drag)
+    if (!time) return
     const tracks = this.tracksBehind(time)
     this.cross({
       time,
-      clips: [...made, ...dragged],
+      clips: time.drags ? [] : [...made, ...dragged],
       lanes: drawnIn(committed).filter(({ id }) => tracks.has(client.doc.get(id)?.parent ?? null)),
       awaited: new Set(time.ids),
       isOwn: true,
@@ -496,18 +530,22 @@ export class CrossedTime {
       if (!lane) continue
       // The person may have moved time since.
       const isSince = latest && latest !== time && !isOwn
-      const points = isSince ? drawn.union(movedTexts(drawn, latest)) : drawn
+      const points = isSince ? drawn.union(movedTexts(drawn, onTrack(latest, lane.parent))) : drawn
+      const way = onTrack(time, lane.parent)
       const move = (point: Point): Point[] =>
-        points.has(String(point)) ? movedPoint(point, time) : [point]
+        points.has(String(point)) ? movedPoint(point, way) : [point]
       const after = pointsOf(lane)
         .flatMap(move)
         .sort(([a], [b]) => a! - b!)
-      if (isOwn) this.noteInPlace([{ id, points: movedTexts(points, time) }])
-      for (const splice of diffPointRanges(pointsOf(lane), after))
-        submit({ op: 'splice', id, ...splice }, 'decision')
+      if (isOwn) this.noteInPlace([{ id, points: movedTexts(points, way) }])
+      for (const splice of diffPointRanges(pointsOf(lane), after)) {
+        const op: DocOp = { op: 'splice', id, ...splice }
+        this.drawings.moves.add(op)
+        submit(op, 'decision')
+      }
       for (const crossing of this.crossings)
         for (const other of crossing.lanes)
-          if (other.id === id) other.points = movedTexts(other.points, time)
+          if (other.id === id) other.points = movedTexts(other.points, way)
     }
   }
 }

@@ -6,7 +6,10 @@ import {
   haveMoved,
   isDrawn,
   movedPoints,
+  onTrack,
   pointText,
+  pointTexts,
+  pointsBeside,
   samePoints,
   tracksIn,
 } from '../../context/index.ts'
@@ -41,9 +44,11 @@ export class RefusedDrawings {
   /** The time that the person had moved last when they drew. */
   private readonly drawnAfter = new WeakMap<DocOp, ChangedTime | null>()
   /** The whole lane as it was before. */
-  private readonly former = new WeakMap<DocOp, Point[]>()
+  readonly former = new WeakMap<DocOp, Point[]>()
   /** Drawn before the person moved time, though Live told of it later. */
   private readonly earlier = new WeakSet<DocOp>()
+  /** With these the app has only moved lanes after their clips. */
+  readonly moves = new WeakSet<DocOp>()
   /** How lanes moved with refused time: the session is yet to refuse that as well. */
   private readonly lapsed = new WeakSet<DocOp>()
 
@@ -55,14 +60,19 @@ export class RefusedDrawings {
 
   noteDrawn(changes: readonly DocChange[]): void {
     const { drawnAfter, former, places } = this
-    for (const op of this.drawings()) {
+    const drawn = changes.flatMap((change) => (change.kind === 'splice' ? change : []))
+    const before = new Map<string, Point[]>()
+    // The latest first: each is taken off what is there now.
+    for (const op of this.drawings().reverse()) {
       if (drawnAfter.has(op)) continue
-      const drawn = changes.find((change) => change.kind === 'splice' && change.id === op.id)
       const lane = this.ctx.client.doc.get(op.id)
-      if (lane && drawn?.kind === 'splice') {
-        const points = [...pointsOf(lane)]
-        applySplice(points, { ...drawn, points: drawn.removed })
+      const place = drawn.findLastIndex(({ id }) => id === op.id)
+      if (lane && place >= 0) {
+        const [{ removed, ...change }] = drawn.splice(place, 1) as [(typeof drawn)[number]]
+        const points = [...(before.get(op.id) ?? pointsOf(lane))]
+        applySplice(points, { ...change, points: removed })
         former.set(op, points)
+        before.set(op.id, points)
       }
       // What moved with that time is no drawing.
       const hasMoved = haveMoved(pointsWithin(former.get(op) ?? [], op.from, op.to), op.points)
@@ -114,13 +124,16 @@ export class RefusedDrawings {
         const clip = clipsUntil(client.doc, track!, op.to).at(-1)
         return clip !== undefined && client.hasPendingWrite(clip.id, 'start')
       }
-      if (isMoved && (this.earlier.has(op) || !isOwn())) moved.song.push(time!)
-      for (const change of committed) {
-        if (changedId(change) !== op.id) continue
-        const by = isMoved ? time : this.timeOf(change, track)
-        if (by) moved.lane.push(by)
-        else if (isThere(change, this.rangeOf(op))) inSight.delete(op)
-      }
+      if (isMoved && (this.earlier.has(op) || !isOwn())) moved.song.push(onTrack(time!, track))
+      const drawn = committed.filter((change) => changedId(change) === op.id)
+      // Copies in duplicated time come with what that has moved.
+      if (isMoved && drawn.length > 0) moved.lane.push(onTrack(time!, track))
+      else
+        for (const change of drawn) {
+          const by = this.timeOf(change, track)
+          if (by) moved.lane.push(by)
+          else if (isThere(change, this.rangeOf(op))) inSight.delete(op)
+        }
     }
   }
 
@@ -135,42 +148,22 @@ export class RefusedDrawings {
       (op) => !undone.has(op) && !clipMoves.goesBack(op, this.former.get(op)),
     )
     const drawn = sent.filter((op) => inSight.has(op))
-    const followed = sent.filter(
-      (op) => !inSight.has(op) && clipMoves.wayOf(op, this.former.get(op) ?? []) !== undefined,
-    )
-    for (const op of followed) this.clock.after(0, () => this.moveAgain(op))
     for (const op of drawn) {
       const since = splices.slice(splices.indexOf(op)).filter((one) => undone.has(one))
       if (!since.some((one) => one.id === op.id && one.from <= op.to && op.from <= one.to))
         this.clock.after(0, () => this.drawAgain(op))
     }
-    return [...drawn, ...followed, ...undone]
+    return [...drawn, ...undone]
   }
 
-  /** Others have just drawn in the lane, but the clips have moved: what is still there of theirs follows. */
-  private moveAgain(op: SpliceOp): void {
-    const { client, submit } = this.ctx
-    const lane = client.doc.get(op.id)
-    const before = this.former.get(op) ?? []
-    const by = this.places.clipMoves.wayOf(op, before)
-    if (!lane || !by) return
-    const present = pointsOf(lane)
-    const textsOf = (points: readonly Point[]): Set<string> =>
-      new Set(points.map((one) => pointText(one)))
-    const former = textsOf(pointsWithin(before, op.from, op.to))
-    const [there, left] = [textsOf(present), former.difference(textsOf(op.points))]
-    const moved = op.points.filter(
-      (one) => !there.has(pointText(one)) && there.has(pointText(one, by)),
-    )
-    const after = [...present.filter((one) => !left.has(pointText(one))), ...moved]
-    const splice = diffPoints(
-      present,
-      after.sort(([a], [b]) => a! - b!),
-    )
-    if (!splice) return
-    const again: DocOp = { op: 'splice', id: op.id, ...splice }
-    this.places.inSight.set(again, this.clock.monotonic())
-    submit(again)
+  /** The lane follows the person's time as the session has it, and what they copied with that is drawn there. */
+  copyAgain(op: SpliceOp, time: ChangedTime): void {
+    const points = pointsBeside(op.points, movedPoints(this.former.get(op) ?? op.points, time))
+    const [first, last] = [points[0], points.at(-1)]
+    if (!first || !last) return
+    const copies: SpliceOp = { ...op, from: first[0]!, to: last[0]!, points }
+    this.places.inSight.set(copies, this.clock.monotonic())
+    this.clock.after(0, () => this.drawAgain(copies))
   }
 
   private drawAgain(op: SpliceOp): void {
@@ -185,18 +178,26 @@ export class RefusedDrawings {
     const present = pointsOf(node)
     const drawnAt = inSight.get(op)!
     // What the person has done there since has the last word.
-    const since = this.drawings(id).filter((one) => (inSight.get(one) ?? Infinity) > drawnAt)
-    const range = this.rangeOf(op)
-    const isReplaced = (point: Point): boolean =>
-      isWithin(point, range) && !since.some((one) => isWithin(point, one))
-    const there = new Set(present.map(String))
-    const drawn = points.flatMap((point) => {
+    const since = this.drawings(id).filter(
+      (one) => !this.moves.has(one) && (inSight.get(one) ?? Infinity) > drawnAt,
+    )
+    const before = pointsWithin(this.former.get(op) ?? [], op.from, op.to)
+    const [drawn, taken] = [pointsBeside(points, before), pointsBeside(before, points)]
+    const there = pointTexts(present)
+    const place = (point: Point): Point[] => {
       const stayed = lane.reduce(movedPoints, [point])
-      return there.has(String(stayed[0])) ? stayed : song.reduce(movedPoints, [point])
-    })
+      const placed = stayed.some((one) => there.has(pointText(one)))
+        ? stayed
+        : song.reduce(movedPoints, [point])
+      return placed.filter((one) => !since.some((range) => isWithin(one, range)))
+    }
+    const gone = taken.flatMap((point) => lane.reduce(movedPoints, [point]))
     const after = [
-      ...present.filter((point) => !isReplaced(point)),
-      ...drawn.filter((point) => !since.some((one) => isWithin(point, one))),
+      ...pointsBeside(
+        present,
+        gone.filter((one) => !since.some((range) => isWithin(one, range))),
+      ),
+      ...drawn.flatMap(place),
     ]
     const splice = diffPoints(
       present,

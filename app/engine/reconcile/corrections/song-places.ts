@@ -2,11 +2,13 @@
 // and whatever the person puts there is meant where the session has that.
 import { SONG_ID, arrangedClips, clipSpan } from '@vantoro/core'
 import type { Clock, DocOp, SpliceOp } from '@vantoro/core'
-import { SAME_BEAT, asChangedTime, tracksIn } from '../../context/index.ts'
+import { SAME_BEAT, asChangedTime, asDrag, onTrack, tracksIn } from '../../context/index.ts'
 import type {
   ChangedTime,
+  DraggedClip,
   LivePlace,
   MovedClips,
+  OwnMoves,
   OwnTime,
   SongTimes,
   SyncContext,
@@ -27,6 +29,7 @@ interface Unseen {
   time: ChangedTime
   track: string | null
   ids: readonly string[]
+  isDrag: boolean
   /** When Live got it. */
   shownAt?: number
 }
@@ -58,6 +61,8 @@ export class SongPlaces implements SongTimes {
   private reported: readonly Unseen[] = []
   /** What the person has moved in that report. */
   private moved: Moved | null = null
+  /** Or the clips that they have dragged, with where the session had them. */
+  private dragged: readonly (DraggedClip & { there: number })[] = []
   /** What it has put into the song. */
   private readonly placed = new Set<string>()
   /** Tracks that the person has just made, maybe of others. */
@@ -98,9 +103,10 @@ export class SongPlaces implements SongTimes {
     for (const track of tracksIn(time, doc)) {
       const stay = own.filter(({ parent }) => parent === track).map(clipSpan)
       const one: Unseen = {
-        time: stay.length > 0 ? besides(time, stay) : time,
+        time: stay.length > 0 ? besides(onTrack(time, track), stay) : onTrack(time, track),
         track,
         ids: byTrack.get(track) ?? time.ids,
+        isDrag: time.drags !== undefined,
       }
       const look = (): void => {
         this.noteShown(clock.monotonic())
@@ -139,9 +145,16 @@ export class SongPlaces implements SongTimes {
     return [...new Set(changed.flatMap((one) => (isCopy || one.track === track ? one.time : [])))]
   }
 
-  /** The mirror is still as it was. `moved`: the time that the person has moved, in Live's beats. */
-  beginReport(moved: MovedClips | null): void {
-    this.reported = [...this.changed].filter((one) => this.isUnseen(one))
+  /** The mirror is still as it was. */
+  beginReport({ time: moved, drag }: OwnMoves): void {
+    const { doc } = this.ctx.client
+    this.dragged = drag.flatMap((clip) => {
+      const node = doc.get(this.ctx.ids.toDoc(clip.id))
+      return node
+        ? { ...clip, id: node.id, track: node.parent, there: Number(node.props.start) }
+        : []
+    })
+    this.reported = [...this.changed].filter((one) => !one.isDrag && this.isUnseen(one))
     this.placed.clear()
     this.moved = null
     if (!moved || this.isRepeat(moved)) return
@@ -181,16 +194,12 @@ export class SongPlaces implements SongTimes {
 
   /** What Live is yet to show moves with the rest. */
   endReport(): void {
-    const { clock, ctx, moved, placed } = this
+    const { ctx, moved, placed } = this
     const { doc } = ctx.client
     this.reported = []
     this.moved = null
-    if (!moved) return
-    this.own = moved
-    clock.after(LANES_TOLD_MS, () => {
-      if (this.own === moved) this.own = null
-    })
-    this.noteLatest(moved.session)
+    if (!moved) return this.noteDragged()
+    this.noteOwn(moved)
     for (const node of [...arrangedClips(doc), ...doc.children(SONG_ID, 'locator')]) {
       const key = node.type === 'locator' ? 'time' : 'start'
       const beat = Number(node.props[key])
@@ -199,6 +208,37 @@ export class SongPlaces implements SongTimes {
       if (!isShown && !placed.has(node.id) && beat > moved.from.session - SAME_BEAT)
         ctx.submit({ op: 'set', id: node.id, props: { [key]: beat + moved.by } })
     }
+  }
+
+  private noteOwn(own: OwnTime): void {
+    this.own = own
+    this.clock.after(LANES_TOLD_MS, () => {
+      if (this.own === own) this.own = null
+    })
+    this.noteLatest(own.session)
+  }
+
+  /** Live tells a moment later of the automation that went along. */
+  private noteDragged(): void {
+    const { doc } = this.ctx.client
+    const clips = this.dragged.flatMap(({ there, ...live }) => {
+      const by = Number(doc.get(live.id)?.props.start) - there
+      return by ? { live, session: { ...live, from: there, by } } : []
+    })
+    const live = asDrag(
+      clips.map((one) => one.live),
+      true,
+    )
+    const back = asDrag(
+      clips.map((one) => ({ ...one.live, from: one.live.from + one.live.by, by: -one.live.by })),
+    )
+    const session = asDrag(
+      clips.map((one) => one.session),
+      true,
+    )
+    if (!live || !back || !session) return
+    const tracks = new Set(clips.map((one) => one.live.track))
+    this.noteOwn({ live, back, session, tracks })
   }
 
   noteLatest(time: ChangedTime): void {

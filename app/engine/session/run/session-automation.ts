@@ -286,8 +286,10 @@ export class SessionAutomation {
 
   /** A lane that Live refused to place may have waited for the device that just came. */
   private onLiveChanges({ upserts }: LiveChanges): void {
-    // If the session refuses inserted time, it must refuse the automation that moved as well.
-    queueMicrotask(() => this.deps.sync.songTimes.own && this.lanes.refresh())
+    // If the session refuses what moved clips, it must refuse the automation that moved as well. A file has that later.
+    const { current } = this.lanes
+    if (current instanceof LiveMemoryIO)
+      queueMicrotask(() => this.deps.sync.songTimes.own && this.lanes.refresh())
     if (!this.unplaced || !this.lanes.current || this.timers.has('unplaced')) return
     if (!upserts.some(({ type }) => type === 'device')) return
     this.timers.set(

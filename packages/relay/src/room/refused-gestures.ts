@@ -50,12 +50,13 @@ export class RefusedGestures {
     const earlier = last && this.continuedBy(last, parts, gesture)
     const moved = ops.filter((op) => sets(op, 'start') && doc.get(op.id)?.type !== 'note')
     const movesTime = moved.length > 1
-    // What somebody draws keeps nobody from moving time: the automation there follows a moment later.
-    const crossed = movesTime ? parts.filter(({ op }) => op !== 'splice') : parts
+    // What somebody draws keeps nobody from moving clips: the automation there follows a moment later.
+    const crossed = moved.length > 0 ? parts.filter(({ op }) => op !== 'splice') : parts
     const holder = earlier ?? this.crossedBy(peer, crossed, gesture, now)
     if (holder === null || bringsNewNotes(gesture, (clip) => leases.formerContents(clip)))
       return (op) => {
-        if (movesTime) return op.op === 'splice' ? leases.holderOf(peer, op, POINTS, now) : null
+        if (op.op === 'splice' && moved.length > 0) return leases.holderOf(peer, op, POINTS, now)
+        if (movesTime) return null
         // What a new clip covers may lie elsewhere by now: its person's app cuts what is there.
         const cut = holder === null ? undefined : gesture.roomFor(op)
         return cut ? (earlier ?? leases.holderOf(peer, cut, PLACE, now)) : null
