@@ -40,28 +40,38 @@ function copiesIn({ piece, by }: CopiedClip, doc: Doc): (note: DocNode) => DocNo
 }
 
 /** A consolidated clip has the notes where they were heard. Any other that covers the end of a clip has its own. */
-function consolidatedEnds(changes: readonly DocChange[], doc: Doc): CopiedClip[] {
+function consolidatedEnds(
+  changes: readonly DocChange[],
+  doc: Doc,
+  cuts: readonly CopiedClip[],
+): CopiedClip[] {
   const made = changes.flatMap((change) => (change.kind === 'create' ? change.node.id : []))
   const clips = made.flatMap((id) => doc.get(id) ?? []).filter(isArrangementClip)
-  return changes.flatMap((change): CopiedClip[] => {
-    const clip = change.kind === 'set' && change.key === 'length' && doc.get(change.id)
-    if (!clip) return []
-    const end = Number(clip.props.start) + Number(clip.props.length)
-    const piece = clips.find(
-      ({ parent, props }) =>
-        parent === clip.parent && nearlyEqual(Number(props.start), end, SAME_BEAT),
-    )
-    if (!piece) return []
-    const copied = { clip, piece, by: zeroOf(clip) - zeroOf(piece) }
-    return doc.children(clip.id, 'note').some(copiesIn(copied, doc)) ? [copied] : []
-  })
+  const cut = changes
+    .flatMap((change) => (change.kind === 'set' && change.key === 'length' ? change.id : []))
+    .flatMap((id) => doc.get(id) ?? [])
+    .map((clip) => ({ clip, last: clip }))
+  // It may have been split before.
+  return [...cut, ...cuts.map(({ clip, piece }) => ({ clip, last: piece }))].flatMap(
+    ({ clip, last }): CopiedClip[] => {
+      const end = Number(last.props.start) + Number(last.props.length)
+      const piece = clips.find(
+        ({ parent, props }) =>
+          parent === last.parent && nearlyEqual(Number(props.start), end, SAME_BEAT),
+      )
+      if (!piece) return []
+      const copied = { clip, piece, by: zeroOf(last) - zeroOf(piece) }
+      return doc.children(last.id, 'note').some(copiesIn(copied, doc)) ? [copied] : []
+    },
+  )
 }
 
 /** The clips that a part was cut off, or whose end is in a consolidated one. */
 export function copiedClips(changes: readonly DocChange[], doc: Doc): CopiedClip[] {
   const cuts = withoutCopies(cutClips(changes, doc), doc).map((cut) => ({ ...cut, by: 0 }))
   const pieces = new Set(cuts.map(({ piece }) => piece.id))
-  return [...cuts, ...consolidatedEnds(changes, doc).filter(({ piece }) => !pieces.has(piece.id))]
+  const joined = consolidatedEnds(changes, doc, cuts)
+  return [...cuts, ...joined.filter(({ piece }) => !pieces.has(piece.id))]
 }
 
 export function editsOf(changes: readonly DocChange[], doc: Doc): DocOp[] {
