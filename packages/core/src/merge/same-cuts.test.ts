@@ -157,3 +157,10 @@ test('a copy of what both have cut off is no cut of its own', () => {
   )
   deepEqual(inMerge, [])
 })
+
+test('of a clip that one side has cut twice, the part goes that the other side has cut out', () => {
+  const cut = (...parts: Part[]): Doc => arranged([['c001', 8, 2, 0], ...parts])
+  const mine = cut(['c002', 10, 4, 2], ['c003', 14, 2, 6])
+  const { inMerge } = sameCuts(arranged([['c001', 8, 8, 0]]), mine, cut(['c004', 14, 2, 6]))
+  deepEqual(inMerge[0], { op: 'delete', id: 'c002' })
+})

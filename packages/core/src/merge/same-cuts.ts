@@ -96,6 +96,10 @@ function isDragged(base: Doc, doc: Doc, clip: DocNode, piece: DocNode): boolean 
   return typeof place !== 'number' || !nearlyEqual(place, Number(piece.props.start))
 }
 
+/** Whether it has something of what the other one plays. */
+const plays = (one: DocNode, other: DocNode): boolean =>
+  Math.min(toOf(one), toOf(other)) > Math.max(fromOf(one), fromOf(other)) + SAME_BEAT
+
 /** Ends a clip at a place in what it plays. */
 const upTo = ({ id, props }: DocNode, to: number): DocOp => ({
   op: 'set',
@@ -130,8 +134,9 @@ function endedAt(base: Doc, side: Side, other: Side): DocOp[] | null {
     ops.push(upTo(clip, to))
   }
   for (const part of parts) {
-    // Those before its end may be copies, too.
-    if (part !== end && (other.end || isDragged(base, doc, former, part))) continue
+    // Those before its end may be copies, too. The other side may have cut out what lies there, or cut it as well.
+    const isInOthers = other.end && other.parts.some((one) => plays(one, part))
+    if (part !== end && (isInOthers || isDragged(base, doc, former, part))) continue
     const isOthers = other.end && fromOf(other.end) < fromOf(part) + SAME_BEAT
     if (toOf(part) < to + SAME_BEAT || isOthers) continue
     if (!isAsCut(part)) return null
