@@ -7,6 +7,7 @@ import {
   nearlyEqual,
   partsInTime,
   textOf,
+  zeroOf,
 } from '@vantoro/core'
 import type { Doc, DocNode, Props, TimePart, TimeStep } from '@vantoro/core'
 import { SAME_BEAT } from '../../context/index.ts'
@@ -118,6 +119,53 @@ export function cutByTime(
     const until = Number(place.startMarker) + Number(place.length)
     return { ...change, cutOff: { ...change.cutOff, until } }
   })
-  const pieces = cuts.flatMap((cut) => cut.others.flatMap((part) => pieceOf(cut, part)))
-  return [...followed, ...pieces.map((node): StepChange => ({ kind: 'delete', node }))]
+  const partOf = new Map(
+    changes.flatMap((change) =>
+      change.kind === 'delete' && change.partOf ? [[change.node.id, change.partOf]] : [],
+    ),
+  )
+  const pieces = cuts.flatMap((cut) =>
+    cut.others
+      .flatMap((part) => pieceOf(cut, part))
+      .map((node): StepChange => ({
+        kind: 'delete',
+        node,
+        ...(node.type === 'clip' && { partOf: partOf.get(cut.clip.id) ?? cut.clip.id }),
+      })),
+  )
+  return [...followed, ...pieces]
+}
+
+/** Others may take that time back: then the parts are one clip again. */
+export function joinByTime(changes: readonly StepChange[], doc: Doc): readonly StepChange[] {
+  const parts = changes.filter((change) => change.kind === 'delete' && change.partOf !== undefined)
+  return parts.reduce((left, part) => {
+    const { node, partOf } = part as Extract<StepChange, { kind: 'delete' }>
+    const [from, length] = [Number(node.props.startMarker), Number(node.props.length)]
+    const isNext = (clip: DocNode | undefined, end: number): boolean =>
+      clip !== undefined && nearlyEqual(end, from) && nearlyEqual(zeroOf(clip), zeroOf(node))
+    let isJoined = false
+    const joined = left.map((change): StepChange => {
+      if (idOfChange(change) !== partOf) return change
+      if (change.kind === 'delete') {
+        const { props } = change.node
+        if (!isNext(change.node, Number(props.startMarker) + Number(props.length))) return change
+        isJoined = true
+        const whole = { ...props, length: Number(props.length) + length }
+        return { ...change, node: { ...change.node, props: whole } }
+      }
+      const clip = doc.get(partOf!)
+      if (change.kind !== 'set' || change.key !== 'length' || !clip) return change
+      const { cutOff } = change
+      const end = cutOff ? cutOff.until : Number(clip.props.startMarker) + Number(change.prev)
+      if (end === undefined || !isNext(clip, end)) return change
+      isJoined = true
+      return cutOff
+        ? { ...change, cutOff: { ...cutOff, until: end + length } }
+        : { ...change, prev: Number(change.prev) + length }
+    })
+    const isPart = (change: StepChange): boolean =>
+      change.kind === 'delete' && [change.node.id, change.node.parent].includes(node.id)
+    return isJoined ? joined.filter((change) => !isPart(change)) : left
+  }, changes)
 }

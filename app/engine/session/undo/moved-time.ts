@@ -12,7 +12,7 @@ import {
 import type { Doc, DocChange, DocNode, DocOp, Json, Point, TimeStep } from '@vantoro/core'
 import { SAME_BEAT, movedAsOne, movedBeat, movedTime, tracksIn } from '../../context/index.ts'
 import type { ChangedTime, MovedClips, MovedTime } from '../../context/index.ts'
-import { cutByTime } from './cut-by-time.ts'
+import { cutByTime, joinByTime } from './cut-by-time.ts'
 import { idOfChange } from './plan-inverse.ts'
 import type { HistoryStep, StepChange } from './step-lists.ts'
 
@@ -133,7 +133,8 @@ function followMove(step: HistoryStep, { move, steps }: LaterTime, song: Song): 
     const [from, to] = [Math.min(...ends(0, change.from)), Math.max(...ends(-1, change.to))]
     return { ...change, from, to, points, removed }
   }
-  step.changes = cutByTime(step.changes, time, song).map(follow)
+  const followed = cutByTime(step.changes, time, song).map(follow)
+  step.changes = [...joinByTime(followed, song.doc)]
   return { move: former, steps: time }
 }
 

@@ -19,6 +19,7 @@ export interface CutOff {
  * `isOthers`: drawn since by others, where the step had moved time.
  * `isTheirs`: others had done just that before the session had it.
  * `cutOff`: of a clip's length: what the step cut off there.
+ * `partOf`: of a deleted clip: the one off which others' time has cut it.
  * `cutFrom`: of a clip: the one of the step that others have cut it off.
  */
 export type StepChange = DocChange & {
@@ -26,6 +27,7 @@ export type StepChange = DocChange & {
   isOthers?: true
   isTheirs?: true
   cutOff?: CutOff
+  partOf?: string
   cutFrom?: string
 }
 

@@ -1,7 +1,7 @@
 import { deepEqual, equal, match, ok } from 'node:assert/strict'
 import { test } from 'node:test'
 import { setImmediate } from 'node:timers/promises'
-import { Doc, Emitter, NO_CHAIN, canonicalJson, laneId, parseOp } from '@vantoro/core'
+import { Doc, Emitter, NO_CHAIN, canonicalJson, inverseOps, laneId, parseOp } from '@vantoro/core'
 import type {
   BatchMessage,
   CreateOp,
@@ -470,7 +470,7 @@ test('automation comes back with deleted time now that others have inserted some
   deepEqual(beats, ['22.05', '30.05'])
 })
 
-test('what a step deleted or covered comes back in parts where others have inserted time in it', () => {
+test('what a step deleted or covered comes back in parts where others have inserted time in it, unless they took that back', () => {
   const cases: DocOp[][] = [
     [{ op: 'delete', id: 'c002' }],
     [
@@ -486,7 +486,11 @@ test('what a step deleted or covered comes back in parts where others have inser
     ],
     [set('c002', { start: 13, startMarker: 5, length: 3 })],
   ]
-  for (const step of cases) {
+  const rounds = [
+    ...cases.map((step) => ({ step, isBack: false })),
+    { step: cases[0]!, isBack: true },
+  ]
+  for (const { step, isBack } of rounds) {
     const { doc, edit, byOthers, undo } = history()
     const clips = [clipAt('c001', 0), clipAt('c002', 8), clipAt('c003', 16)]
     const others = clips.map((op) => ({ ...op, id: `${op.id}b`, parent: 't002' }) as DocOp)
@@ -515,9 +519,12 @@ test('what a step deleted or covered comes back in parts where others have inser
         return [piece, set(clip.id, { length: left })]
       }),
     )
+    const removal = inverseOps(doc, insertion)
     byOthers(...insertion)
+    if (isBack) byOthers(...removal)
     undo.undo()
     deepEqual(beatsOf('t001').sort(), beatsOf('t002').sort())
+    if (isBack) equal(doc.children('t001', 'clip').length, 3)
   }
 })
 
