@@ -407,6 +407,7 @@ export class Resumer {
     }
     const takes = takesAcrossTime(this.ctx, confirmed)
     for (const [id, path] of takes) {
+      checkWanted(abort)
       const file = await samples.nameOf(path)
       if (file) files.set(id, file)
     }
@@ -491,7 +492,8 @@ export class Resumer {
     keepUnplaced(ctx, docs, cutAway)
     const madeOf = (isOne: (node: DocNode) => boolean): string[] =>
       made.filter(isOne).map(({ id }) => id)
-    for (const [id, path] of takes) samples.share(id, path)
+    // Any other is shared after the pairing, as it has no file in the session.
+    for (const [id, path] of takes) if (files.has(id)) samples.share(id, path)
     capture.shareGroovesMade(madeOf(({ type, props }) => type === 'groove' && !props.file))
     const baselines = watchOf(point)
     const mayBeEdited = ({ id }: DocNode): boolean => baselines.has(id) || !isUntouched(plan)
