@@ -20,6 +20,13 @@ const trim =
   (who) =>
     who.do.crop({ clip: named(who, 'Verse'), at, length: 100 })
 
+/** Leaves the second half of the clip. */
+const cutBeginning: Act = async (who) => {
+  const clip = named(who, 'Verse')
+  await who.do.split({ clip, at: 4 })
+  await who.do.erase({ id: clip })
+}
+
 /** So late that it can't have come into the other's Live any more. */
 const later =
   (act: Act): Act =>
@@ -115,6 +122,24 @@ const CASES: [what: string, atHome: Act, others: Act, clips: Clip[]][] = [
     [
       [4, 8, 'chorus', 0.4],
       [40, 4, 'verse', 0.25],
+    ],
+  ],
+  [
+    'a clip of which others have cut off and deleted the beginning goes where it is dragged at home',
+    change('Verse', { start: 40 }),
+    later(cutBeginning),
+    [
+      [8, 8, 'chorus', 0.4],
+      [44, 4, 'verse', 0.4],
+    ],
+  ],
+  [
+    'the end of a clip is there once if its beginning is deleted at home and others insert time between them',
+    cutBeginning,
+    later((who) => who.do.insertTime({ at: 4, length: 4 })),
+    [
+      [8, 4, 'verse', 0.4],
+      [12, 8, 'chorus', 0.4],
     ],
   ],
 ]

@@ -11,6 +11,7 @@ import {
   hasOthersEdges,
   inTheirTime,
   lanesFollowed,
+  leftEnds,
   merge3,
   movedWithTime,
   provenanceOf,
@@ -278,6 +279,9 @@ export class OfflineMerge {
         { op: 'set', id, props: { start, length } },
       ]
     })
+    const { cutAway, ...ends } = leftEnds(work, current)
+    Object.assign(work, ends)
+    for (const id of cutAway) work.cutAway.add(id)
     const cuts = sameCuts(work.base, work.mine, current)
     for (const { op, id } of cuts.inMerge) if (op === 'delete') work.cutAway.add(id)
     const session = withOps(current, cuts.inSession)

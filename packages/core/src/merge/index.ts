@@ -29,6 +29,7 @@ export { arrangedClips, followedNew, movedTime, partsInTime, stepsAt } from './f
 export type { TimePart, TimeStep } from './followed-time.ts'
 export { givingWay } from './giving-way.ts'
 export { keptOps, madeBy, needsOf, onlyRefers } from './kept-ops.ts'
+export { leftEnds } from './left-ends.ts'
 export { merge3 } from './merger.ts'
 export { provenanceOf, writtenKeys } from './provenance.ts'
 export { sameCopies } from './same-copies.ts'

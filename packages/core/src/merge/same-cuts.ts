@@ -19,11 +19,11 @@ export interface SameCuts {
 }
 
 /** As far as two Lives agree on them. */
-const rounded = (value: unknown): unknown =>
+export const rounded = (value: unknown): unknown =>
   typeof value === 'number' ? Number(value.toFixed(4)) : value
 
-const fromOf = ({ props }: DocNode): number => Number(props.startMarker)
-const toOf = ({ props }: DocNode): number => Number(props.startMarker) + Number(props.length)
+export const fromOf = ({ props }: DocNode): number => Number(props.startMarker)
+export const toOf = ({ props }: DocNode): number => Number(props.startMarker) + Number(props.length)
 
 /** What a clip plays, and how it is automated. */
 export function contentsOf(doc: Doc, { id, props: { file } }: DocNode): (string | null)[] {
@@ -82,11 +82,11 @@ const byCut = (base: Doc, doc: Doc, made: DocNode[]): Map<string, DocNode[]> =>
   })
 
 /** Whether the piece was taken away from its clip: it neither lies where it was, nor went with others or with time. */
-function isDragged(base: Doc, doc: Doc, clip: DocNode, piece: DocNode): boolean {
+export function isDragged(base: Doc, doc: Doc, clip: DocNode, piece: DocNode): boolean {
   const by = zeroOf(piece) - zeroOf(clip)
   const isBesideOthers = arrangedClips(doc).some((one) => {
     const before = base.get(one.id)
-    const isStill = !before || isTrimmed(before, one)
+    const isStill = !before || one === piece || isTrimmed(before, one)
     return !isStill && nearlyEqual(Number(one.props.start) - Number(before.props.start), by)
   })
   if (isBesideOthers || nearlyEqual(by, 0)) return false
@@ -189,7 +189,7 @@ function along(base: Doc, { doc: from, end: first }: Side, { doc, clip, end }: S
 }
 
 /** What somebody has set for one part of the clip, and nobody for the other. */
-function settingsIn(clip: DocNode, from: DocNode, to: DocNode): DocOp[] {
+export function settingsIn(clip: DocNode, from: DocNode, to: DocNode): DocOp[] {
   const isAsCut = (node: DocNode, key: string): boolean =>
     valuesEqual(node.props[key] ?? null, clip.props[key] ?? null)
   const changed = Object.entries(from.props).filter(
