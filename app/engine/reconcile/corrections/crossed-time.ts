@@ -333,7 +333,7 @@ export class CrossedTime {
   /** Whether it brought a lane after the person's time, maybe with copies. */
   private hasMoved(op: DocOp): boolean {
     const { latest } = this.places
-    if (!latest || op.op !== 'splice') return false
+    if (!latest || op.op !== 'splice' || this.drawings.repeated.has(op)) return false
     const lane = this.ctx.client.confirmedDoc.get(op.id)
     const before = this.drawings.former.get(op) ?? (lane ? pointsOf(lane) : [])
     return movesPoints(op, onTrack(latest, lane?.parent ?? null), before)

@@ -34,7 +34,10 @@ const isThere = (change: DocChange, { from, to }: Range): boolean =>
 
 const isWithin = ([beat]: Point, { from, to }: Range): boolean => from <= beat! && beat! <= to
 
-type Places = Pick<SongPlaces, 'clipMoves' | 'inSight' | 'latest' | 'latestAt' | 'unseen'>
+type Places = Pick<
+  SongPlaces,
+  'clipMoves' | 'inPlace' | 'inSight' | 'latest' | 'latestAt' | 'unseen'
+>
 
 export class RefusedDrawings {
   private readonly ctx: Pick<SyncContext, 'client' | 'submit'>
@@ -47,6 +50,8 @@ export class RefusedDrawings {
   readonly former = new WeakMap<DocOp, Point[]>()
   /** Drawn before the person moved time, though Live told of it later. */
   private readonly earlier = new WeakSet<DocOp>()
+  /** These brought only what the person had drawn before. */
+  readonly repeated = new WeakSet<DocOp>()
   /** With these the app has only moved lanes after their clips. */
   readonly moves = new WeakSet<DocOp>()
   /** How lanes moved with refused time: the session is yet to refuse that as well. */
@@ -158,7 +163,9 @@ export class RefusedDrawings {
 
   /** The lane follows the person's time as the session has it, and what they copied with that is drawn there. */
   copyAgain(op: SpliceOp, time: ChangedTime): void {
-    const points = pointsBeside(op.points, movedPoints(this.former.get(op) ?? op.points, time))
+    const others = this.places.inPlace.get(op.id)
+    const moved = movedPoints(this.former.get(op) ?? op.points, time)
+    const points = pointsBeside(op.points, moved).filter((one) => !others?.has(String(one)))
     const [first, last] = [points[0], points.at(-1)]
     if (!first || !last) return
     const copies: SpliceOp = { ...op, from: first[0]!, to: last[0]!, points }
@@ -206,6 +213,7 @@ export class RefusedDrawings {
     if (!splice) return
     const again: DocOp = { op: 'splice', id, ...splice }
     inSight.set(again, drawnAt)
+    this.repeated.add(again)
     submit(again)
   }
 
