@@ -681,3 +681,35 @@ test('a locator stays with time that others insert while somebody away drags the
   const [locator] = ben.live.set.tree.children('song', 'locator')
   deepEqual(locator?.props.time, 20)
 })
+
+test('what both have cut off a clip with time is there once, also if the merge is done again', async (t) => {
+  const { ann, ben, track, clock, logged, settle } = await song(t)
+  await twoTracks(ann, track, [0, 8, 16])
+  const pad = await ann.do.addTracks({ name: 'Pad' })
+  const props = { view: 'arrangement', start: 0, length: 24, name: 'All of it' }
+  await ann.do.addClips({ track: pad, props, notes: [{ pitch: 48 }] })
+  await settle()
+  await clock.finish(ben.leave())
+  await ben.do.insertTime({ at: 16, length: 8 })
+  await ann.do.deleteTime({ at: 8, length: 8 })
+  await clock.runAsync('2 s')
+  ben.computer.network.latency = [500, 500]
+  const joined = ben.join()
+  await clock.until(() => ben.session.client.isMerging)
+  await change(ann, 'At 16', { color: 3 })
+  await clock.finish(joined)
+  await settle()
+  ok(logged.some(({ message }) => message.startsWith('merging offline changes again')))
+  assertSameSets(ann, ben)
+  const pads = ann.live.set.tree.children(pad, 'clip')
+  const places = pads.map(({ props: { start, length, startMarker } }) => [
+    start,
+    length,
+    startMarker,
+  ])
+  deepEqual(places, [
+    [0, 8, 0],
+    [16, 8, 16],
+  ])
+  deepEqual(statuses(ben), [])
+})

@@ -35,6 +35,8 @@ type HistoryBatch = Pick<BatchRecord, 'b' | 'ops' | 'actor'>
 /** Work that the session hasn't seen, as the documents before and after it. */
 export interface OfflineWork extends LaneSides {
   settings: MergeSettings
+  /** Both documents as they were, until the relay has taken something of it. */
+  untaken: LaneSides | null
   /** What the relay took of it since: the base of the next merge has it. */
   taken: DocOp[]
   /** Conflicts of it that the person has decided since. */
@@ -49,6 +51,7 @@ export const offlineWork = (base: Doc, mine: Doc, settings: MergeSettings = {}):
   base,
   mine,
   settings,
+  untaken: { base, mine, timeOf: undefined },
   taken: [],
   decided: new Set(),
   followed: new Set(),
@@ -255,6 +258,9 @@ export class OfflineMerge {
     const before = this.opsOnTheirWay(run)
     const current = withOps(replica.confirmed, before)
     const taken = work.taken.splice(0)
+    // A merge leaves it in the session's time, and that has moved on.
+    if (taken.length > 0) work.untaken = null
+    else Object.assign(work, work.untaken)
     for (const op of taken) {
       const isMove =
         op.op === 'splice' || (op.op === 'set' && ('start' in op.props || 'time' in op.props))

@@ -12,7 +12,7 @@ export interface LaneSides {
   base: Doc
   mine: Doc
   /** The session whose time the person's lanes have followed: they do so once, however often they are merged. */
-  timeOf?: Doc
+  timeOf?: Doc | undefined
 }
 
 export const lanesUnlike = (base: Doc, other: Doc): DocNode[] =>
