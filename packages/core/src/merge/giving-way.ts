@@ -18,10 +18,13 @@ const isOver = (one: DocNode, other: DocNode): boolean =>
   spansOverlap(clipSpan(one), clipSpan(other))
 
 /** Its notes in that time, each with its beat in the song. */
-function notesIn(doc: Doc, clip: DocNode, [from, to]: Span): { pitch: unknown; beat: number }[] {
+function notesIn(doc: Doc, clip: DocNode, [from, to]: Span): { sound: string; beat: number }[] {
   return doc
     .children(clip.id, 'note')
-    .map(({ props }) => ({ pitch: props.pitch, beat: Number(props.start) + zeroOf(clip) }))
+    .map(({ props: { pitch, velocity, start } }) => ({
+      sound: JSON.stringify([pitch, velocity]),
+      beat: Number(start) + zeroOf(clip),
+    }))
     .filter(({ beat }) => beat >= from && beat < to)
 }
 
@@ -42,10 +45,10 @@ function wasHeard(base: Doc, doc: Doc, clip: DocNode): boolean {
     )
   const notes = Map.groupBy(
     before.flatMap((one) => notesIn(base, one, span)),
-    ({ pitch }) => pitch,
+    ({ sound }) => sound,
   )
-  return notesIn(doc, clip, span).every(({ pitch, beat }) =>
-    notes.get(pitch)?.some((note) => near(note.beat, beat)),
+  return notesIn(doc, clip, span).every(({ sound, beat }) =>
+    notes.get(sound)?.some((note) => near(note.beat, beat)),
   )
 }
 
