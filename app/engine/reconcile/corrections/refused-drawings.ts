@@ -204,7 +204,8 @@ export class RefusedDrawings {
         present,
         gone.filter((one) => !since.some((range) => isWithin(one, range))),
       ),
-      ...drawn.flatMap(place),
+      // Some of it may have come with the lane.
+      ...pointsBeside(drawn.flatMap(place), present),
     ]
     const splice = diffPoints(
       present,
