@@ -713,3 +713,18 @@ test('what both have cut off a clip with time is there once, also if the merge i
   ])
   deepEqual(statuses(ben), [])
 })
+
+test('a clip keeps its end where somebody away duplicates time in it and another inserts time there', async (t) => {
+  const { ann, ben, track, settle, away } = await song(t)
+  await twoTracks(ann, track, [0, 8])
+  await settle()
+  await away(async () => {
+    await ben.do.duplicateTime({ at: 2, length: 2 })
+    await ann.do.insertTime({ at: 3, length: 2 })
+  })
+  assertSameSets(ann, ben)
+  const ends = ann.live.set.tree.children(track, 'clip').map(({ props }) => props)
+  ok(
+    ends.some(({ start, length, startMarker }) => start === 8 && length === 4 && startMarker === 4),
+  )
+})

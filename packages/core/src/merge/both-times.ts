@@ -174,9 +174,10 @@ export function inTheirTime(
   }
   for (const clip of arrangedClips(mine)) if (!base.has(clip.id)) follow(clip, sinceMine)
   for (const clip of arrangedClips(current)) {
-    if (base.has(clip.id) || mine.has(clip.id)) continue
+    // Both have cut some off at one beat: the person's take their place.
+    if (base.has(clip.id) || mine.has(clip.id) || !merged.has(clip.id)) continue
     for (const op of recreateOps(current, clip.id)) now.base.apply(op)
-    if (!now.base.has(clip.id) || !merged.has(clip.id)) continue
+    if (!now.base.has(clip.id)) continue
     for (const op of recreateOps(merged, clip.id)) now.mine.apply(op)
     follow(clip, sinceTheirs)
   }
