@@ -121,13 +121,16 @@ test('Undo of a deleted track also brings back what others did in it before they
   await ann.do.draw({ id: trackOf(ann), target, points: [[2, 0.5]] })
   await settle()
   for (const { computer } of [ann, ben]) computer.network.latency = [80, 80]
-  const points = [2, 4].map((beat) => [beat, 0.5])
-  const acts = [
-    (id: string) => ben.do.addClips({ track: id, props: { view: 'arrangement', start: 0 } }),
-    (id: string) => ben.do.draw({ id, target, points }),
+  const points = [2, 4, 6].map((beat) => [beat, 0.5])
+  const acts: [ms: number, (id: string) => unknown][] = [
+    [0, (id) => ben.do.addClips({ track: id, props: { view: 'arrangement', start: 0 } })],
+    [0, (id) => ben.do.draw({ id, target, points: points.slice(0, 2) })],
+    // The session has lost the track, and their Live still shows it.
+    [180, (id) => ben.do.draw({ id, target, points })],
   ]
-  for (const act of acts) {
+  for (const [ms, act] of acts) {
     void ann.do.erase({ id: trackOf(ann) })
+    await clock.runAsync(`${ms} ms`)
     void act(trackOf(ben))
     await clock.runAsync('2 s')
     await clock.finish(ann.session.undo.undoStep())
@@ -136,7 +139,7 @@ test('Undo of a deleted track also brings back what others did in it before they
   assertSameSets(ann, ben)
   const { tree } = ann.live.set
   assert.equal(tree.children(trackOf(ann), 'clip').length, 1)
-  assert.deepEqual(tree.lane(trackOf(ann), target)?.points?.slice(-2), points)
+  assert.deepEqual(tree.lane(trackOf(ann), target)?.points?.slice(-3), points)
 })
 
 for (const isDeletedFirst of [false, true])

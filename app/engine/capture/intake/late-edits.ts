@@ -7,6 +7,7 @@ import {
   envelopeId,
   inTakeLane,
   isClipSetting,
+  laneId,
   nearlyEqual,
   targetRef,
   valuesEqual,
@@ -92,16 +93,28 @@ export class LateEdits {
   /** Live's automation is told apart from its objects. Null is an envelope that isn't there. */
   noteDrawn(now: LaneRecord | null, before: LaneRecord | null): void {
     const { doc, reconcile, ctx } = this.scope
-    const { parent, target = '' } = now ?? before ?? {}
+    const { parent, target = '', type } = now ?? before ?? {}
+    if (now && !type) return this.noteLane(now, before)
     const device = targetRef(target)
     // Live drops the envelopes of a deleted device by itself.
-    if (parent === undefined || (!now && device !== null && !doc.has(device))) return
+    if (parent === undefined || !type || (!now && device !== null && !doc.has(device))) return
     const id = envelopeId(parent, target)
     const node = { id, type: 'envelope', parent, props: { target } } as const
     const ops = drawnOps(node, now, before)
     const there = ops.flatMap((op) => inTakeLane(doc, op, node) ?? [])
     if (there.length > 0) reconcile.submitOwn(there)
     else if (ops.length > 0 && reconcile.deletedBySession(parent)) ctx.problem(editLost(parent))
+  }
+
+  /** The track has gone: Undo of that brings back what was drawn in it, too. */
+  private noteLane(now: LaneRecord, before: LaneRecord | null): void {
+    const { reconcile, ctx } = this.scope
+    const { parent, target, kind } = now
+    if (!reconcile.deletedBySession(parent)) return
+    const id = laneId(parent, target)
+    const ops = drawnOps({ id, type: 'lane', parent, props: { target, kind } }, now, before)
+    for (const op of ops) ctx.client.submitLate(op)
+    if (ops.length > 0) ctx.problem(editLost(parent, 'track'))
   }
 
   /** The clip is in a take lane by now, and this Live is yet to show it there. Without `op`, the object is new. */

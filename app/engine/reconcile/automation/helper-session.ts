@@ -214,8 +214,8 @@ export class HelperSession {
 
   private noteDrawn(lane: LiveLane | undefined, before: LiveLane | undefined): void {
     const { mirror, drawn } = this
-    // A deleted clip takes its envelopes with it.
-    if (!lane?.clip || lane.api || !mirror.synced || !mirror.isListed(lane)) return
+    // What is deleted takes its automation with it.
+    if (!lane || lane.api || !mirror.synced || !mirror.isListed(lane)) return
     if (!drawn.has(keyOf(lane))) drawn.set(keyOf(lane), before)
     this.tellLate()
   }
