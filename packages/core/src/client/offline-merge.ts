@@ -17,6 +17,7 @@ import {
   provenanceOf,
   sameCopies,
   sameCuts,
+  slidPieces,
 } from '../merge/index.ts'
 import type { Conflict, LaneSides, MergeAuthor, MergeSettings, Provenance } from '../merge/index.ts'
 import type { BatchRecord, DroppedOp, RejectCode } from '../protocol/index.ts'
@@ -277,12 +278,12 @@ export class OfflineMerge {
       if (!work.mine.has(op.id) && ['clip', 'note', 'envelope'].includes(op.type)) return [op]
       if (!['clip', 'locator'].includes(op.type)) return []
       const { id, parent, props } = op
-      const { start, length, time } = props
+      const { start, startMarker, length, time } = props
       if (time != null) return [{ op: 'set', id, props: { time } }]
       if (start == null || length == null) return []
       return [
         { op: 'move', id, parent },
-        { op: 'set', id, props: { start, length } },
+        { op: 'set', id, props: { start, length, ...(startMarker != null && { startMarker }) } },
       ]
     })
     const { cutAway, ...ends } = leftEnds(work, current)
@@ -309,11 +310,17 @@ export class OfflineMerge {
     const lanes = lanesFollowed(work, session, { ...work.settings, provenance })
     Object.assign(work, lanes.sides)
     const dragged = draggedInTime(work, session, work.followed)
-    const mine = withOps(work.mine, [...followed, ...(both ? [] : cuts.inMerge), ...dragged.inMine])
-    const unedited = movedWithTime({ base: work.base, mine }, session)
+    const placedMine = withOps(work.mine, [
+      ...followed,
+      ...(both ? [] : cuts.inMerge),
+      ...dragged.inMine,
+    ])
+    const unedited = movedWithTime({ base: work.base, mine: placedMine }, session)
     for (const { op, id } of unedited)
       if (op === 'create' && work.mine.has(id)) work.cutAway.add(id)
     const base = withOps(work.base, [...unedited, ...dragged.inBase])
+    const mine = withOps(placedMine, slidPieces(base, session, placedMine))
+    const slid = slidPieces(base, mine, session)
     const result = merge3(base, mine, session, {
       ...work.settings,
       author: this.host.author(),
@@ -332,10 +339,10 @@ export class OfflineMerge {
     const theirs = [...followedNew(work.base, session, work.mine), ...lanes.theirs].filter(
       ({ id }) => !work.followed.has(id),
     )
-    const merged = withOps(session, [...result.ops, ...theirs])
+    const merged = withOps(session, [...result.ops, ...theirs, ...slid])
     const copies = sameCopies(base, session, merged)
     const under = givingWay(base, session, withOps(merged, copies), result.conflicts)
-    run.queue.push(...this.cut(run, work, [...ops, ...theirs, ...copies, ...under]))
+    run.queue.push(...this.cut(run, work, [...ops, ...theirs, ...slid, ...copies, ...under]))
   }
 
   private withoutCreates(run: Run, reported: Set<string>, ops: DocOp[]): DocOp[] {

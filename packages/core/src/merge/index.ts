@@ -34,6 +34,7 @@ export { merge3 } from './merger.ts'
 export { provenanceOf, writtenKeys } from './provenance.ts'
 export { sameCopies } from './same-copies.ts'
 export { sameCuts } from './same-cuts.ts'
+export { slidPieces } from './slid-pieces.ts'
 export { splitRefs, targetRef } from './references.ts'
 export {
   TYPE_RANK,

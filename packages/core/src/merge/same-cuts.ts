@@ -38,6 +38,19 @@ export function contentsOf(doc: Doc, { id, props: { file } }: DocNode): (string 
   return [isFileRef(file) ? file.sha256 : null, ...contents.sort()]
 }
 
+/** Whether somebody has only changed which part of its contents the clip plays. */
+export function isSlid(base: Doc, doc: Doc, clip: DocNode): boolean {
+  const now = doc.get(clip.id)
+  return (
+    now !== undefined &&
+    nearlyEqual(Number(now.props.length), Number(clip.props.length)) &&
+    !nearlyEqual(fromOf(now), fromOf(clip)) &&
+    !nearlyEqual(zeroOf(now), zeroOf(clip)) &&
+    // Where it was cropped or joined, these begin anew.
+    new Set(contentsOf(base, clip)).isSubsetOf(new Set(contentsOf(doc, now)))
+  )
+}
+
 /** The clip from whose end the new one came. */
 function cutClip(base: Doc, doc: Doc, piece: DocNode): DocNode | undefined {
   const from = fromOf(piece)
@@ -219,6 +232,7 @@ export function sameCuts(base: Doc, mine: Doc, session: Doc): SameCuts {
     if (!ours || !theirs) continue
     const [{ clip: here, end: piece }, { clip: now, end: there }] = [ours, theirs]
     if (!piece && !there) continue
+    if ([mine, session].some((doc) => isSlid(base, doc, clip))) continue
     if (Math.max(toOf(here), toOf(now)) > toOf(clip) - SAME_BEAT) continue
     const [inMine, inTheirs] = [endedAt(base, ours, theirs), endedAt(base, theirs, ours)]
     if (!inMine || !inTheirs) continue
