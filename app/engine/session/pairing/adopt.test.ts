@@ -254,6 +254,27 @@ const CASES: [name: string, nodes: Row[], objects: Row[], pairs: object, confide
     { c1: 'vers', c2: 'chor', l1: 'lop1', l3: 'lop3', l4: 'lop4' },
     1,
   ],
+  ...(
+    [
+      // Four beats were inserted at 8, and filled with another loop.
+      [[0, 4, 8, 12, 16], [12, 4], { l0: 'lop0', l4: 'lop4', l12: 'lop8', l16: 'lop12' }],
+      // Those from 4 to 8 were deleted.
+      [[0, 4, 8], [4, -4], { l0: 'lop0', l4: 'lop8', l8: 'lop12' }],
+    ] as const
+  ).map(([loops, [at, by], pairs]): (typeof CASES)[number] => [
+    `of identical loops alone, those move ${by} beats that lie behind time which has cut a long clip`,
+    [track('keys', 'K'), track('drum', 'D'), lain('pad', 'keys', 0, 'Pad', 16)].concat(
+      [note('not1', 'pad', 1)],
+      [12, 4, 0, 8].map((start) => lain(`lop${start}`, 'drum', start)),
+    ),
+    [track('keys', 'K'), track('drum', 'D'), lain('c1', 'keys', 0, 'Pad', by > 0 ? 8 : 4)].concat(
+      [note('n1', 'c1', 1), note('n2', 'c2', 1)],
+      [['c2', 'clip', 'keys', { ...lain('c2', 'keys', at, 'Pad', 8)[3], startMarker: 8 }]],
+      loops.map((start) => lain(`l${start}`, 'drum', start)),
+    ),
+    { c1: 'pad', n1: 'not1', ...pairs },
+    1,
+  ]),
   [
     'a clip that lies on another track is known by its notes, unless others there have them too',
     [track('keys', 'Keys'), track('bass', 'Bass'), lain('vers', 'keys', 0)].concat([

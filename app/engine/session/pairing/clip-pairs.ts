@@ -116,11 +116,11 @@ export function pairClips(nodes: readonly Node[], lives: readonly Live[]): [DocN
   const movesBeside = (node: Node): number[] => {
     const others = new Map(pairs)
     others.delete(node)
-    return movesOf(others)(node)
+    return movesOf([...others])(node)
   }
   for (const [node, live] of pairs)
     if (!isNear(live.zero, node.zero)) pairWithEdited(node, movesBeside)
-  const findMoves = movesOf(pairs)
+  const findMoves = movesOf([...pairs, ...piecesOf(nodes, lives, pairs)])
   const moves = new Map(nodes.map((node) => [node, pairs.has(node) ? [0] : findMoves(node)]))
   const ways = [0, 1].map((way) => (node: Node) => moves.get(node)![way] ?? 0)
   /** Of a clip and its copies the one that stood still is the original, unless time has moved them all. */
@@ -182,13 +182,50 @@ export function pairClips(nodes: readonly Node[], lives: readonly Live[]): [DocN
   return [...pairs].map(([node, live]) => [node.clip, live.clip])
 }
 
+/** Each clip that was cut, as where time was inserted, with what is left of it. */
+function piecesOf(
+  nodes: readonly Node[],
+  lives: readonly Live[],
+  pairs: ReadonlyMap<Node, Live>,
+): [Node, Live][] {
+  const paired = new Set(pairs.values())
+  const playsOf = (one: PlacedClip): string =>
+    one.inArrangement && (one.sample || one.notes.length > 0)
+      ? JSON.stringify([laneOf(one), one.sample, one.notes])
+      : ''
+  const left = Map.groupBy(lives, (live) => (paired.has(live) ? '' : playsOf(live)))
+  const cut = Map.groupBy(nodes, (node) => (pairs.has(node) ? '' : playsOf(node)))
+  return [...cut].flatMap(([plays, [node, another]]): [Node, Live][] => {
+    const parts = left.get(plays) ?? []
+    if (!plays || !node || another) return []
+    const { looping, loopEnd } = node.clip.props
+    // In the later rounds of a loop the beats don't tell what is heard.
+    const isRound = looping === true && node.end - node.zero > Number(loopEnd) + SAME_PLACE
+    const isWhole = parts.some((live) => lengthOf(live) > lengthOf(node) - SAME_PLACE)
+    if (isRound || isWhole || parts.length < 2) return []
+    const shift = ({ zero }: Live): number => Math.abs(zero - node.zero)
+    const byBeat = Map.groupBy(parts, ({ start, zero }) => start - zero)
+    // Of several alike, the others are copies.
+    return [...byBeat.values()].map((alike) => [
+      node,
+      alike.reduce((one, other) => (shift(other) < shift(one) ? other : one)),
+    ])
+  })
+}
+
 /** By how much a clip in the Arrangement may have moved in time with its neighbours; the likeliest first. */
-function movesOf(pairs: ReadonlyMap<Node, Live>): (node: Node) => number[] {
-  const known = [...pairs]
-    .filter(([{ inArrangement }]) => inArrangement)
-    .sort(([a], [b]) => a.start - b.start)
+function movesOf(pairs: readonly [Node, Live][]): (node: Node) => number[] {
+  const known = pairs.filter(([{ inArrangement }]) => inArrangement)
   const pointsOf = (some: typeof known): Point[] =>
-    some.map(([{ start }, live]) => [start, live.start - start])
+    some
+      .flatMap(([{ zero }, live]): Point[] => {
+        const by = live.zero - zero
+        return [
+          [live.start - by, by],
+          [live.end - by - 2 * SAME_PLACE, by],
+        ]
+      })
+      .sort(([a], [b]) => a! - b!)
   const all = pointsOf(known)
   const byTrack = new Map(
     [...Map.groupBy(known, ([{ track }]) => track)].map(([track, some]) => [track, pointsOf(some)]),
@@ -202,7 +239,15 @@ function movesOf(pairs: ReadonlyMap<Node, Live>): (node: Node) => number[] {
     const own = around(byTrack.get(track) ?? [], start).map(([, by]) => by!)
     if (own.length === 2 && isNear(own[0]!, own[1]!)) return own
     // Time that was inserted or deleted moved all tracks alike.
-    return around(all, start)
+    const beside = around(all, start)
+    const places = beside.map(([beat, by]) => beat! + by!)
+    const moved = beside.map(([, by]) => start + by!)
+    const [before = 0, after = 0] = places
+    // Deleted time has left no room for it there, unless it stayed all the same.
+    const isGone =
+      before < after && moved[1]! < before + SAME_PLACE && moved[0]! > after - SAME_PLACE
+    if (isGone) return [NaN, 0]
+    return beside
       .reverse()
       .sort(([a], [b]) => Math.abs(a! - start) - Math.abs(b! - start))
       .map(([, by]) => by!)
