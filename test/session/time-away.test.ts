@@ -148,6 +148,9 @@ for (const [how, first, second, beats] of [
   ['a return', ['duplicateTime', 0, 8], ['insertTime', 8], [0, 8, 20, 28, 36, 44]],
   ['a return', ['insertTime', 12, 8], ['insertTime', 12], [0, 8, 24, 28, 36, 44]],
   ['a return', ['deleteTime', 8, 8], ['deleteTime', 12, 8], [0, 8, 12, 20]],
+  // Somebody has left only the end of a clip at home, and others no more than its beginning.
+  ['a return with another Live', ['deleteTime', 12, 8], ['deleteTime', 8], [0, 8, 12, 20]],
+  ['a return with another Live', ['insertTime', 12], ['deleteTime', 8], [0, 12, 16, 24, 32]],
   // At one beat inside a clip. Of the two clips that the longer one cuts, the first lacks its end.
   ['a return', ['deleteTime', 18], ['insertTime', 18], [0, 8, 16, 22, 24, 32]],
   ['a return', ['deleteTime', 18, 8], ['insertTime', 18], [0, 8, 16, 22, 28]],

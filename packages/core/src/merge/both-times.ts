@@ -128,6 +128,21 @@ function takeLeft(base: Doc, before: DocNode, now: DocNode, { nearestTo }: Moved
   if (before.type === 'clip' && op && near(endOf(now), nearestTo(endOf(before)))) base.apply(op)
 }
 
+type InTime = [clip: DocNode | undefined, time: MovedTime]
+
+/** Whether deleted time has left one side only the clip's end, and the other has cut off that by moving time there. */
+function isUsedUp(before: DocNode, [end, ownTime]: InTime, [rest, time]: InTime): boolean {
+  if (before.type !== 'clip' || !end || !rest) return false
+  if (end.props.startMarker === before.props.startMarker) return false
+  const from = endOf(before) - Number(end.props.length)
+  const to = beatOf(before) + Number(rest.props.length)
+  return (
+    from > to - SAME_BEAT &&
+    ownTime.steps.some((step) => isDeleted(step) && near(step.to, from)) &&
+    time.steps.some((step) => near(step.from, to))
+  )
+}
+
 /** The person's work as if they had moved time after the session did. Null unless both have, at places that differ. */
 export function inTheirTime(
   { base, mine, uncut }: OwnDocs,
@@ -163,6 +178,15 @@ export function inTheirTime(
       // What one side deleted hasn't been edited by the other.
       const place = Number(here ?? before) + shiftAt(theirSteps, before)
       for (const doc of [now.base, now.mine]) set(doc, node, { [key]: place })
+      continue
+    }
+    const inSession = current.get(node.id)!
+    const ours: InTime = [mine.get(node.id), own]
+    const others: InTime = [inSession, theirs]
+    if (isUsedUp(node, ours, others) || isUsedUp(node, others, ours)) {
+      const op = setOpOf(inSession, ['start', 'startMarker', 'length'])
+      if (op) now.base.apply(op)
+      now.mine.apply({ op: 'delete', id: node.id })
       continue
     }
     set(now.base, node, { [key]: there })
