@@ -9,7 +9,8 @@ import {
   isClipSetting,
   withoutCopies,
 } from '@vantoro/core'
-import type { Clock, CopiedClip, DocChange, DocOp, SyncChange } from '@vantoro/core'
+import type { Clock, CopiedClip, CreateOp, Doc, DocChange, DocOp, SyncChange } from '@vantoro/core'
+import { sameValue } from '../../context/index.ts'
 import type { SyncContext } from '../../context/index.ts'
 import { unconfirmedClips } from './crossed-time.ts'
 import type { LiveSight } from './crossed-time.ts'
@@ -18,6 +19,12 @@ import type { LiveSight } from './crossed-time.ts'
 const UNSEEN_MS = 350
 /** Until the session has the envelopes that Live copied into what was cut off. */
 const DRAWN_MS = 400
+const LOOK_MS = 50
+
+const hasNote = (doc: Doc, { parent, props }: CreateOp): boolean =>
+  doc
+    .children(parent, 'note')
+    .some((one) => ['pitch', 'start'].every((key) => sameValue(one.props[key], props[key], key)))
 
 export class CutEdits {
   private readonly client: SyncContext['client']
@@ -28,6 +35,7 @@ export class CutEdits {
   private readonly unseen = new Set<CopiedClip>()
   /** What others have just edited: the person may be cutting the clip without it. */
   private readonly edits = new Set<DocOp[]>()
+  private readonly written = new Set<DocOp[]>()
   private submitting: string | null = null
 
   constructor(
@@ -42,7 +50,7 @@ export class CutEdits {
   }
 
   onDocChange(event: SyncChange): void {
-    const { client, clock, unseen, edits } = this
+    const { client, clock, unseen, edits, written } = this
     if (event.origin === 'remote') {
       const { confirmedDoc } = client
       const theirs = editsOf(
@@ -54,6 +62,7 @@ export class CutEdits {
         clock.after(UNSEEN_MS, () => edits.delete(theirs))
         this.repeatInOwn(theirs)
       }
+      this.noteWritten(event.committed)
       const cuts = copiedClips(event.committed, confirmedDoc)
       for (const cut of cuts) this.noteUnseen(cut)
       this.deleteWhole(cuts.filter(({ by }) => by === 0))
@@ -65,6 +74,7 @@ export class CutEdits {
       )
       // The rest of the gesture follows.
       if (makesClip && edits.size > 0) clock.after(0, () => this.repeatInOwn([...edits].flat()))
+      if (makesClip && written.size > 0) clock.after(0, () => this.copyNotes([...written].flat()))
     }
   }
 
@@ -129,7 +139,41 @@ export class CutEdits {
     return node?.type === 'envelope'
   }
 
+  private noteWritten(committed: readonly DocChange[]): void {
+    const { client, clock, written } = this
+    const notes = editsOf(
+      committed.filter((change) => change.kind === 'create' && change.node.type === 'note'),
+      client.confirmedDoc,
+    )
+    if (notes.length === 0) return
+    written.add(notes)
+    clock.after(UNSEEN_MS, () => written.delete(notes))
+    this.copyNotes(notes)
+  }
+
+  /** The session takes a cut without others' notes only if the person has written some in the new clip at once. */
+  private copyNotes(written: readonly DocOp[]): void {
+    const { doc } = this.client
+    // A clip that they drew over the end has only their own.
+    const pieces = this.ownCopies().filter(({ by }) => by === 0)
+    const copies = pieces.flatMap((one) => written.flatMap(editInCopy(one, doc)))
+    this.submitOnceTaken(copies.filter((op) => op.op === 'create'))
+  }
+
+  private submitOnceTaken(notes: readonly CreateOp[]): void {
+    const { doc, confirmedDoc } = this.client
+    const lacking = notes.filter((note) => doc.has(note.parent) && !hasNote(doc, note))
+    if (lacking.length === 0) return
+    if (lacking.every(({ parent }) => confirmedDoc.has(parent))) this.sight.submitSoon(lacking)
+    else this.clock.after(LOOK_MS, () => this.submitOnceTaken(lacking))
+  }
+
   private repeatInOwn(edits: readonly DocOp[]): void {
+    this.repeat(edits, this.ownCopies())
+  }
+
+  /** What the person has cut or consolidated, and the session is yet to answer. */
+  private ownCopies(): CopiedClip[] {
     const { client } = this
     const { confirmedDoc } = client
     // Of equal loops, the one that is gone may have left the piece.
@@ -138,7 +182,7 @@ export class CutEdits {
       const nodes = node ? [node, ...confirmedDoc.children(node.id)] : []
       return nodes.map((one) => ({ kind: 'delete', node: one }))
     })
-    this.repeat(edits, copiedClips([...unconfirmedClips(client), ...gone], client.doc))
+    return copiedClips([...unconfirmedClips(client), ...gone], client.doc)
   }
 
   private repeat(edits: readonly DocOp[], copied: readonly CopiedClip[]): void {
