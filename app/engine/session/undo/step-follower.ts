@@ -28,7 +28,7 @@ const MOST_DRAWN = 1000
 /** Until the app has sent again what others kept it from. */
 const AGAIN_MS = 50
 /** Until what others drew without having heard of moved time has followed it. */
-const DRAWN_FOLLOWS_MS = 500
+const DRAWN_FOLLOWS_MS = 1000
 
 /** Whether several clips have moved while others were deleted or cut. */
 const replacesClips = (changes: readonly DocChange[]): boolean =>
