@@ -34,6 +34,9 @@ export const noteOf = (number: number) => ({
 const beatsOf = (part: number): number[] =>
   Array.from({ length: BEATS }, (_, beat) => part * 100 + beat * 10)
 
+export const clipsOf = ({ live: { set } }: Musician) =>
+  set.tree.order('tracks').flatMap((track) => set.tree.children(track, 'clip'))
+
 export function soundsOf({ live: { set } }: Musician, track: string): Sound[] {
   return set.tree.children(track, 'clip').flatMap(({ id: clip, props }) => {
     const [from, length] = [Number(props.startMarker), Number(props.length)]

@@ -15,7 +15,7 @@ import { EVERY_WORKER, decideConflicts, stopEverything } from './random-band.ts'
 import { assertSameSets } from './same-sets.ts'
 
 /** Sooner than that, nobody draws where they see a clip. */
-const JUST_MS = 160
+export const JUST_MS = 160
 const PACES = [0, 0, 30, 100, 300, 1000, 3000]
 const BAR = 4
 const CLIP_BARS = 2

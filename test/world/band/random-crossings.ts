@@ -9,7 +9,7 @@ import { band, liveFarApart } from './band.ts'
 import type { Band } from './band.ts'
 import type { Musician } from './musician.ts'
 import * as song from './numbered-song.ts'
-import { ARRANGING } from './random-arranging.ts'
+import { ARRANGING, JUST_MS } from './random-arranging.ts'
 import { decideConflicts } from './random-band.ts'
 import { assertSameSets, differences } from './same-sets.ts'
 
@@ -106,8 +106,14 @@ class Round {
   }
 
   private async act(by: Musician, ms: number): Promise<void> {
-    const { random } = this.group
+    const { random, clock } = this.group
     const { live } = by
+    const name = random.pick(Object.keys(ACTS))
+    const startsNow = (): string =>
+      JSON.stringify(song.clipsOf(by).map(({ props: { start } }) => start))
+    // Nobody draws at clips that are just moving.
+    if (name === 'mark')
+      for (let starts; starts !== startsNow(); await pause(clock, JUST_MS)) starts = startsNow()
     const sounds = live.set.tree.order('tracks').flatMap((track) => song.soundsOf(by, track))
     const beat = Math.floor(sounds.find(({ number }) => number === this.place)?.beat ?? 0)
     const isElsewhere = (id: string): boolean => {
@@ -116,7 +122,6 @@ class Round {
       return type === 'clip' && (start > beat || start + Number(props.length) < beat)
     }
     const any = picker(live, random, isElsewhere)
-    const name = random.pick(Object.keys(ACTS))
     this.done.push(`${by.name}: ${name} at beat ${beat} after ${ms} ms`)
     const before = song.contentsOf(by)
     const done = unlessRefused(() =>
