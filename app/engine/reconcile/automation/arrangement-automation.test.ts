@@ -124,6 +124,7 @@ test('whoever moves time before Live shows what others moved and drew moves that
     own: null,
     inPlace: new Map(),
     inSight: new WeakMap(),
+    inLive: new WeakMap(),
     goesBack: () => false,
     unseen: () => [],
   }

@@ -3,12 +3,14 @@
 import { isArrangementClip, pointsOf, pointsWithin, zeroOf } from '@vantoro/core'
 import type { Clock, DocChange, DocOp, Point, SpliceOp } from '@vantoro/core'
 import { movedBy } from '../../context/index.ts'
-import type { LivePlace, SyncContext } from '../../context/index.ts'
+import type { LivePlace, SongTimes, SyncContext } from '../../context/index.ts'
 
 /** Until the session has answered what the person did to clips, and to their automation. */
 const ANSWERED_MS = 5000
 /** Until Live has told of the automation of refused clips, and the session has answered that. */
 const FOLLOWS_MS = 500
+
+const ALL = { from: -Infinity, to: Infinity }
 
 interface Move {
   track: string | null
@@ -30,6 +32,7 @@ export class ClipMoves {
   /** By clip: what the person has just done. Others may move time before the session answers. */
   private readonly moves = new Map<string, Move>()
   private readonly refused = new Set<Refused>()
+  readonly inLive: SongTimes['inLive'] = new WeakMap()
 
   constructor(ctx: Pick<SyncContext, 'client'>, clock: Clock) {
     this.ctx = ctx
@@ -81,7 +84,11 @@ export class ClipMoves {
   goesBack(op: SpliceOp, former = this.pointsOf(op)): boolean {
     const refused = [...this.refused].filter(({ track }) => track === this.trackOf(op))
     if (refused.length === 0) return false
-    if (refused.some(({ ways }) => ways.some((by) => movedBy(op, by, former)))) return true
+    const told = this.inLive.get(op)
+    const hasMoved = (by: number): boolean =>
+      movedBy(op, by, former) ||
+      (told !== undefined && movedBy({ ...ALL, points: told.points }, by, told.former))
+    if (refused.some(({ ways }) => ways.some(hasMoved))) return true
     const removed = pointsWithin(former, op.from, op.to)
     const [there, left] = [removed, op.points].map((points) => new Set(points.map(String)))
     const isCut = ([beat]: Point): boolean =>

@@ -87,6 +87,10 @@ export class SongPlaces implements SongTimes {
     this.clipMoves = new ClipMoves(ctx, clock)
   }
 
+  get inLive(): SongTimes['inLive'] {
+    return this.clipMoves.inLive
+  }
+
   get isWriting(): boolean {
     return this.sight.isWriting()
   }
