@@ -15,10 +15,7 @@ export function takesAcrossTime(
     const path = isNew && fileToShare(live)
     return path ? [{ ...live, path }] : []
   })
-  const steps = (takes.length > 0 && movedTime(point, client.confirmedDoc)?.steps) || []
-  return takes
-    .filter(({ props: { start, length } }) =>
-      steps.some(({ from, to }) => to > Number(start) && from < Number(start) + Number(length)),
-    )
-    .map(({ id, path }) => [ids.toDoc(id), path])
+  // Where it lay in their time isn't known here: the person may have moved time, too.
+  const isTimeMoved = takes.length > 0 && movedTime(point, client.confirmedDoc) !== null
+  return isTimeMoved ? takes.map(({ id, path }) => [ids.toDoc(id), path]) : []
 }

@@ -304,7 +304,8 @@ export class OfflineMerge {
       { base: work.base, mine: cutMine, uncut: work.mine },
       { current, merged: withOps(session, inTheirs) },
     )
-    if (both) Object.assign(work, both)
+    for (const id of both?.cutAway ?? []) work.cutAway.add(id)
+    if (both) Object.assign(work, { base: both.base, mine: both.mine })
     const followed = followedNew(work.base, work.mine, session, current)
     const provenance = this.provenance(run, work, before)
     const lanes = lanesFollowed(work, session, { ...work.settings, provenance })

@@ -11,6 +11,7 @@ import { lanesUnlike, movedPoints, pointsIn, wentAlong } from './followed-lanes.
 import {
   SAME_BEAT,
   arrangedClips,
+  cutByTime,
   endOf,
   followedStart,
   isTrimmed,
@@ -22,7 +23,7 @@ import {
 } from './followed-time.ts'
 import type { MovedTime, TimeStep } from './followed-time.ts'
 import { recreateOps, setOpOf } from './recreate.ts'
-import { contentsOf } from './same-cuts.ts'
+import { contentsOf, fromOf, toOf } from './same-cuts.ts'
 
 interface Sides {
   base: Doc
@@ -147,7 +148,7 @@ function isUsedUp(before: DocNode, [end, ownTime]: InTime, [rest, time]: InTime)
 export function inTheirTime(
   { base, mine, uncut }: OwnDocs,
   { current, merged }: SessionDocs,
-): Sides | null {
+): (Sides & { cutAway: string[] }) | null {
   const own = movedTime(base, uncut)
   const theirs = own && movedTime(base, current)
   // The last clips of one track may have been dragged by both.
@@ -161,7 +162,7 @@ export function inTheirTime(
   if (isClash && isDrag(base, uncut, own) && isDrag(base, current, theirs)) return null
   const sinceMine = timeOf(stepsIn(theirSteps, own, true))
   const sinceTheirs = timeOf(stepsIn(ownSteps, theirs, false))
-  const now = { base: base.clone(), mine: mine.clone() }
+  const now = { base: base.clone(), mine: mine.clone(), cutAway: [] as string[] }
   for (const [node, key] of inSong(base)) {
     const before = Number(node.props[key])
     const [here, there] = [mine, current].map((doc) => doc.get(node.id)?.props[key])
@@ -192,18 +193,35 @@ export function inTheirTime(
     set(now.base, node, { [key]: there })
     set(now.mine, node, { [key]: Number(there) + (isLeft ? 0 : shiftAt(ownSteps, before)) })
   }
-  const follow = (clip: DocNode, time: Pick<MovedTime, 'placeOf'>): void => {
-    const start = followedStart(clip, time)
+  // What time has left of a clip whose beginning it took is a new one, and may lie in what the other side deleted.
+  const isRest = (clip: DocNode, doc: Doc): boolean =>
+    base
+      .children(clip.parent!, 'clip')
+      .some(
+        (one) =>
+          !doc.has(one.id) &&
+          fromOf(clip) > fromOf(one) &&
+          near(toOf(clip), toOf(one)) &&
+          valuesEqual(contentsOf(doc, clip), contentsOf(base, one)),
+      )
+  const follow = (clip: DocNode, doc: Doc, time: Pick<MovedTime, 'placeOf' | 'steps'>): void => {
+    const cut = isRest(clip, doc) ? cutByTime(now.mine, clip, time) : null
+    if (cut?.length === 0) {
+      now.mine.apply({ op: 'delete', id: clip.id })
+      now.cutAway.push(clip.id)
+    }
+    for (const op of cut ?? []) now.mine.apply(op)
+    const start = cut ? null : followedStart(clip, time)
     if (start !== null) set(now.mine, clip, { start })
   }
-  for (const clip of arrangedClips(mine)) if (!base.has(clip.id)) follow(clip, sinceMine)
+  for (const clip of arrangedClips(mine)) if (!base.has(clip.id)) follow(clip, mine, sinceMine)
   for (const clip of arrangedClips(current)) {
     // Both have cut some off at one beat: the person's take their place.
     if (base.has(clip.id) || mine.has(clip.id) || !merged.has(clip.id)) continue
     for (const op of recreateOps(current, clip.id)) now.base.apply(op)
     if (!now.base.has(clip.id)) continue
     for (const op of recreateOps(merged, clip.id)) now.mine.apply(op)
-    follow(clip, sinceTheirs)
+    follow(clip, current, sinceTheirs)
   }
   for (const lane of lanesUnlike(base, mine)) {
     if (!wentAlong(lane, base, current, theirs)) continue

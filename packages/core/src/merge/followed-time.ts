@@ -225,7 +225,11 @@ export function partsInTime(clip: DocNode, steps: readonly TimeStep[]): TimePart
 }
 
 /** A new clip that lies across that time is cut there, as if it had been there before. Null if it isn't. */
-const cutByTime = (doc: Doc, clip: DocNode, { steps }: MovedTime): DocOp[] | null =>
+export const cutByTime = (
+  doc: Doc,
+  clip: DocNode,
+  { steps }: Pick<MovedTime, 'steps'>,
+): DocOp[] | null =>
   partsInTime(clip, steps)?.flatMap(({ from, ...part }, i): DocOp[] => {
     const props = { start: from + shiftAt(steps, from), ...part }
     if (i === 0) return [{ op: 'set', id: clip.id, props }]
