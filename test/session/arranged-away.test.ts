@@ -44,6 +44,13 @@ const record =
       path: who.computer.writeFile('take.wav', 'take'),
     })
 
+async function addClipsAt(starts: number[], { do: hand }: Musician, track: string): Promise<void> {
+  for (const start of starts) {
+    const props = { view: 'arrangement', start, length: 8, name: `At ${start}` }
+    await hand.addClips({ track, props, notes: [{ pitch: 60 + start, start: 1 }] })
+  }
+}
+
 /** What lies in the song then. */
 const CASES: [what: string, atHome: Act, others: Act, clips: Clip[]][] = [
   [
@@ -196,10 +203,7 @@ for (const [side, clips] of [
 ] as const)
   test(`clips that are joined at home while others write in one of them are one question; answer: ${side}`, async (t) => {
     const { ann, ben, track, clock, settle, away } = await song(t)
-    for (const start of [0, 8]) {
-      const props = { view: 'arrangement', start, length: 8, name: `At ${start}` }
-      await ann.do.addClips({ track, props, notes: [{ pitch: 60 + start, start: 1 }] })
-    }
+    await addClipsAt([0, 8], ann, track)
     await settle()
     await ben.do.save({})
     await settle(5)
@@ -237,10 +241,7 @@ for (const [what, others, takes] of [
 ] satisfies [string, Act, number][])
   test(`of what others have ${what} only that is silent on which somebody puts a clip at home`, async (t) => {
     const { ann, ben, track, clock, settle, away } = await song(t)
-    for (const start of [0, 8, 16]) {
-      const props = { view: 'arrangement', start, length: 8, name: `At ${start}` }
-      await ann.do.addClips({ track, props, notes: [{ pitch: 60 + start, start: 1 }] })
-    }
+    await addClipsAt([0, 8, 16], ann, track)
     await settle()
     await ben.do.save({})
     await settle(5)

@@ -6,7 +6,7 @@ import { diffDocs } from '../document/index.ts'
 import type { Doc, DocNode, DocOp } from '../document/index.ts'
 import { clipSpan, laneOf } from '../words/index.ts'
 import { editsOf, isClipSetting } from './copied-clips.ts'
-import { cutClips, withoutCopies, zeroOf } from './cut-clips.ts'
+import { cutClips, fromOf, toOf, withoutCopies, zeroOf } from './cut-clips.ts'
 import { lanesUnlike, movedPoints, pointsIn, wentAlong } from './followed-lanes.ts'
 import {
   SAME_BEAT,
@@ -23,7 +23,7 @@ import {
 } from './followed-time.ts'
 import type { MovedTime, TimeStep } from './followed-time.ts'
 import { recreateOps, setOpOf } from './recreate.ts'
-import { contentsOf, fromOf, toOf } from './same-cuts.ts'
+import { contentsOf } from './same-cuts.ts'
 
 interface Sides {
   base: Doc

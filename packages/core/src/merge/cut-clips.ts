@@ -17,13 +17,15 @@ export interface Cut {
 export const zeroOf = ({ props }: DocNode): number =>
   Number(props.start) - Number(props.startMarker)
 
-const contentEnd = ({ props }: DocNode): number => Number(props.startMarker) + Number(props.length)
+/** Where a clip begins and ends in what it plays. */
+export const fromOf = ({ props }: DocNode): number => Number(props.startMarker)
+export const toOf = ({ props }: DocNode): number => Number(props.startMarker) + Number(props.length)
 
 /** Live makes the rest anew where time is deleted over a clip's beginning, and its sound is shared only later. */
 const isUnsharedRest = (piece: DocNode, clip: DocNode): boolean =>
   [piece, clip].every(({ props }) => props.kind === 'audio') &&
   !isFileRef(piece.props.file) &&
-  nearlyEqual(contentEnd(piece), contentEnd(clip))
+  nearlyEqual(toOf(piece), toOf(clip))
 
 /** The clips that lost a part to a new one, or all but that. `doc` is the document then, or later. */
 export function cutClips(

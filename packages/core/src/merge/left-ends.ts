@@ -4,10 +4,10 @@ import { nearlyEqual, valuesEqual } from '../base/index.ts'
 import { diffDocs } from '../document/index.ts'
 import type { Doc, DocNode, DocOp, Props } from '../document/index.ts'
 import { editsInCopies } from './copied-clips.ts'
-import { cutClips, withoutCopies } from './cut-clips.ts'
+import { cutClips, fromOf, toOf, withoutCopies } from './cut-clips.ts'
 import { SAME_BEAT, arrangedClips, movedTime } from './followed-time.ts'
 import { recreateOps } from './recreate.ts'
-import { contentsOf, fromOf, isDragged, rounded, settingsIn, toOf } from './same-cuts.ts'
+import { contentsOf, isDragged, rounded, settingsIn } from './same-cuts.ts'
 
 /** A clip with the place and the edges of another one. */
 const placedAs = (doc: Doc, id: string, { parent, props }: DocNode): DocOp[] =>

@@ -6,7 +6,7 @@ import type { Doc, DocNode, DocOp } from '../document/index.ts'
 import { isFileRef } from '../schema/index.ts'
 import { clipSpan, isArrangementClip, spansOverlap } from '../words/index.ts'
 import { isClipSetting } from './copied-clips.ts'
-import { withoutCopies, zeroOf } from './cut-clips.ts'
+import { fromOf, toOf, withoutCopies, zeroOf } from './cut-clips.ts'
 import { SAME_BEAT, arrangedClips, isTrimmed, movedTime } from './followed-time.ts'
 
 export interface SameCuts {
@@ -21,9 +21,6 @@ export interface SameCuts {
 /** As far as two Lives agree on them. */
 export const rounded = (value: unknown): unknown =>
   typeof value === 'number' ? Number(value.toFixed(4)) : value
-
-export const fromOf = ({ props }: DocNode): number => Number(props.startMarker)
-export const toOf = ({ props }: DocNode): number => Number(props.startMarker) + Number(props.length)
 
 /** What a clip plays, and how it is automated. */
 export function contentsOf(doc: Doc, { id, props: { file } }: DocNode): (string | null)[] {

@@ -4,9 +4,9 @@ import { diffDocs } from '../document/index.ts'
 import type { Doc, DocOp } from '../document/index.ts'
 import { clipSpan } from '../words/index.ts'
 import { partOf } from './clip-part.ts'
-import { cutClips, withoutCopies } from './cut-clips.ts'
+import { cutClips, fromOf, toOf, withoutCopies } from './cut-clips.ts'
 import { SAME_BEAT, arrangedClips } from './followed-time.ts'
-import { fromOf, isSlid, toOf } from './same-cuts.ts'
+import { isSlid } from './same-cuts.ts'
 
 /** Gives what the side that cuts has then. */
 export function slidPieces(base: Doc, slides: Doc, cuts: Doc): DocOp[] {
