@@ -34,6 +34,8 @@ export const noteOf = (number: number) => ({
 const beatsOf = (part: number): number[] =>
   Array.from({ length: BEATS }, (_, beat) => part * 100 + beat * 10)
 
+export const notesOf = (part: number) => beatsOf(part).map(noteOf)
+
 export const clipsOf = ({ live: { set } }: Musician) =>
   set.tree.order('tracks').flatMap((track) => set.tree.children(track, 'clip'))
 
@@ -92,7 +94,7 @@ export async function layOutSong({ do: hand, live, computer }: Musician): Promis
     const props = { view: 'arrangement', start: place * BEATS, length: BEATS, name: `${part}` }
     const path = join(computer.homeDir, `Samples/${sample}.wav`)
     return [
-      hand.addClips({ track: notes, props, notes: beatsOf(part).map(noteOf) }),
+      hand.addClips({ track: notes, props, notes: notesOf(part) }),
       hand.addClips({ track: voice, props, path }),
       hand.add({ type: 'locator', props: { time: place * BEATS, name: `${part}` } }),
     ]

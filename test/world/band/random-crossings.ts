@@ -37,6 +37,15 @@ const ACTS: Record<string, Action> = {
   crop: ARRANGING.crop!,
   consolidate: ARRANGING.consolidate!,
   erase: ARRANGING.erase!,
+  drag: ({ hand, any, beat, random }) =>
+    hand.set({ id: any('clip'), props: { start: beat + random.int(9) } }),
+  /** Over whatever lies there. */
+  draw: ({ musician, hand, beat, random }) => {
+    const [track] = musician.live.set.tree.order('tracks')
+    const [part, start] = [60 + random.int(30), beat + random.int(5)]
+    const props = { view: 'arrangement', start, length: 4, name: `${part}` }
+    return hand.addClips({ track: track!, props, notes: song.notesOf(part).slice(0, 4) })
+  },
   write: (turn) => {
     const { clip, number } = anySound(turn, ({ kind }) => kind === 'midi')
     const props = song.noteOf(song.firstOfBeat(number) + 1 + turn.random.int(9))
