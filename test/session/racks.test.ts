@@ -882,6 +882,21 @@ test("what an older Live's person put into a rack that it can't load is asked ab
   assertSameSets(ann, ben)
 })
 
+test("a Live that can't load a rack's new contents shares no sound of the former ones that nobody picked", async (t) => {
+  const { ann, ben, settle, clock, track } = await duo(t, { ben: { plugins: [] } })
+  const id = await addRack(ann, track, GLASS)
+  await settle()
+  await ben.do.save({ path: join(ben.computer.homeDir, 'Song.als') })
+  await clock.finish(ben.leave())
+  await ann.do.pickSound({ id, inner: '0.0', sound: 'gongs' })
+  await ann.do.addChain({ id, chain: { name: 'B', devices: [REVERB] } })
+  await settle()
+  await clock.finish(ben.restartLive({ liveVersion: '12.0.5', plugins: PLUGINS }))
+  await clock.finish(ben.join())
+  await settle(30)
+  match(Buffer.from(inside(ann, id)[0]!.sound!).toString('latin1'), /gongs/)
+})
+
 for (const work of [
   ['sound', 'reverb'],
   ['reverb', 'sound'],

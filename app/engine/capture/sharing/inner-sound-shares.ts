@@ -4,6 +4,7 @@ import type { DocNode, FileRef, NestedSoundPart, Props } from '@vantoro/core'
 import {
   fileHash,
   fileStanding,
+  heldPreset,
   innerAt,
   innerLabels,
   innerPluginPlace,
@@ -133,7 +134,10 @@ export class InnerSoundShares implements FlowDescription<InnerSound, PreparedSou
       if (fileStanding(plugins, slot, word, { file, word: said }).behind) scope.giveBack(node.id)
       return
     }
-    if (known === undefined && (file || fromSession)) return plugins.noteKnown(slot, word)
+    // What came with contents that the session no longer has is nobody's pick, though it has no sound for it.
+    const isFormer = heldPreset(scope.managers.presets.records, node).behind === 'wholly'
+    if (known === undefined && (file || fromSession || isFormer))
+      return plugins.noteKnown(slot, word)
     if (known === undefined) return flow.settle(target, plugins.settleMs)
     // Closing the window reports the word again, and must not swallow the pick that is settling.
     const isEcho = this.verdicts.isBuildEcho(node.id) && !inner.editor && !flow.busy(target)
