@@ -98,9 +98,11 @@ export async function assertIdleReturn(
     await settle()
   }
   const questions = one.asked.length
-  const before = nodesOf(other)
   one.computer.log.debug('leaves, and returns without having worked')
   await clock.finish(one.leave())
+  // A sound that the other picked just as the session's had come is shared 8 s later.
+  await settle(10)
+  const before = nodesOf(other)
   await clock.finish(one.restartLive())
   await clock.finish(one.join())
   await settle(60)
