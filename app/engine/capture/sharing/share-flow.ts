@@ -56,6 +56,8 @@ export interface FlowDescription<Start, Prepared> {
   wordBefore?(target: Target): string | undefined
   /** Whether the person is known to have changed something. Otherwise a failure loses nothing. */
   isChange?(target: Target): boolean
+  /** Whether the session has another file than the one over which the person made the change. */
+  isReplaced?(target: Target): boolean
   /** After the failure was reported. The word must become known here, or it is exported for ever. */
   failed?(target: Target, start: Start): void
   /** A collaborator's file is loaded over what couldn't be shared, also if it is the one from before that change. */
@@ -307,7 +309,8 @@ export class ShareFlow<Start, Prepared> {
     const again = (target: Target): void => {
       const current = this.failedShare(target).base
       // There is none either where a rack was rearranged and its contents are yet to be shared.
-      if (current !== null && current !== base) {
+      const isOther = current !== null && current !== base
+      if (isOther && this.description.isReplaced?.(target) !== false) {
         giveUp(target)
         this.description.gaveWay?.(target)
         this.scope.giveBack(target.node.id)

@@ -356,6 +356,21 @@ test('what an inner plug-in played while it was held off gives way to the sessio
   assert.deepEqual([exports, plugins.appliedOf('rack#0.0')], [[], undefined])
 })
 
+test('an inner sound that meets a full disk is shared although the rack was rearranged there and back meanwhile', async (t) => {
+  const { report, edit, clock, exports, sets, plugins } = rack(t)
+  edit('rack', SAID)
+  plugins.noteApplied('rack#0.0', fileRef(2).sha256, word(1))
+  clock.run('1 min')
+  report('rack', { _np: { '0.0': { i: 'object', v: word(3), e: true } } })
+  clock.run('2 s')
+  edit('rack', { 'np:aaaaaa:0.0:s': null, 'np:aaaaaa:0.0:v': null })
+  await exports[0]!.end(Object.assign(new Error('no room'), { code: 'ENOSPC' }))
+  edit('rack', SAID)
+  clock.run('1 min')
+  await exports[1]?.end(sound(3))
+  assert.deepEqual(sets().at(-1)?.['np:aaaaaa:0.0:s'], fileRef(3))
+})
+
 test('a missing inner plug-in is told once, by the name that the session brings in time', (t) => {
   const { layout, edit, clock, problems } = rack(t, { m: true })
   clock.run('3 s')
