@@ -164,7 +164,12 @@ export async function runRandomReopenings(seed: number, steps = 40): Promise<voi
   /** What reached the session before an app was killed. */
   const noteMerged = (player: Player): void => {
     const [mine, session] = [stateOf(player.musician), sessionOf(player)]
-    for (const one of player.work) one.isMerged ||= mine.get(one.key) === session.get(one.key)
+    const isThere = (key: string): boolean => mine.get(key) === session.get(key)
+    const shown = [...player.pending].filter((key) => mine.has(key))
+    // What neither has may have been renamed before the session got it. Then the rest tells.
+    const hasRest = shown.length > 0 && shown.every(isThere)
+    for (const one of player.work)
+      one.isMerged ||= isThere(one.key) && (hasRest || mine.has(one.key))
   }
   const comeBack = async (player: Player): Promise<void> => {
     await settle(3)
