@@ -882,6 +882,24 @@ test("what an older Live's person put into a rack that it can't load is asked ab
   assertSameSets(ann, ben)
 })
 
+test('who rearranges a rack at home leaves a plug-in that they lack its sound', async (t) => {
+  const { ann, ben, settle, clock, track } = await duo(t, { ben: { plugins: [] } })
+  const id = await addRack(ann, track, GLASS)
+  await settle()
+  await ann.do.pickSound({ id, inner: '0.0', sound: 'gongs' })
+  await settle()
+  const theirs = ben.session.sync.ids.toLive(ann.session.sync.ids.toDoc(id))
+  await clock.finish(ben.leave())
+  await addReverb(ben, theirs)
+  await clock.finish(ben.join())
+  await settle(30)
+  deepEqual(
+    inside(ann, id).map(({ name }) => name),
+    ['Reverb', 'Glass'],
+  )
+  match(Buffer.from(inside(ann, id)[1]!.sound!).toString('latin1'), /gongs/)
+})
+
 test("a Live that can't load a rack's new contents shares no sound of the former ones that nobody picked", async (t) => {
   const { ann, ben, settle, clock, track } = await duo(t, { ben: { plugins: [] } })
   const id = await addRack(ann, track, GLASS)

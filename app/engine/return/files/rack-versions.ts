@@ -2,7 +2,7 @@
 // the rack's contents, whichever side those are kept from.
 import { isFileRef, isNestedSoundKey, nestedSoundKey, parseNestedSoundKey } from '@vantoro/core'
 import type { Props, SyncClient } from '@vantoro/core'
-import { fileHash, innerAt, pluginIdOfValue, textProp } from '../../context/index.ts'
+import { fileHash, innerAt, innerPlugins, pluginIdOfValue, textProp } from '../../context/index.ts'
 import { hashOf } from '../merge-base.ts'
 import type { LiveNode } from '../../live/index.ts'
 import type { SlotRead } from './slot-export.ts'
@@ -30,6 +30,35 @@ export const formerSounds = (session: Props, live: LiveNode): string[] =>
   textProp(live, '_nsig') === undefined
     ? []
     : soundsIn(session).filter((key) => !isOfLayout(key, session, live))
+
+/**
+ * A plug-in that is missing on this computer has no sound that could be read: the session's follows it to its
+ * present place. In another run of Live each of several with one name gets the one whose turn it was.
+ */
+function soundsOfMissing(
+  session: Props,
+  former: readonly string[],
+  { live, atPointInLive }: SlotRead,
+): Props {
+  const order = new Intl.Collator('en', { numeric: true }).compare
+  const missing = innerPlugins(live).filter((inner) => inner.missing)
+  const sounds: Props = {}
+  for (const key of former.toSorted(order)) {
+    const was = parseNestedSoundKey(key)
+    if (was?.what !== 's') continue
+    const name = session[nestedSoundKey(was.sig, was.path, 'n')]
+    const isAtPoint = textProp(atPointInLive, '_nsig') === was.sig
+    const object = isAtPoint && innerAt(atPointInLive, was.path)?.object
+    const place = missing.findIndex((inner) =>
+      object ? inner.object === object : inner.name === name,
+    )
+    const [now] = place < 0 ? [] : missing.splice(place, 1)
+    for (const what of now ? (['s', 'v', 'k', 'n'] as const) : [])
+      sounds[nestedSoundKey(textProp(live, '_nsig')!, now!.path, what)] =
+        session[nestedSoundKey(was.sig, was.path, what)] ?? null
+  }
+  return sounds
+}
 
 /**
  * Whether a collaborator's new contents took the place of those in Live, whose file is `held`, and have none
@@ -88,6 +117,7 @@ export class RackVersions {
       const session = this.session(docId)
       const [mine, base] = [propsIn(this.sides.mine, docId), propsIn(this.sides.base, docId)]
       const former = formerSounds(session, live)
+      Object.assign(mine, soundsOfMissing(session, former, read))
       const own = Object.keys(mine).filter(
         (key) => isNestedSoundKey(key) && (session[key] == null || former.includes(key)),
       )

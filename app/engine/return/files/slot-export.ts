@@ -31,6 +31,8 @@ export interface SlotRead {
   later?: AgreedEntry['later']
   /** The node's props at the resume point. */
   atPoint?: Props | undefined
+  /** What Live had then, if it has run on since. */
+  atPointInLive?: LiveNode | undefined
   /** By then the person had changed it already, and the session didn't have that. */
   isOlder?: boolean
 }

@@ -60,6 +60,7 @@ interface Sources {
 export class SlotsAtPoint {
   /** Live's words are of another run than the point's. */
   readonly isRestarted: boolean
+  private readonly runsOn: boolean
   /** Its plug-ins are known to sound as they did then. */
   readonly hasSameSounds: boolean
   /** Live has exactly the Set of the point, so nobody has worked in it. */
@@ -79,6 +80,7 @@ export class SlotsAtPoint {
     this.isUntouched = since === 'untouched'
     this.isMerged = this.isUntouched && point.consumed !== undefined
     this.hasSameSounds = since !== 'running' && since !== 'restarted'
+    this.runsOn = since === 'running' || since === 'idle'
     this.isRestarted = since === 'restarted' || since === 'same-sounds'
     this.doc = point.doc
     this.own = new Set([...(point.unshared ?? []), ...madeBy(point.pending)])
@@ -111,7 +113,9 @@ export class SlotsAtPoint {
     const word = isAsThen && said !== undefined ? said : file.word
     const isKnown = [entry?.word, entry?.notMine, entry?.preview].includes(said)
     const isOlder = said !== undefined && !isKnown
-    return { file, live, docId, against, key, lacks, later, atPoint, isOlder, entry, said, word }
+    const atPointInLive = this.runsOn ? then : undefined
+    const before = { against, key, lacks, later, atPoint, atPointInLive, isOlder }
+    return { file, live, docId, ...before, entry, said, word }
   }
 
   /** The relay had not confirmed what the person did there. */
