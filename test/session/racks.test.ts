@@ -900,6 +900,28 @@ test('who rearranges a rack at home leaves a plug-in that they lack its sound', 
   match(Buffer.from(inside(ann, id)[1]!.sound!).toString('latin1'), /gongs/)
 })
 
+test("who installs a plug-in that they lacked in a rack gets the session's sound of it, unasked", async (t) => {
+  const { ann, ben, settle, clock, track } = await duo(t, { ben: { plugins: [] } })
+  const id = await addRack(ann, track, GLASS)
+  await settle()
+  await ann.do.pickSound({ id, inner: '0.0', sound: 'gongs' })
+  await settle()
+  await ben.do.save({ path: join(ben.computer.homeDir, 'Song.als') })
+  await clock.finish(ben.leave())
+  await clock.finish(ben.restartLive({ plugins: PLUGINS }))
+  const theirs = [...ben.live.set.tree.all()].find(({ inside: it }) => it?.chains)!.id
+  await addReverb(ben, theirs)
+  await ben.do.save({})
+  await clock.finish(ben.join())
+  await settle(30)
+  deepEqual(statuses(ben), [])
+  for (const [who, rack] of [
+    [ann, id],
+    [ben, theirs],
+  ] as const)
+    match(Buffer.from(inside(who, rack)[1]!.sound!).toString('latin1'), /gongs/)
+})
+
 test("a Live that can't load a rack's new contents shares no sound of the former ones that nobody picked", async (t) => {
   const { ann, ben, settle, clock, track } = await duo(t, { ben: { plugins: [] } })
   const id = await addRack(ann, track, GLASS)

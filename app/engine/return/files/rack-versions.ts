@@ -31,28 +31,29 @@ export const formerSounds = (session: Props, live: LiveNode): string[] =>
     ? []
     : soundsIn(session).filter((key) => !isOfLayout(key, session, live))
 
+/** The plug-in was missing on this computer, so its sound now is the one that it was new with. */
+export const wasMissing = ({ liveAtPoint }: SlotRead, name: string | undefined): boolean =>
+  innerPlugins(liveAtPoint).some((inner) => inner.missing && inner.name === name)
+
 /**
- * A plug-in that is missing on this computer has no sound that could be read: the session's follows it to its
- * present place. In another run of Live each of several with one name gets the one whose turn it was.
+ * Of a plug-in that this computer lacks, or lacked, the session's sound follows it to its present place. In another
+ * run of Live each of several with one name gets the one whose turn it was.
  */
-function soundsOfMissing(
-  session: Props,
-  former: readonly string[],
-  { live, atPointInLive }: SlotRead,
-): Props {
+function soundsOfLacked(session: Props, former: readonly string[], read: SlotRead): Props {
+  const { live, liveAtPoint, runsOn } = read
   const order = new Intl.Collator('en', { numeric: true }).compare
-  const missing = innerPlugins(live).filter((inner) => inner.missing)
+  const lacked = innerPlugins(live).filter((inner) => inner.missing || wasMissing(read, inner.name))
   const sounds: Props = {}
   for (const key of former.toSorted(order)) {
     const was = parseNestedSoundKey(key)
     if (was?.what !== 's') continue
     const name = session[nestedSoundKey(was.sig, was.path, 'n')]
-    const isAtPoint = textProp(atPointInLive, '_nsig') === was.sig
-    const object = isAtPoint && innerAt(atPointInLive, was.path)?.object
-    const place = missing.findIndex((inner) =>
+    const isAtPoint = runsOn && textProp(liveAtPoint, '_nsig') === was.sig
+    const object = isAtPoint && innerAt(liveAtPoint, was.path)?.object
+    const place = lacked.findIndex((inner) =>
       object ? inner.object === object : inner.name === name,
     )
-    const [now] = place < 0 ? [] : missing.splice(place, 1)
+    const [now] = place < 0 ? [] : lacked.splice(place, 1)
     for (const what of now ? (['s', 'v', 'k', 'n'] as const) : [])
       sounds[nestedSoundKey(textProp(live, '_nsig')!, now!.path, what)] =
         session[nestedSoundKey(was.sig, was.path, what)] ?? null
@@ -117,7 +118,7 @@ export class RackVersions {
       const session = this.session(docId)
       const [mine, base] = [propsIn(this.sides.mine, docId), propsIn(this.sides.base, docId)]
       const former = formerSounds(session, live)
-      Object.assign(mine, soundsOfMissing(session, former, read))
+      Object.assign(mine, soundsOfLacked(session, former, read))
       const own = Object.keys(mine).filter(
         (key) => isNestedSoundKey(key) && (session[key] == null || former.includes(key)),
       )

@@ -15,7 +15,7 @@ import type { HelperWaits } from './helper-waits.ts'
 import type { KeptValues } from './kept-values.ts'
 import { MERGE_READS, checkWanted } from './options.ts'
 import type { Abort, ReturnContext, ReturnModules, ReturningOptions } from './options.ts'
-import { RackVersions, formerSounds, propsIn } from './rack-versions.ts'
+import { RackVersions, formerSounds, propsIn, wasMissing } from './rack-versions.ts'
 import { noteLoadedPreset } from './slot-records.ts'
 import type { SlotRecords } from './slot-records.ts'
 import { SlotsAtPoint, isBareHash } from './slots-at-point.ts'
@@ -317,6 +317,7 @@ export class ReturnRead {
     const { ctx, records } = this.parts
     const { docId, file, said } = seen
     const { kind, word, keys } = file
+    if (file.inner && wasMissing(seen, file.inner.name)) return this.takeUnchanged(seen)
     const confirmed = ctx.client.confirmedDoc.get(docId)?.props
     seen.against = slotValues(file, ctx.client.doc.get(docId)?.props ?? seen.atPoint)
     // A Live without the helper got the rack empty, or the plug-in with its first sound, and nobody has put

@@ -31,8 +31,10 @@ export interface SlotRead {
   later?: AgreedEntry['later']
   /** The node's props at the resume point. */
   atPoint?: Props | undefined
-  /** What Live had then, if it has run on since. */
-  atPointInLive?: LiveNode | undefined
+  /** What Live had then. */
+  liveAtPoint?: LiveNode | undefined
+  /** Live has run on since, so that it still names its objects alike. */
+  runsOn?: boolean
   /** By then the person had changed it already, and the session didn't have that. */
   isOlder?: boolean
 }

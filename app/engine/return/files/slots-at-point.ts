@@ -113,9 +113,8 @@ export class SlotsAtPoint {
     const word = isAsThen && said !== undefined ? said : file.word
     const isKnown = [entry?.word, entry?.notMine, entry?.preview].includes(said)
     const isOlder = said !== undefined && !isKnown
-    const atPointInLive = this.runsOn ? then : undefined
-    const before = { against, key, lacks, later, atPoint, atPointInLive, isOlder }
-    return { file, live, docId, ...before, entry, said, word }
+    const before = { against, key, lacks, later, atPoint, liveAtPoint: then, isOlder }
+    return { file, live, docId, ...before, runsOn: this.runsOn, entry, said, word }
   }
 
   /** The relay had not confirmed what the person did there. */
