@@ -824,6 +824,24 @@ test("one's own sound in a disputed rack is heard again after theirs, also once 
   }
 })
 
+test("one's own sound in a disputed rack is kept also after a collaborator has rearranged theirs", async (t) => {
+  const { ann, ben, settle, clock, track } = await duo(t)
+  const id = await addRack(ann, track, GLASS)
+  await settle()
+  await clock.finish(ben.leave())
+  await addReverb(ann, id)
+  await ben.do.pickSound({ id, inner: '0.0', sound: 'gongs' })
+  await settle()
+  await clock.finish(ben.join())
+  await settle()
+  await ann.do.addChain({ id, chain: { name: 'B', devices: [] } })
+  await settle()
+  conflictsOf(ben).keep('mine', 'all')
+  await settle(30)
+  match(Buffer.from(inside(ann, id)[0]!.sound!).toString('latin1'), /gongs/)
+  assertSameSets(ann, ben)
+})
+
 test("while a rack is disputed, the session keeps the sounds in a collaborator's version of it", async (t) => {
   const { ann, ben, id, settle } = await rackOnDrives(t)
   ben.drive!.setPlugged(false)

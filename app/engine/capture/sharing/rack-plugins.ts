@@ -1,7 +1,13 @@
 // The session names the sounds of the plug-ins inside a rack by their places. So a rack that was rearranged
 // here shares none of them until its new contents have carried the keys along, or until a minute has
 // passed without that.
-import { SONG_ID, isNestedSoundKey, nestedSoundKey, parseNestedSoundKey } from '@vantoro/core'
+import {
+  SONG_ID,
+  isNestedSoundKey,
+  listOf,
+  nestedSoundKey,
+  parseNestedSoundKey,
+} from '@vantoro/core'
 import type { DocChange, DocNode, NestedSound, Props } from '@vantoro/core'
 import {
   KeyedTimers,
@@ -44,6 +50,8 @@ export class RackPlugins {
   /** Like all here, by the rack's document id, which a restart of Live leaves as it is. */
   private readonly remakes: KeyedTimers
   private readonly formerSounds: KeyedTimers
+  /** Racks of which a version was chosen since: its sounds are newer than those for other layouts. */
+  private readonly decided = new Set<string>()
   private readonly unnamed: KeyedTimers
   private readonly missing: MissingInners
 
@@ -84,6 +92,7 @@ export class RackPlugins {
   docChanged(changes: readonly DocChange[]): void {
     for (const change of changes) {
       if (change.kind !== 'set') continue
+      this.noteDecided(change)
       const sound = parseNestedSoundKey(change.key)
       const live = sound ? this.scope.liveOf(change.id) : undefined
       const sig = rackSig(live)
@@ -97,6 +106,14 @@ export class RackPlugins {
         this.placeNow(live, change.id, sound) !== undefined
       this.moveFormerSoundsLater(change.id, knows ? FORMER_SOUNDS_MS : 2 * FORMER_SOUNDS_MS)
     }
+  }
+
+  /** A decision first gives the rack its contents, then tells of itself. */
+  private noteDecided({ id, key, value, prev }: DocChange & { kind: 'set' }): void {
+    if (key === 'preset') this.decided.delete(id)
+    if (key !== 'status' || (prev === 'open' && value === 'theirs')) return
+    const { target, keys } = this.scope.doc.get(id)?.props ?? {}
+    if (typeof target === 'string' && listOf(keys).includes('preset')) this.decided.add(target)
   }
 
   /** The version that was chosen in a conflict may lack a plug-in's name, without which nobody checks its sound. */
@@ -168,6 +185,7 @@ export class RackPlugins {
   forget(docId: string): void {
     this.endRemake(docId)
     this.formerSounds.cancel(docId)
+    this.decided.delete(docId)
     this.unnamed.cancel(docId)
     this.layouts.forget(docId)
     this.loadWaits.forget(docId)
@@ -311,7 +329,7 @@ export class RackPlugins {
     if (isDisputed) return
     const { cleared, carried } = this.soundsFollowed(live, node, {
       all: false,
-      isNewer: true,
+      isNewer: !this.decided.delete(docId),
       // Whoever rearranged the rack may have left.
       placeNow: (was) =>
         this.placeNow(live, docId, was) ?? this.layouts.placeByName(docId, was, innerPlugins(live)),
