@@ -123,7 +123,7 @@ for (const seed of [4, 7]) {
 }
 
 // `npm run soak -- --only crossings` runs more.
-for (const seed of [2, 3, 6, 5058, 6038]) {
+for (const seed of [2, 3, 6, 7, 6038]) {
   test(`people who arrange one place within half a second lose and double nothing (seed ${seed})`, () =>
     runRandomCrossings(seed))
 }

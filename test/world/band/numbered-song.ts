@@ -1,11 +1,15 @@
 // A small song in which each sound has a number, and its automation has that as its value: so whatever people
 // arrange, it can be told what is there, how often, and whether the automation still lies where it was drawn.
+import { existsSync, statSync } from 'node:fs'
 import { basename, join } from 'node:path'
+import { isDeepStrictEqual } from 'node:util'
 import { textOf } from '@vantoro/core'
 import type { Musician } from './musician.ts'
 
 const CLIPS = 4
 const BEATS = 8
+/** The part that equal loops have. */
+const LOOP = 41
 export const LANE = 'mixer:volume'
 
 /** A note, or a beat of a sample. */
@@ -17,7 +21,14 @@ export interface Sound {
   beat: number
   /** In a take lane it isn't. */
   isHeard: boolean
+  isSlow: boolean
 }
+
+/** The warp markers of a sample that plays at half its speed. */
+export const SLOW = [
+  [0, 0],
+  [BEATS, BEATS],
+]
 
 export const firstOfBeat = (number: number): number => Math.floor(number / 10) * 10
 export const valueOf = (number: number): number => number / 1e4
@@ -36,6 +47,23 @@ const beatsOf = (part: number): number[] =>
 
 export const notesOf = (part: number) => beatsOf(part).map(noteOf)
 
+/** The first of those parts that are recorded. */
+const TAKES = 90
+const TAKE_BEATS = 4
+const HEADER = 44
+const BYTES_PER_SECOND = 88_200
+
+/** A take's file has a random name, so its length tells which part it is: a bar at 120 bpm, or a little less. */
+export const secondsOf = (take: number): number => 2 - (take - TAKES) / 1000
+
+function partOf(path: string): number {
+  const named = /^\d+\b/.exec(basename(path))
+  if (named) return Number(named[0])
+  const seconds = existsSync(path) ? (statSync(path).size - HEADER) / BYTES_PER_SECOND : 0
+  // What was consolidated has none.
+  return seconds > 1 ? TAKES + Math.round((2 - seconds) * 1000) : 0
+}
+
 export const clipsOf = ({ live: { set } }: Musician) =>
   set.tree.order('tracks').flatMap((track) => set.tree.children(track, 'clip'))
 
@@ -46,8 +74,7 @@ export function soundsOf({ live: { set } }: Musician, track: string): Sound[] {
       number: Number(pitch) * 100 + Number(velocity),
       start: Number(start),
     }))
-    // What was consolidated has a file of another name.
-    const part = typeof props._path === 'string' ? parseInt(basename(props._path)) || 0 : undefined
+    const part = typeof props._path === 'string' ? partOf(props._path) : undefined
     const beats = beatsOf(part ?? 0).map((number) => ({ number, start: startOf(number) }))
     return (part === undefined ? notes : beats)
       .filter(({ start }) => start >= from && start < from + length)
@@ -56,8 +83,17 @@ export function soundsOf({ live: { set } }: Musician, track: string): Sound[] {
         clip,
         beat: Number(props.start) + start - from,
         isHeard: !props.take,
+        isSlow: isDeepStrictEqual(props.warps, SLOW),
       }))
   })
+}
+
+/** What somebody's recording will replace. */
+export function soundsUnderTake(musician: Musician): Sound[] {
+  const take = clipsOf(musician).find(({ props }) => props._recording)
+  if (!take) return []
+  const [start, end] = [Number(take.props.start), Number(take.props.start) + TAKE_BEATS]
+  return soundsOf(musician, take.parent!).filter(({ beat }) => beat > start && beat < end)
 }
 
 /** All that is in the song, such as "sound 4230" and "automation 4230", each as often as it is there. */
@@ -72,7 +108,9 @@ export function contentsOf(musician: Musician): string[] {
       )
       return `${isInPlace ? 'automation' : 'stray automation'} ${number}`
     })
-    return [...points, ...sounds.map((one) => `${one.isHeard ? 'sound' : 'unheard'} ${one.number}`)]
+    const heard = sounds.map((one) => `${one.isHeard ? 'sound' : 'unheard'} ${one.number}`)
+    const slow = sounds.filter((one) => one.isSlow).map(({ number }) => `slow ${number}`)
+    return [...points, ...heard, ...slow]
   })
   const locators = tree
     .children('song', 'locator')
@@ -80,31 +118,45 @@ export function contentsOf(musician: Musician): string[] {
   return [...inTracks, ...locators]
 }
 
+/** Arranged clips that are named after their parts, arranged loops without names that are all alike, or Session clips. */
+export type Layout = 'song' | 'loops' | 'slots'
+
 /** Lays the song out in new tracks, and deletes the former ones. */
-export async function layOutSong({ do: hand, live, computer }: Musician): Promise<void> {
+export async function layOutSong(
+  { do: hand, live, computer }: Musician,
+  layout: Layout = 'song',
+): Promise<void> {
   const { tree } = live.set
-  const former = [...tree.order('tracks')]
+  const [former, scenes] = [[...tree.order('tracks')], tree.order('scenes')]
   const [notes, voice] = await Promise.all([
     hand.addTracks({ name: 'Notes' }),
     hand.addTracks({ name: 'Voice', kind: 'audio' }),
     ...tree.children('song', 'locator').map(({ id }) => hand.erase({ id })),
   ])
-  const clips = Array.from({ length: CLIPS }, (_, place) => {
-    const [part, sample] = [40 + place, 50 + place]
-    const props = { view: 'arrangement', start: place * BEATS, length: BEATS, name: `${part}` }
+  const places = Array.from({ length: CLIPS }, (_, place) => place)
+  const partAt = (place: number): number => (layout === 'loops' ? LOOP : 40 + place)
+  const clips = places.map((place) => {
+    const [part, sample] = [partAt(place), partAt(place) + 10]
+    const props = {
+      length: BEATS,
+      ...(layout === 'slots'
+        ? { view: 'session', scene: scenes[place]! }
+        : { view: 'arrangement', start: place * BEATS }),
+      ...(layout !== 'loops' && { name: `${part}` }),
+    }
     const path = join(computer.homeDir, `Samples/${sample}.wav`)
     return [
       hand.addClips({ track: notes, props, notes: notesOf(part) }),
       hand.addClips({ track: voice, props, path }),
-      hand.add({ type: 'locator', props: { time: place * BEATS, name: `${part}` } }),
+      hand.add({ type: 'locator', props: { time: place * BEATS, name: `${40 + place}` } }),
     ]
   })
   const lanes = [notes, voice].map((id, line) => {
-    const points = Array.from({ length: CLIPS }, (_, place) => {
-      const number = beatsOf(40 + line * 10 + place)[2]!
+    const points = places.map((place) => {
+      const number = beatsOf(partAt(place) + line * 10)[2]!
       return [place * BEATS + startOf(number), valueOf(number)]
     })
-    return hand.draw({ id, target: LANE, points })
+    return hand.draw({ id, target: LANE, points: layout === 'slots' ? [] : points })
   })
   await Promise.all([...clips.flat(), ...lanes, ...former.map((id) => hand.erase({ id }))])
 }

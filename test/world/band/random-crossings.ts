@@ -2,72 +2,54 @@
 // with the same song and is judged by itself: only what somebody removed is gone, and only what they copied is doubled.
 import { deepEqual } from 'node:assert/strict'
 import { join } from 'node:path'
-import { pause } from '@vantoro/core'
+import { pause, textOf } from '@vantoro/core'
+import type { Live } from '../../../stand-ins/live/index.ts'
 import { picker, unlessRefused } from './actions.ts'
-import type { Action, Turn } from './actions.ts'
 import { band, liveFarApart } from './band.ts'
 import type { Band } from './band.ts'
+import { ACTS, SLOT_ACTS } from './crossing-acts.ts'
 import type { Musician } from './musician.ts'
 import * as song from './numbered-song.ts'
-import { ARRANGING, JUST_MS } from './random-arranging.ts'
+import { JUST_MS } from './random-arranging.ts'
 import { decideConflicts } from './random-band.ts'
 import { assertSameSets, differences } from './same-sets.ts'
 
 const TOGETHER_MS = 500
 /** What others do sooner than that may have reached the Live of somebody who goes home. */
 const GONE_MS = 6000
+const LAYOUTS: song.Layout[] = ['song', 'song', 'song', 'loops', 'slots']
 /** Sounds at the start and in the middle of a clip that has others around it. */
 const PLACES = [4100, 4140, 4200, 4240]
-
-/** One of those that a clip at their place plays. */
-function anySound({ musician, any, random }: Turn, test?: Parameters<Turn['any']>[1]) {
-  const clip = any('clip', test)
-  const track = musician.live.set.get(clip).parent!
-  const sounds = song.soundsOf(musician, track).filter((sound) => sound.clip === clip)
-  return { track, ...random.pick(sounds) }
-}
-
-const ACTS: Record<string, Action> = {
-  insertTime: ARRANGING.insertTime!,
-  deleteTime: ARRANGING.deleteTime!,
-  duplicateTime: ARRANGING.duplicateTime!,
-  moveTime: ARRANGING.moveTime!,
-  duplicate: ARRANGING.duplicate!,
-  split: ARRANGING.split!,
-  crop: ARRANGING.crop!,
-  consolidate: ARRANGING.consolidate!,
-  erase: ARRANGING.erase!,
-  drag: ({ hand, any, beat, random }) =>
-    hand.set({ id: any('clip'), props: { start: beat + random.int(9) } }),
-  /** Over whatever lies there. */
-  draw: ({ musician, hand, beat, random }) => {
-    const [track] = musician.live.set.tree.order('tracks')
-    const [part, start] = [60 + random.int(30), beat + random.int(5)]
-    const props = { view: 'arrangement', start, length: 4, name: `${part}` }
-    return hand.addClips({ track: track!, props, notes: song.notesOf(part).slice(0, 4) })
-  },
-  write: (turn) => {
-    const { clip, number } = anySound(turn, ({ kind }) => kind === 'midi')
-    const props = song.noteOf(song.firstOfBeat(number) + 1 + turn.random.int(9))
-    return turn.hand.notes({ clip, add: [{ props }] })
-  },
-  mark: (turn) => {
-    const { track, beat, number } = anySound(turn, ({ take }) => !take)
-    const lane = turn.musician.live.set.tree.lane(track, song.LANE)?.points ?? []
-    const points = [...lane.filter(([at]) => at !== beat), [beat, song.valueOf(number)]]
-    return turn.hand.draw({
-      id: track,
-      target: song.LANE,
-      points: points.sort(([a], [b]) => a! - b!),
-    })
-  },
-}
+const LOOP_PLACES = [4100, 4140]
+const AT_WORK_IN_SLOTS = ['41', '42']
 
 interface Act {
   by: Musician
-  /** What was in their own Live just before and after it. */
-  before: string[]
-  after: string[]
+  /** What came and went in their own Live as they did it. */
+  changes: Map<string, number>
+  /** What lay under a take as it began: others may have moved that away since. */
+  recordedOver: Set<string>
+}
+
+const countIn = (contents: string[], thing: string): number =>
+  contents.filter((one) => one === thing).length
+
+/** Their hands, of which each act is noted. */
+function watched({ by, changes, recordedOver }: Act): Live['do'] {
+  return new Proxy(by.live.do, {
+    get: (levers, name: keyof Live['do']) => (given: never) => {
+      const before = song.contentsOf(by)
+      const done = (levers[name] as (given: never) => Promise<unknown>)(given)
+      const after = song.contentsOf(by)
+      for (const thing of new Set([...before, ...after])) {
+        const change = countIn(after, thing) - countIn(before, thing)
+        changes.set(thing, (changes.get(thing) ?? 0) + change)
+      }
+      if (name === 'record')
+        for (const { number } of song.soundsUnderTake(by)) recordedOver.add(`sound ${number}`)
+      return done
+    },
+  })
 }
 
 /** Two or three acts at one place. */
@@ -76,14 +58,19 @@ class Round {
   readonly done: string[] = []
   private readonly group: Band
   private readonly before: string[]
+  private readonly layout: song.Layout
   /** The sound at which people work, wherever others move it. */
   private readonly place: number
+  /** Automation doesn't follow what others slide under it. */
+  private readonly leftOut: string
   private readonly acts: Act[] = []
 
-  constructor(group: Band) {
+  constructor(group: Band, layout: song.Layout) {
     this.group = group
+    this.layout = layout
     this.before = song.contentsOf(group.musicians[0]!)
-    this.place = group.random.pick(PLACES)
+    this.place = group.random.pick(layout === 'loops' ? LOOP_PLACES : PLACES)
+    this.leftOut = group.random.pick(['mark', 'slide'])
     for (const musician of group.musicians) {
       musician.problems.length = musician.live.record.length = 0
       musician.takesMoved = 0
@@ -93,23 +80,27 @@ class Round {
   async play(): Promise<void> {
     const { musicians, random, clock } = this.group
     const atHome = random.chance(0.3) ? random.pick(musicians) : undefined
+    const keepsLive = random.chance(0.3)
     if (atHome) {
-      this.done.push(`${atHome.name} is at home`)
+      this.done.push(`${atHome.name} is at home${keepsLive ? ' with Live open' : ''}`)
       await atHome.do.save({})
       await atHome.leave()
-      await atHome.restartLive()
+      if (!keepsLive) await atHome.restartLive()
       await pause(clock, GONE_MS)
     }
     const people = random.shuffle(musicians)
     const acts = Array.from({ length: 2 + random.int(2) }, async (_, turn) => {
-      const ms = random.int(TOGETHER_MS)
+      const [by, ms] = [people[turn % people.length]!, random.int(TOGETHER_MS)]
       await pause(clock, ms)
-      await this.act(people[turn % people.length]!, ms)
+      // Nobody arranges while they record.
+      while (by.live.set.ui.recording) await pause(clock, TOGETHER_MS)
+      await this.act(by, ms)
     })
     await Promise.all(acts)
     if (atHome) {
+      await pause(clock, random.pick([0, 20_000]))
       await atHome.do.save({})
-      await atHome.restartLive()
+      if (!keepsLive) await atHome.restartLive()
       await atHome.join()
     }
   }
@@ -117,27 +108,31 @@ class Round {
   private async act(by: Musician, ms: number): Promise<void> {
     const { random, clock } = this.group
     const { live } = by
-    const name = random.pick(Object.keys(ACTS))
+    const isInSlots = this.layout === 'slots'
+    const acts = isInSlots ? SLOT_ACTS : ACTS
+    const name = random.pick(Object.keys(acts).filter((one) => one !== this.leftOut))
     const startsNow = (): string =>
       JSON.stringify(song.clipsOf(by).map(({ props: { start } }) => start))
     // Nobody draws at clips that are just moving.
     if (name === 'mark')
       for (let starts; starts !== startsNow(); await pause(clock, JUST_MS)) starts = startsNow()
     const sounds = live.set.tree.order('tracks').flatMap((track) => song.soundsOf(by, track))
-    const beat = Math.floor(sounds.find(({ number }) => number === this.place)?.beat ?? 0)
+    const places = sounds.filter(({ number }) => number === this.place)
+    const beat = Math.floor(places[this.layout === 'loops' ? 1 : 0]?.beat || 0)
     const isElsewhere = (id: string): boolean => {
       const { type, props } = live.set.get(id)
       const start = Number(props.start)
+      if (isInSlots) return type === 'clip' && !AT_WORK_IN_SLOTS.includes(textOf(props.name))
       return type === 'clip' && (start > beat || start + Number(props.length) < beat)
     }
     const any = picker(live, random, isElsewhere)
     this.done.push(`${by.name}: ${name} at beat ${beat} after ${ms} ms`)
-    const before = song.contentsOf(by)
-    const done = unlessRefused(() =>
-      ACTS[name]!({ musician: by, hand: live.do, random, any, beat, later: () => {} }),
+    const act = { by, changes: new Map(), recordedOver: new Set<string>() }
+    this.acts.push(act)
+    const hand = watched(act)
+    await unlessRefused(() =>
+      acts[name]!({ musician: by, hand, random, any, beat, later: () => {} }),
     )
-    this.acts.push({ by, before, after: song.contentsOf(by) })
-    await done
   }
 
   /** `isAsked`: somebody chose between versions, and may have lost theirs. */
@@ -145,16 +140,14 @@ class Round {
     const { acts, before } = this
     const { musicians } = this.group
     const now = song.contentsOf(musicians[0]!)
-    const countIn = (contents: string[], thing: string): number =>
-      contents.filter((one) => one === thing).length
     const changesOf = (thing: string): { by: Musician; change: number }[] =>
-      acts.map((act) => ({
-        by: act.by,
-        change: countIn(act.after, thing) - countIn(act.before, thing),
-      }))
+      acts.map(({ by, changes, recordedOver }) => {
+        const change = changes.get(thing) ?? 0
+        return { by, change: recordedOver.has(thing) ? Math.min(change, -1) : change }
+      })
     const isGone = (thing: string): boolean =>
       countIn(now, thing) < countIn(before, thing) ||
-      changesOf(thing).some(({ change }) => change < 0)
+      acts.some(({ changes }) => changes.get(thing)! < 0)
 
     const judge = (thing: string): string[] => {
       const [, kind, name] = /^(.*) (.*)$/.exec(thing)!
@@ -172,13 +165,20 @@ class Round {
       // So may the version that wasn't chosen.
       const isMoved = isAsked || musicians.some(({ takesMoved }) => takesMoved > 0)
       const unheard = isMoved ? countIn(now, `unheard ${name}`) : 0
-      const isWrong =
-        kind === 'unheard'
-          ? count > most && !isMoved
-          : count > most || (kind !== 'stray automation' && count + unheard < least)
-      return isWrong ? [`${thing} is there ${count} times, not ${count > most ? most : least}`] : []
+      // The automation of what went into a take lane stays where it is.
+      const isLeft = kind === 'stray automation' && count - unheard <= most
+      // A copy of a stretched clip is stretched.
+      const isMore = count > most && kind !== 'slow' && !isLeft && !(kind === 'unheard' && isMoved)
+      const isLess = count + unheard < least && kind !== 'unheard' && kind !== 'stray automation'
+      return isMore || isLess
+        ? [`${thing} is there ${count} times, not ${isMore ? most : least}`]
+        : []
     }
-    const things = new Set([...before, ...now, ...acts.flatMap(({ after }) => after)])
+    const things = new Set([
+      ...before,
+      ...now,
+      ...acts.flatMap(({ changes }) => [...changes.keys()]),
+    ])
     deepEqual([...things].sort().flatMap(judge), [])
   }
 }
@@ -198,7 +198,7 @@ export async function runRandomCrossings(seed: number, rounds = 10): Promise<voi
     return [name, { live: { lanesDelayMs, slowApplyTicks: busyTicks[place] ?? 0 } }]
   })
   const group = await band(null, { seed, people: Object.fromEntries(people) })
-  const { clock, musicians, settle } = group
+  const { clock, random, musicians, settle } = group
   const [ann, ...others] = musicians
   let round: Round | undefined
   try {
@@ -207,9 +207,10 @@ export async function runRandomCrossings(seed: number, rounds = 10): Promise<voi
     song.writeSamples(ann!)
     liveFarApart(group)
     for (let count = 0; count < rounds; count++) {
-      await clock.finish(song.layOutSong(ann!))
+      const layout = random.pick(LAYOUTS)
+      await clock.finish(song.layOutSong(ann!, layout))
       await settle(3)
-      round = new Round(group)
+      round = new Round(group, layout)
       await clock.finish(round.play())
       await settle()
       const isAsked = musicians.some(({ session }) =>
