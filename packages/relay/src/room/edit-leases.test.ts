@@ -128,6 +128,11 @@ test('one gesture is refused whole, unless it brings music that exists nowhere e
       [...split, set('t001', { name: 'Bass' }), { op: 'delete', id: 'c003' }],
       [0, 1, 2, 4],
     ],
+    // Whoever writes notes elsewhere at that moment keeps those.
+    [
+      [set('c002', { start: 12 }), splice(1), note('c003', 65)],
+      [0, 1],
+    ],
     [[...split, note('c004', 72)], []],
     [[set('c002', { length: 9 }), note('c002', 64)], []],
   ]

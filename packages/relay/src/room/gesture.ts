@@ -62,6 +62,10 @@ export class Gesture {
   readonly arranges: boolean
   /** The notes that it changes or deletes, as they were, and what the clips played that it deletes. */
   readonly former: ReadonlyMap<string, readonly string[]>
+  /** It moves several clips, as inserted and deleted time does. */
+  readonly movesTime: boolean
+  /** What it moves. */
+  readonly moved: readonly DocOp[]
   private readonly copies: boolean
   private readonly cut: ReadonlySet<string>
   private rooms: Map<string, DocOp> | undefined
@@ -70,6 +74,8 @@ export class Gesture {
     this.ops = ops
     this.doc = doc
     this.arranges = ops.some(arranges)
+    this.moved = ops.filter((op) => sets(op, 'start') && doc.get(op.id)?.type !== 'note')
+    this.movesTime = this.moved.length > 1
     this.copies = ops.some(isNewClip)
     const cut = ops.filter((op) => op.op === 'delete' || sets(op, 'length'))
     this.cut = new Set(cut.map(({ id }) => id))

@@ -18,13 +18,17 @@ const shifts = (op: DocOp): boolean => sets(op, 'start') && !sets(op, 'length')
 /** Whether it shifts or replaces clips, as no recording does: what it makes is a copy of what was there. */
 const onlyCopies = ({ ops }: Gesture): boolean => ops.some((op) => op.op === 'delete' || shifts(op))
 
-/** The notes that somebody wrote in a clip just before cutting it: the new clip has copies of them. */
-export function notesBeforeCut({ ops, doc }: Gesture): ReadonlySet<DocOp> {
+/** The notes that the person also wrote, but for those for which they have made their clip longer. */
+export function notesBeside({ ops, doc, movesTime }: Gesture): ReadonlySet<DocOp> {
   const notes = ops.filter((op) => op.op === 'create' && op.type === 'note') as CreateOp[]
   const clips = new Set(ops.filter(isNewClip).map(({ id }) => id))
   const textOf = (note: CreateOp): string => JSON.stringify([noteText(note), note.props.start])
   const copies = new Set(notes.filter(({ parent }) => clips.has(parent)).map(textOf))
-  return new Set(notes.filter((note) => doc.has(note.parent) && copies.has(textOf(note))))
+  const sized = new Set(ops.flatMap((op) => (sets(op, 'length') ? op.id : [])))
+  // Where they cut the clip just after, the new one has copies of them.
+  const isBeside = (note: CreateOp): boolean =>
+    doc.has(note.parent) && (movesTime || !sized.has(note.parent) || copies.has(textOf(note)))
+  return new Set(notes.filter(isBeside))
 }
 
 /**
@@ -38,7 +42,7 @@ export function bringsNewNotes(
   const { ops, doc } = gesture
   const created = ops.filter((op) => op.op === 'create')
   const ids = new Set(created.map(({ id }) => id))
-  const written = notesBeforeCut(gesture)
+  const written = notesBeside(gesture)
   const isCopied = (op: CreateOp): boolean =>
     STRETCH.has(op.type) && (op.type !== 'note' || ids.has(op.parent) || written.has(op))
   if (!created.every(isCopied)) return true

@@ -6,7 +6,7 @@ import { CONTENTS, IN_LIVE_MS, PLACE, POINTS, SETTINGS } from './edit-leases.ts'
 import type { EditLeases, Editor, GestureHolder } from './edit-leases.ts'
 import { isNewClip, sets, tracksOf } from './gesture.ts'
 import type { Gesture } from './gesture.ts'
-import { bringsNewNotes, clipsDrawnApart, newSounds, notesBeforeCut } from './new-music.ts'
+import { bringsNewNotes, clipsDrawnApart, newSounds, notesBeside } from './new-music.ts'
 
 /** Automation that moves with clips is sent a moment after them, and so is the rest of what is too much for one batch. */
 const FOLLOWS_MS = 250
@@ -40,7 +40,7 @@ export class RefusedGestures {
   /** Music that exists nowhere else is taken in any case. */
   holderOf(peer: Editor, gesture: Gesture, now: number): GestureHolder {
     const { leases } = this
-    const { ops, doc } = gesture
+    const { ops, doc, moved, movesTime } = gesture
     const last = this.lastOf(peer, now)
     const parts = ops.filter(
       (op) =>
@@ -48,14 +48,14 @@ export class RefusedGestures {
         (op.op === 'delete' && (last?.uncut.has(op.id) || leases.hasCovered(peer, op, now))),
     )
     const earlier = last && this.continuedBy(last, parts, gesture)
-    const moved = ops.filter((op) => sets(op, 'start') && doc.get(op.id)?.type !== 'note')
-    const movesTime = moved.length > 1
     // What somebody draws keeps nobody from moving clips: the automation there follows a moment later.
     const crossed = moved.length > 0 ? parts.filter(({ op }) => op !== 'splice') : parts
     const holder = earlier ?? this.crossedBy(peer, crossed, gesture, now)
     if (holder === null || bringsNewNotes(gesture, (clip) => leases.formerContents(clip)))
       return (op) => {
-        if (op.op === 'splice' && moved.length > 0) return leases.holderOf(peer, op, POINTS, now)
+        // Where its clips are taken though others have moved them, its automation lies under those.
+        if (op.op === 'splice' && moved.length > 0)
+          return holder === null ? leases.holderOf(peer, op, POINTS, now) : null
         if (movesTime) return null
         // What a new clip covers may lie elsewhere by now: its person's app cuts what is there.
         const cut = holder === null ? undefined : gesture.roomFor(op)
@@ -68,7 +68,7 @@ export class RefusedGestures {
       leases.changedByOthers(peer),
       (clip) => leases.isRenamed(peer, clip, now),
     )
-    const written = notesBeforeCut(gesture)
+    const written = notesBeside(gesture)
     const isTaken = (op: DocOp): boolean =>
       sounds.has(op.id) || isNewLane(op) || drawn.has(op) || written.has(op)
     const holderOf: GestureHolder = (op) => (isTaken(op) ? null : holder)
