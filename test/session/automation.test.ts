@@ -183,6 +183,61 @@ test('a lane that somebody clears just before others move time stays empty', asy
   assert.equal(laneOf(ann, 'mixer:pan'), undefined)
 })
 
+test('automation moves with time in one step, though Live tells of it later than of the clips', async (t) => {
+  const { ann, ben, clock, settle } = await bandWithClips(t, [0, 8, 16, 24], { lanesDelayMs: 80 })
+  const points = [2, 18, 26].map((beat): Point => [beat, beat / 100])
+  await draw(ann, VOLUME, points)
+  await settle()
+  ben.live.options.lanesDelayMs = 80
+  ann.computer.network.latency = [30, 30]
+  ben.computer.network.latency = [500, 500]
+  await ann.do.deleteTime({ at: 8, length: 4 })
+  await clock.runAsync(50)
+  await draw(ben, VOLUME, [...points, [28, 0.5]])
+  await clock.runAsync(500)
+  await clock.finish(ann.session.undo.undoStep())
+  await settle()
+  assertSameSets(ann, ben)
+  assert.deepEqual(laneOf(ann, VOLUME)?.points, [...points, [28, 0.5]])
+})
+
+test('automation that is locked to the song stays where somebody drags all that lies behind a beat', async (t) => {
+  const { ann, ben, clock, settle } = await bandWithClips(t, [0, 8, 16, 24])
+  await draw(ann, VOLUME, [[18, 0.5]])
+  await settle()
+  await clock.runAsync('10 s')
+  const clips = ann.live.set.tree.children(trackOf(ann), 'clip')
+  for (const { id, props } of clips.slice(2).reverse())
+    void ann.do.set({ id, props: { start: Number(props.start) + 8 } })
+  await settle()
+  assertSameSets(ann, ben)
+  assert.deepEqual(laneOf(ann, VOLUME)?.points, [[18, 0.5]])
+})
+
+test('whoever draws while their Live still shows time that was refused draws under the same clip', async (t) => {
+  const { ann, ben, clock, settle } = await bandWithClips(t, [0, 8, 16, 24])
+  for (const { computer } of [ann, ben]) computer.network.latency = [100, 100]
+  const draws: ['deleteTime' | 'insertTime', drawn: number, there: number][] = [
+    ['deleteTime', 9, 13],
+    ['insertTime', 11, 7],
+  ]
+  for (const [gesture, drawn, there] of draws) {
+    await draw(ann, VOLUME, [[2, 0.25]])
+    await settle()
+    void ben.do.insertTime({ at: 24, length: 8 })
+    await clock.runAsync(50)
+    void ann.do[gesture]({ at: 6, length: 4 })
+    await clock.runAsync(200)
+    await draw(ann, VOLUME, [
+      [2, 0.25],
+      [drawn, 0.5],
+    ])
+    await settle()
+    assertSameSets(ann, ben)
+    assert.deepEqual(laneOf(ann, VOLUME)?.points[1], [there, 0.5])
+  }
+})
+
 test('automation that somebody draws without having seen that time was inserted or deleted goes with it', async (t) => {
   const { ann, ben, clock, settle } = await bandWithClips(t, [0, 8, 16, 24])
   await settle()

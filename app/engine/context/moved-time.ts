@@ -26,6 +26,8 @@ export interface MovedTime {
 export const SAME_BEAT = 1e-6
 /** Until Live has told of what the person did. */
 export const TOLD_MS = 150
+/** Until Live has told of the automation that moved with clips. */
+export const LANES_TOLD_MS = 300
 
 export interface MovedClips extends MovedTime {
   ids: string[]
@@ -85,6 +87,8 @@ export interface OwnTime {
   back: ChangedTime
   /** Whose automation went along. */
   tracks: ReadonlySet<string | null>
+  /** When Live told of the clips. */
+  at: number
 }
 
 /** How far the song's time in Live is the session's. */

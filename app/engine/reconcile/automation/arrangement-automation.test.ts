@@ -117,7 +117,13 @@ test('a lane that Live dropped with a reloaded device is written again', async (
 
 test('whoever moves time before Live shows what others moved and drew moves that as well', async (t) => {
   const [time, back] = [4, -4].map((by) => asChangedTime({ from: by > 0 ? 6 : 10, by, ids: [] }))
-  const own: OwnTime = { live: time!, session: time!, back: back!, tracks: new Set(['t001']) }
+  const own: OwnTime = {
+    live: time!,
+    session: time!,
+    back: back!,
+    tracks: new Set(['t001']),
+    at: 0,
+  }
   const times: SongTimes = {
     isWriting: false,
     answeredAt: 0,

@@ -14,7 +14,7 @@ import type {
   SyncChange,
   SyncClient,
 } from '@vantoro/core'
-import { TOLD_MS, samePoints } from '../../context/index.ts'
+import { LANES_TOLD_MS, TOLD_MS, samePoints } from '../../context/index.ts'
 import type { SongTimes } from '../../context/index.ts'
 import type { Computer } from '../../live/index.ts'
 import type { AutomationIo, AutomationOutcome, LaneRecord } from '../../sets/index.ts'
@@ -102,6 +102,7 @@ export class ArrangementAutomation extends Emitter<AutomationEvents> {
   private busy: Promise<void> | null = null
   private again = false
   private cancelCycle: Cancel | null = null
+  private cycleAt = Infinity
   private stopListening: Cancel | null = null
   /** When Live told of lanes that are yet to be read. `during`: the answer before the request that it carried out. */
   private told: { first: number; last: number; during: number | null } | null = null
@@ -142,8 +143,9 @@ export class ArrangementAutomation extends Emitter<AutomationEvents> {
     if (!held) this.returnHold = null
     this.stopListening = this.client.on('change', (change) => this.onDocChange(change))
     await this.asCycle(run, async () => {
-      await io.start(() => {
+      await io.start((isUndrawn) => {
         if (this.run !== run) return
+        if (isUndrawn) return this.refreshIn(0)
         const last = this.options.computer.clock.monotonic()
         const times = this.options.times?.()
         const during = times?.isWriting ? times.answeredAt : null
@@ -312,6 +314,7 @@ export class ArrangementAutomation extends Emitter<AutomationEvents> {
     const noteAgreed = (): unknown => this.agreed.list(this.baseline.lanes)
     noteAgreed()
     this.capture(read, false)
+    if (this.baseline.isAhead) this.refreshIn(LANES_TOLD_MS)
     await this.writeChanged(run, read, run.reloading)
     noteAgreed()
   }
@@ -356,7 +359,8 @@ export class ArrangementAutomation extends Emitter<AutomationEvents> {
     } = this.options
     const reloaded = new Set(reloadedDevices?.())
     const former = baseline.lanes
-    const options = { livesWord, reloaded, times: times?.(), late: this.written }
+    const now = this.options.computer.clock.monotonic()
+    const options = { livesWord, reloaded, times: times?.(), late: this.written, now }
     const ops = baseline
       .capture(client.doc, read, options)
       .filter((op) => op.op !== 'splice' || !options.times?.goesBack(op))
@@ -509,7 +513,12 @@ export class ArrangementAutomation extends Emitter<AutomationEvents> {
   }
 
   private refreshIn(ms: number): void {
-    this.cancelCycle ??= this.options.computer.clock.after(ms, () => {
+    const { clock } = this.options.computer
+    const at = clock.monotonic() + ms
+    if (this.cancelCycle && this.cycleAt <= at) return
+    this.cancelCycle?.()
+    this.cycleAt = at
+    this.cancelCycle = clock.after(ms, () => {
       this.cancelCycle = null
       this.refresh()
     })

@@ -59,7 +59,7 @@ export class HelperSession {
   private phase: 'starting' | 'on' | 'off' = 'starting'
   private readonly bridge: HelperBridge
   private readonly options: LiveMemoryOptions
-  private readonly changed: () => void
+  private readonly changed: (isUndrawn: boolean) => void
   private readonly log: Logger
   private readonly ids: IdMap
   private readonly mirror: LaneMirror
@@ -73,8 +73,10 @@ export class HelperSession {
   private readonly writes = new Queue()
   /** By key: the envelopes that changed since the last read, as they were before. */
   private readonly drawn = new Map<string, LiveLane | undefined>()
+  /** Live has told of no lane since the last read: only clips and tracks came, or are gone. */
+  private isUndrawn = true
 
-  constructor(bridge: HelperBridge, options: LiveMemoryOptions, changed: () => void) {
+  constructor(bridge: HelperBridge, options: LiveMemoryOptions, changed: HelperSession['changed']) {
     const { computer, logger: log = noopLogger, ids = new IdMap() } = options
     const { retryMs = 3000, lateRetryMs = LATE_RETRY_MS } = options
     const { clock } = computer
@@ -90,6 +92,7 @@ export class HelperSession {
       clock,
       log,
       changed: (lane, before) => {
+        if (lane ?? before) this.isUndrawn = false
         this.noteDrawn(lane ?? before, before)
         this.notice()
       },
@@ -137,13 +140,13 @@ export class HelperSession {
   }
 
   get hasNews(): boolean {
-    return this.timers.has('notice')
+    return this.timers.has('notice') && !this.isUndrawn
   }
 
   /** Tells the listener soon that there is something to read; a burst gives one call. */
   notice(): void {
     if (this.phase !== 'on' || !this.mirror.synced || this.timers.has('notice')) return
-    this.timers.set('notice', this.options.debounceMs ?? 15, this.changed)
+    this.timers.set('notice', this.options.debounceMs ?? 15, () => this.changed(this.isUndrawn))
   }
 
   read(): AutomationSnapshot | string | null {
@@ -152,6 +155,7 @@ export class HelperSession {
     const { mirror, forms, ids } = this
     if (!mirror.synced) return null
     this.drawn.clear()
+    this.isUndrawn = true
     const { knows = () => true } = this.options
     const listed = mirror.owners.ids.concat(this.grants.clipsOn ? mirror.clips.ids : [])
     const owners = new Set(listed.map((id) => ids.toDoc(id)).filter((id) => knows(id)))
@@ -182,7 +186,10 @@ export class HelperSession {
         catchUpMs: this.options.catchUpMs ?? 2000,
         send: async (ops) => (await this.request('write', { ops })).results,
         isStopped: () => this.phase === 'off',
-        changed: () => this.notice(),
+        changed: () => {
+          this.isUndrawn = false
+          this.notice()
+        },
         lostTrack: (why) => this.lostTrack(why),
       }).run(desired, changed)
     }

@@ -13,6 +13,7 @@ import type { ApplyResult, Doc, DocChange, DocNode, DocOp, Point, SpliceOp } fro
 import { isDefaultPoint, ownPoints } from '../../sets/index.ts'
 import type { AutomationSnapshot, LaneRecord, ToldLane } from '../../sets/index.ts'
 import {
+  LANES_TOLD_MS,
   haveMoved,
   movedPoint,
   movedPoints,
@@ -43,8 +44,11 @@ export interface CaptureOptions {
   times?: SongTimes | undefined
   /** By lane: points that were written into Live so lately that the person may have moved time before. */
   late?: ReadonlyMap<string, ReadonlySet<string>> | undefined
+  now?: number
 }
 
+/** A busy Live may tell so much later what the person has done. */
+const TOLD_LATE_MS = 2000
 /** Whoever draws so soon after a clip has moved has aimed at where it was. */
 const AIMS_MS = 100
 
@@ -121,8 +125,10 @@ export class LaneBaseline {
   private readonly livesFirst = new Set<string>()
   /** Lanes that the document can't take yet. They stay in Live, and each read tries again. */
   private readonly refused = new Set<string>()
-  /** The person's latest time, with which other lanes have moved. */
-  private followed: { own: OwnTime; lanes: ReadonlySet<string> } | null = null
+  /** The person's latest time, with which the session's lanes have moved. */
+  private latest: OwnTime | null = null
+  /** By lane: the person's times of which Live is yet to tell there. The session has it behind them already. */
+  private readonly ahead = new Map<string, OwnTime[]>()
   /** Lanes that Live had when it joined, and that the session didn't take. */
   private readonly leftOver = new Set<string>()
 
@@ -132,6 +138,11 @@ export class LaneBaseline {
 
   get refusedCount(): number {
     return this.refused.size
+  }
+
+  /** Live is yet to tell of automation that the person has moved. */
+  get isAhead(): boolean {
+    return this.ahead.size > 0
   }
 
   awaits(id: string): boolean {
@@ -154,6 +165,7 @@ export class LaneBaseline {
     this.livesFirst.clear()
     this.refused.clear()
     this.leftOver.clear()
+    this.ahead.clear()
   }
 
   /**
@@ -193,12 +205,13 @@ export class LaneBaseline {
     }
     this.agree(doc, read, now)
     this.lastOwners = read.owners
+    for (const id of this.ahead.keys()) if (!now.has(id)) this.ahead.delete(id)
 
     const ops: DocOp[] = []
     const early: string[] = []
     for (const [id, lane] of now) {
       if (!doc.has(lane.parent)) continue
-      const [base, node] = [this.asFollowed(before.get(id), id, lane, options), doc.get(id)]
+      const [base, node] = [this.asFollowed(before.get(id), id, lane, read, options), doc.get(id)]
       if (lane.api) ops.push(...(node ? this.apiLoopOps(node, lane, base, options) : []))
       else if (!base || !sameCurve(base, lane)) {
         const told = toldSince(before.get(id), lane, read)
@@ -207,10 +220,10 @@ export class LaneBaseline {
         const isNew = !base && !options.livesWord && lastOwners.has(lane.parent)
         const former = base?.points ?? (isNew ? lane.points.filter(isDefaultPoint) : undefined)
         if (node) {
+          // What was drawn since is where it went with the person's time.
           const isFollowed = base !== before.get(id)
-          ops.push(
-            ...editOps(node, lane, base, options, isFollowed ? told.slice(-1) : told, former),
-          )
+          const since = isFollowed ? [{ ...told.at(-1)!, at: Math.max(at, this.latest!.at) }] : told
+          ops.push(...editOps(node, lane, base, options, since, former))
         }
         // The device may still turn out to be one that the session knows under another id.
         else if (!options.livesWord && lacksDevice(doc, lane)) early.push(id)
@@ -242,34 +255,44 @@ export class LaneBaseline {
       if (wasListed && !isSwapped(lane, options) && !hasTwin(lane, read.lanes))
         ops.push(...clearOps(doc.get(id)!, lane, options))
     }
-    ops.push(...this.unseenOps(doc, now, options, ops))
+    ops.push(...this.unseenOps(doc, read, now, options, ops))
     for (const id of this.leftOver) if (doc.has(id)) this.leftOver.delete(id)
     for (const id of this.refused) if (!now.has(id) || doc.has(id)) this.refused.delete(id)
     this.refuse(early)
     return ops
   }
 
-  /** What others have drawn and Live is yet to show moves with the person's time too. */
+  /** All lanes move with the person's time at once, also where Live is yet to tell of that or to show what others drew. */
   private unseenOps(
     doc: Doc,
+    read: LaneRead,
     now: LanesById,
     { times, late }: CaptureOptions,
     told: readonly DocOp[],
   ): DocOp[] {
     const own = times?.own
-    if (!own || own === this.followed?.own) return []
+    if (!own || own === this.latest) return []
+    const toldBefore = this.latest?.at ?? -Infinity
+    this.latest = own
     const ids = new Set(told.map(({ id }) => id))
     const lanes = [...own.tracks].flatMap((track) => (track ? doc.children(track, 'lane') : []))
-    const ops = lanes.flatMap((lane): DocOp | [] => {
-      const { id } = lane
-      const points = without(now.get(id)?.points ?? [], late?.get(id))
-      const isStill = samePoints(movedPoints(points, onTrack(own.live, lane.parent)), points)
-      if (ids.has(id) || !isStill) return []
+    return lanes.flatMap((lane): DocOp | [] => {
+      const { id, parent } = lane
+      const inLive = now.get(id)
+      const points = without(inLive?.points ?? [], late?.get(id))
+      const live = onTrack(own.live, parent)
+      const isStill = samePoints(movedPoints(points, live), points)
+      const versions = (inLive && read.told?.get(inLive)) ?? []
+      const isTold = versions.some(
+        ({ points: then, at }, i) =>
+          i > 0 && at > toldBefore && hasMovedWith(live, versions[i - 1]!.points, then),
+      )
+      if (ids.has(id) || (!isStill && (isTold || own.live.drags))) return []
       const splice = moveLane(lane, times)
-      return splice ? { op: 'splice', id, ...splice } : []
+      if (!splice) return []
+      this.ahead.set(id, [...(this.ahead.get(id) ?? []), own])
+      return { op: 'splice', id, ...splice }
     })
-    this.followed = { own, lanes: new Set(ops.map(({ id }) => id)) }
-    return ops
   }
 
   /** The person's time, if Live has moved the new lane with it: it may tell of that after the clips. */
@@ -277,24 +300,38 @@ export class LaneBaseline {
     const own = ownOnTrack(times?.own, lane.parent)
     if (!own || lane.type === 'envelope') return null
     const hasMoved =
-      times?.own === this.followed?.own ||
+      times?.own === this.latest ||
       told?.get(lane)?.some(({ points }) => samePoints(movedPoints(points, own.live), lane.points))
     return hasMoved ? own : null
   }
 
-  /** Live may tell only now that it has moved the lane, which the session has already. */
+  /** Live may tell only now that it has moved the lane, or that it hasn't: its automation may be locked to the song. */
   private asFollowed(
     before: LaneRecord | undefined,
     id: string,
-    { points, parent }: LaneRecord,
-    { times }: CaptureOptions,
+    lane: LaneRecord,
+    { told }: LaneRead,
+    { now = 0 }: CaptureOptions,
   ): LaneRecord | undefined {
-    const { followed } = this
-    if (!before || !followed || followed.own !== times?.own || !followed.lanes.has(id))
-      return before
-    const live = onTrack(followed.own.live, parent)
-    if (!hasMovedWith(live, before.points, points)) return before
-    return { ...before, points: movedPoints(before.points, live) }
+    const times = this.ahead.get(id) ?? []
+    const changedAt = told?.get(lane)?.at(-1)?.at ?? -Infinity
+    const left = times.filter(({ live, at }) => {
+      const time = onTrack(live, lane.parent)
+      const isTold = before && hasMovedWith(time, before.points, lane.points)
+      if (!isTold && now < at + LANES_TOLD_MS) return true
+      // A busy Live may have got the lane only after that.
+      if (isTold || changedAt < at - TOLD_LATE_MS)
+        before &&= { ...before, points: movedPoints(before.points, time) }
+      return false
+    })
+    if (left.length > 0) this.ahead.set(id, left)
+    else this.ahead.delete(id)
+    return before
+  }
+
+  private isYetToMove(id: string, { points, parent }: LaneRecord): boolean {
+    const times = this.ahead.get(id) ?? []
+    return times.some(({ live }) => !samePoints(movedPoints(points, onTrack(live, parent)), points))
   }
 
   noteResults(results: readonly ApplyResult[]): void {
@@ -333,6 +370,7 @@ export class LaneBaseline {
     const changed = new Set<string>()
     for (const [id, want] of wanted) {
       const lane = read.lanes.get(id)
+      if (lane && this.isYetToMove(id, lane)) continue
       if (!lane) {
         const isWithheld = read.unreadable?.has(id) || (read.incomplete && this.current.has(id))
         if (!want.api && !isWithheld) changed.add(id)

@@ -29,7 +29,7 @@ export class LiveMemoryIO implements AutomationIo {
     return this.session?.hasNews ?? false
   }
 
-  async start(changed: () => void): Promise<void> {
+  async start(changed: (isUndrawn: boolean) => void): Promise<void> {
     this.session?.stop({ tellHelper: false })
     const session = (this.session = new HelperSession(this.bridge, this.options, changed))
     try {

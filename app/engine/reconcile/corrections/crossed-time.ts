@@ -38,6 +38,7 @@ import {
 import type { ChangedTime, DraggedClip, SyncContext } from '../../context/index.ts'
 import { isDefaultPoint, ownPoints } from '../../sets/index.ts'
 import { liveOf } from '../lookups.ts'
+import { allGoneBack } from './gone-back.ts'
 import { RefusedDrawings } from './refused-drawings.ts'
 import type { SongPlaces } from './song-places.ts'
 
@@ -180,8 +181,8 @@ export class CrossedTime {
   /** How others have just moved time. */
   private readonly lately = new Set<ChangedTime>()
   private readonly crossings = new Set<Crossing>()
-  /** By clip or lane: what has just moved it, until the session answers. */
-  private readonly followed = new Map<string, Crossing>()
+  /** By clip or lane: what has just moved it, the earliest first, until the session answers. */
+  private readonly followed = new Map<string, readonly Crossing[]>()
   private readonly drawings: RefusedDrawings
   /** What the session has just refused of the person's, as it went back. */
   private takenBack: readonly DocChange[] = []
@@ -217,7 +218,8 @@ export class CrossedTime {
       const time =
         changedTime(event.changes, client.doc, since) ??
         (hasMoved ? changedTimes(event.changes, client.doc) : null)
-      if (time) this.places.noteUnseen(time)
+      const unseen = event.isMissed ? time : allGoneBack(event.changes, client.doc, time)
+      if (unseen) this.places.noteUnseen(unseen)
       if (time && !event.isMissed && !client.isMerging) this.crossOwn(time, this.followed)
       return
     }
@@ -282,11 +284,9 @@ export class CrossedTime {
     if (this.crossings.size + this.followed.size === 0) return
     const pending = new Set(this.ctx.client.unconfirmedEdits().map(({ id }) => id))
     for (const id of this.followed.keys()) if (!pending.has(id)) this.followed.delete(id)
-    for (const crossing of this.crossings) {
-      if (!crossing.awaited.isDisjointFrom(pending)) continue
-      this.crossings.delete(crossing)
-      this.clock.after(0, () => this.follow(crossing))
-    }
+    const answered = [...this.crossings].filter(({ awaited }) => awaited.isDisjointFrom(pending))
+    for (const crossing of answered) this.crossings.delete(crossing)
+    if (answered.length > 0) this.clock.after(0, () => this.follow(answered))
   }
 
   /** Gives those of the refused operations that the session will take a moment later. */
@@ -324,7 +324,7 @@ export class CrossedTime {
       id,
       points: textsIn(confirmedDoc, id).difference(places.inPlace.get(id) ?? new Set()),
     }))
-    this.clock.after(0, () => this.follow({ time, clips: [], lanes, awaited: new Set() }))
+    this.clock.after(0, () => this.follow([{ time, clips: [], lanes, awaited: new Set() }]))
     for (const op of splices)
       this.drawings.copyAgain(op, onTrack(time, confirmedDoc.get(op.id)?.parent ?? null))
     return new Set([...splices, ...drawn])
@@ -402,13 +402,15 @@ export class CrossedTime {
   /** Others have changed these again and again since. Gives whether they follow later. */
   noteRejected(ops: readonly DocOp[]): boolean {
     const ids = new Set(ops.map(({ id }) => id))
-    const refused = new Set([...ids].flatMap((id) => this.followed.get(id) ?? []))
-    for (const { clips, lanes, ...crossing } of refused) {
-      const again: Crossing = {
+    const refused = new Set(
+      Array.from(ids, (id) => this.followed.get(id)).filter((one) => one !== undefined),
+    )
+    for (const crossings of refused) {
+      const again = crossings.map(({ clips, lanes, ...crossing }) => ({
         ...crossing,
         clips: clips.filter((id) => ids.has(id)),
         lanes: lanes.filter(({ id }) => ids.has(id)),
-      }
+      }))
       this.clock.after(AGAIN_MS, () => this.follow(again))
     }
     return refused.size > 0
@@ -457,7 +459,7 @@ export class CrossedTime {
   }
 
   /** What the person has put into the song without having heard of the time. */
-  private crossOwn(time: ChangedTime, followed?: ReadonlyMap<string, Crossing>): void {
+  private crossOwn(time: ChangedTime, followed?: ReadonlyMap<string, unknown>): void {
     const { client } = this.ctx
     const edits = client.unconfirmedEdits().filter(({ id }) => !followed?.has(id))
     const arranged = new Set(edits.flatMap((op) => (isArranging(op) ? op.id : [])))
@@ -472,7 +474,9 @@ export class CrossedTime {
     const lanes = [...Map.groupBy(edits, ({ id }) => id)]
       .map(([id, ops]) => ({
         id,
-        points: asTexts(ops.flatMap(pointsIn)).difference(textsIn(client.confirmedDoc, id)),
+        points: asTexts(
+          ops.filter((op) => !isDecided || !this.hasMoved(op)).flatMap(pointsIn),
+        ).difference(textsIn(client.confirmedDoc, id)),
       }))
       .filter(({ id, points }) => points.size > 0 && tracks.has(client.doc.get(id)?.parent ?? null))
     this.cross({ time, clips, lanes, awaited: new Set([...clips, ...lanes.map(({ id }) => id)]) })
@@ -514,38 +518,49 @@ export class CrossedTime {
     if (crossing.clips.length + crossing.lanes.length > 0) this.crossings.add(crossing)
   }
 
-  private follow(crossing: Crossing): void {
-    const { time, clips, lanes, isOwn } = crossing
-    for (const id of [...clips, ...lanes.map((lane) => lane.id)]) this.followed.set(id, crossing)
+  /** Together, as the session may have taken back the time before it answers. */
+  private follow(crossings: readonly Crossing[]): void {
     const { client, submit } = this.ctx
-    for (const id of clips) {
-      const node = client.doc.get(id)
-      const props = node ? placeAfter(time, node) : {}
-      if (Object.entries(props).some(([key, beat]) => beat !== node!.props[key]))
-        submit({ op: 'set', id, props }, 'decision')
-    }
     const { latest } = this.places
-    for (const { id, points: drawn } of lanes) {
-      const lane = client.doc.get(id)
-      if (!lane) continue
-      // The person may have moved time since.
-      const isSince = latest && latest !== time && !isOwn
-      const points = isSince ? drawn.union(movedTexts(drawn, onTrack(latest, lane.parent))) : drawn
-      const way = onTrack(time, lane.parent)
-      const move = (point: Point): Point[] =>
-        points.has(String(point)) ? movedPoint(point, way) : [point]
-      const after = pointsOf(lane)
-        .flatMap(move)
-        .sort(([a], [b]) => a! - b!)
-      if (isOwn) this.noteInPlace([{ id, points: movedTexts(points, way) }])
-      for (const splice of diffPointRanges(pointsOf(lane), after)) {
+    // If that is refused, it is done again from the start.
+    const left = crossings.map((one) => ({ ...one, lanes: one.lanes.map((lane) => ({ ...lane })) }))
+    const moved = new Map<string, Point[]>()
+    for (let crossing; (crossing = left.shift());) {
+      const { time, clips, lanes, isOwn } = crossing
+      for (const id of [...clips, ...lanes.map((lane) => lane.id)]) this.followed.set(id, crossings)
+      for (const id of clips) {
+        const node = client.doc.get(id)
+        const props = node ? placeAfter(time, node) : {}
+        if (Object.entries(props).some(([key, beat]) => beat !== node!.props[key]))
+          submit({ op: 'set', id, props }, 'decision')
+      }
+      for (const { id, points: drawn } of lanes) {
+        const lane = client.doc.get(id)
+        if (!lane) continue
+        // The person may have moved time since.
+        const isSince = latest && latest !== time && !isOwn
+        const points = isSince
+          ? drawn.union(movedTexts(drawn, onTrack(latest, lane.parent)))
+          : drawn
+        const way = onTrack(time, lane.parent)
+        const move = (point: Point): Point[] =>
+          points.has(String(point)) ? movedPoint(point, way) : [point]
+        moved.set(id, (moved.get(id) ?? pointsOf(lane)).flatMap(move))
+        if (isOwn) this.noteInPlace([{ id, points: movedTexts(points, way) }])
+        // What crossed the person's own time one after another moves with it once.
+        const others = left.filter((one) => !isOwn || !one.isOwn)
+        for (const later of [...others, ...this.crossings])
+          for (const other of later.lanes)
+            if (other.id === id) other.points = movedTexts(other.points, way)
+      }
+    }
+    for (const [id, points] of moved) {
+      const after = points.sort(([a], [b]) => a! - b!)
+      for (const splice of diffPointRanges(pointsOf(client.doc.get(id)!), after)) {
         const op: DocOp = { op: 'splice', id, ...splice }
         this.drawings.moves.add(op)
         submit(op, 'decision')
       }
-      for (const crossing of this.crossings)
-        for (const other of crossing.lanes)
-          if (other.id === id) other.points = movedTexts(other.points, way)
     }
   }
 }

@@ -2,7 +2,14 @@
 // and whatever the person puts there is meant where the session has that.
 import { SONG_ID, arrangedClips, clipSpan } from '@vantoro/core'
 import type { Clock, DocOp, SpliceOp } from '@vantoro/core'
-import { SAME_BEAT, asChangedTime, asDrag, onTrack, tracksIn } from '../../context/index.ts'
+import {
+  LANES_TOLD_MS,
+  SAME_BEAT,
+  asChangedTime,
+  asDrag,
+  onTrack,
+  tracksIn,
+} from '../../context/index.ts'
 import type {
   ChangedTime,
   DraggedClip,
@@ -18,8 +25,6 @@ import type { LiveSight } from './crossed-time.ts'
 import { ClipMoves } from './clip-moves.ts'
 
 const LOOK_MS = 50
-/** Until Live has told of the automation that moved with clips. */
-const LANES_TOLD_MS = 300
 /** Until that is on its way to the session, though the app may be busy. */
 const LANES_SHARED_MS = 2000
 /** Until the session has the automation of a copied track. Nobody draws in a new one that soon. */
@@ -34,7 +39,7 @@ interface Unseen {
   shownAt?: number
 }
 
-interface Moved extends OwnTime {
+interface Moved extends Omit<OwnTime, 'at'> {
   by: number
   /** In Live and in the session. */
   from: { live: number; session: number }
@@ -110,7 +115,7 @@ export class SongPlaces implements SongTimes {
         time: stay.length > 0 ? besides(onTrack(time, track), stay) : onTrack(time, track),
         track,
         ids: byTrack.get(track) ?? time.ids,
-        isDrag: time.drags !== undefined,
+        isDrag: time.steps.length === 0,
       }
       const look = (): void => {
         this.noteShown(clock.monotonic())
@@ -214,7 +219,8 @@ export class SongPlaces implements SongTimes {
     }
   }
 
-  private noteOwn(own: OwnTime): void {
+  private noteOwn(moved: Omit<OwnTime, 'at'>): void {
+    const own = { ...moved, at: this.clock.monotonic() }
     this.own = own
     this.clock.after(LANES_TOLD_MS, () => {
       if (this.own === own) this.own = null

@@ -64,10 +64,10 @@ export interface AutomationIo {
   readonly label: string
   /** In save mode, how many of the person's saves were seen. */
   readonly savesSeen?: number
-  /** There is something new to read, and `changed` is about to be called. */
+  /** Live has changed lanes, and `changed` is about to be called. */
   readonly hasNews?: boolean
-  /** `changed` is called whenever there is something new to read. */
-  start(changed: () => void): Promise<void>
+  /** `changed` is called whenever there is something new to read. `isUndrawn`: no lane has changed. */
+  start(changed: (isUndrawn?: boolean) => void): Promise<void>
   stop(): void
   /** Null when there is nothing to say now; a text is a problem to show. */
   read(): Promise<AutomationSnapshot | string | null>
