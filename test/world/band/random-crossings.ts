@@ -15,6 +15,8 @@ import { decideConflicts } from './random-band.ts'
 import { assertSameSets, differences } from './same-sets.ts'
 
 const TOGETHER_MS = 500
+/** From one thing that somebody does to the next. */
+const REACH_MS = 300
 /** What others do sooner than that may have reached the Live of somebody who goes home. */
 const GONE_MS = 6000
 const LAYOUTS: song.Layout[] = ['song', 'song', 'song', 'loops', 'slots']
@@ -64,6 +66,8 @@ class Round {
   /** Automation doesn't follow what others slide under it. */
   private readonly leftOut: string
   private readonly acts: Act[] = []
+  /** Nobody does two things at once. */
+  private readonly atWork = new Set<Musician>()
 
   constructor(group: Band, layout: song.Layout) {
     this.group = group
@@ -92,9 +96,11 @@ class Round {
     const acts = Array.from({ length: 2 + random.int(2) }, async (_, turn) => {
       const [by, ms] = [people[turn % people.length]!, random.int(TOGETHER_MS)]
       await pause(clock, ms)
-      // Nobody arranges while they record.
-      while (by.live.set.ui.recording) await pause(clock, TOGETHER_MS)
+      while (this.atWork.has(by)) await pause(clock, JUST_MS)
+      this.atWork.add(by)
       await this.act(by, ms)
+      await pause(clock, REACH_MS)
+      this.atWork.delete(by)
     })
     await Promise.all(acts)
     if (atHome) {
