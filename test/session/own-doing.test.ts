@@ -395,6 +395,22 @@ test('a marker set by hand the moment after Live has warped a new clip its own w
   assertSameSets(ann, ben)
 })
 
+test("a marker set by hand while a busy Live carries out a collaborator's edit is shared", async (t) => {
+  const { ann, ben, audio, clock, settle } = await duo(t)
+  const path = ann.computer.writeFile('Samples/loop.wav', 'a loop')
+  const props = { view: 'arrangement', start: 0, length: 4 }
+  const clip = await ann.do.addClips({ track: audio, props, path })
+  await settle()
+  ben.live.options.slowApplyTicks = 40
+  await ann.do.rename({ id: clip, name: 'Verse' })
+  await clock.until(() => propsAt(ben, clip).name === 'Verse')
+  const warps = [0, 4].map((beat) => [beat, beat])
+  await ben.do.set({ id: idAt(ben, clip), props: { warps } })
+  await settle()
+  deepEqual(propsAt(ann, clip).warps, warps)
+  assertSameSets(ann, ben)
+})
+
 test("a marker in a collaborator's new clip that the person has the app undo is undone for everybody", async (t) => {
   const { ann, ben, audio, clock, settle } = await duo(t)
   const warps = [0, 4].map((beat) => [beat, beat / 2])

@@ -104,6 +104,14 @@ export class PersonActivity {
     return (this.ctx.personAgo() ?? Infinity) <= REPORT_LAG_MS
   }
 
+  /** Live tells what they did while it carried out commands only after those, and that may have taken long. */
+  workedMeanwhile(): boolean {
+    const { bridge, clock, personAgo } = this.ctx
+    const now = clock.monotonic()
+    const hasJustEnded = now - bridge.appliedAt <= REPORT_LAG_MS
+    return hasJustEnded && (personAgo() ?? Infinity) <= now - bridge.beganAt
+  }
+
   /** They have just worked, and as far as can be seen on no other object. */
   justWorkedOn(docId: string): boolean {
     return this.takesBack || (this.justWorked() && !this.worksElsewhere(docId, REACH_MS))

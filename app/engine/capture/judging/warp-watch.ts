@@ -54,7 +54,8 @@ export class WarpWatch {
     if (this.reads.madeByBuild(docId) && !this.person.holds(docId, followsWarps)) return true
     if (this.analysedJustNow(docId)) return true
     const age = this.reads.madeAgo(docId)
-    if (age <= AUTO_WARP_MS && this.person.nobodyAtWork()) return true
+    const isLeftAlone = this.person.nobodyAtWork() && !this.person.workedMeanwhile()
+    if (age <= AUTO_WARP_MS && isLeftAlone) return true
     return age <= AUTO_WARP_QUIET_MS && this.person.isAway()
   }
 

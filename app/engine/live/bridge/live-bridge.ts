@@ -57,6 +57,8 @@ const FORMATS: readonly PluginFormat[] = ['vst2', 'vst3']
 export class LiveBridge extends BridgeConnection {
   /** When it had carried out the latest commands. */
   appliedAt = -Infinity
+  /** When it began with them. */
+  beganAt = -Infinity
   private applying = 0
 
   /** Only after that Live tells what the person does to clips meanwhile. */
@@ -95,9 +97,9 @@ export class LiveBridge extends BridgeConnection {
     const { message, seq } = await this.ask({ t: 'apply', cmds }, timeoutMs).finally(
       () => this.applying--,
     )
-    const beganAt = Math.max(sentAt, this.appliedAt)
+    this.beganAt = Math.max(sentAt, this.appliedAt)
     this.appliedAt = this.clock.monotonic()
-    return { ...this.records.applied(message, seq), beganAt }
+    return { ...this.records.applied(message, seq), beganAt: this.beganAt }
   }
 
   /** Ends once Live has told all that the person did so far; false when it doesn't answer. */
