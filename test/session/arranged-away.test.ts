@@ -5,7 +5,7 @@ import { test } from 'node:test'
 import { textOf } from '@vantoro/core'
 import { assertSameSets } from '../world/index.ts'
 import type { Musician } from '../world/index.ts'
-import { conflictsOf, named, song, statuses } from './returning.testing.ts'
+import { named, song, statuses } from './returning.testing.ts'
 
 type Act = (who: Musician, track: string) => Promise<unknown>
 type Clip = [start: number, length: number, plays: string, gain: number]
@@ -191,54 +191,56 @@ for (const [what, atHome, others, clips] of CASES)
     deepEqual(statuses(ben), [])
   })
 
-for (const [side, clips] of [
-  ['mine', [[0, 16, 2]]],
-  [
-    'theirs',
-    [
-      [0, 8, 2],
-      [8, 8, 1],
-    ],
-  ],
-] as const)
-  test(`clips that are joined at home while others write in one of them are one question; answer: ${side}`, async (t) => {
+for (const isHome of [true, false])
+  test(`what somebody ${isHome ? 'online' : 'at home'} writes in a clip that another joins with the next one is in the joined clip`, async (t) => {
     const { ann, ben, track, clock, settle, away } = await song(t)
     await addClipsAt([0, 8], ann, track)
     await settle()
     await ben.do.save({})
     await settle(5)
+    const [joins, writes] = isHome ? [ben, ann] : [ann, ben]
     await away(async () => {
-      await ben.do.consolidate({ track: named(ben, 'Lead'), at: 0, length: 16 })
-      await ann.do.notes({ clip: named(ann, 'At 0'), add: [{ props: { pitch: 50, start: 4 } }] })
+      await joins.do.consolidate({ track: named(joins, 'Lead'), at: 0, length: 16 })
+      await writes.do.notes({
+        clip: named(writes, 'At 8'),
+        add: [{ props: { pitch: 50, start: 4 } }],
+      })
       await ben.do.save({})
       await clock.finish(ben.restartLive())
     })
-    deepEqual(statuses(ben), ['open'])
-    conflictsOf(ben).keep(side, 'all')
-    await settle()
+    deepEqual(statuses(ben), [])
     assertSameSets(ann, ben)
-    const there = ann.live.set.tree
+    const { tree } = ann.live.set
+    const [joined, ...others] = tree
       .children(track, 'clip')
       .filter(({ props }) => props.view === 'arrangement')
-      .map(({ id, props }) => [
-        props.start,
-        props.length,
-        ann.live.set.tree.children(id, 'note').length,
-      ])
-    deepEqual(there, clips)
+    deepEqual(others, [])
+    deepEqual(
+      tree.children(joined!.id, 'note').map(({ props }) => [props.pitch, props.start]),
+      [
+        [60, 1],
+        [68, 9],
+        [50, 12],
+      ],
+    )
   })
 
-for (const [what, others, takes] of [
-  ['joined', (who, track) => who.do.consolidate({ track, at: 4, length: 8 }), 0],
+for (const [what, others, parts, takes] of [
+  // That is apart again.
+  ['joined', (who, track) => who.do.consolidate({ track, at: 4, length: 8 }), [[0, 5]], 0],
   [
     'drawn',
     (who, track) => {
       const props = { view: 'arrangement', start: 4, length: 8 }
       return who.do.addClips({ track, props, notes: [{ pitch: 72 }] })
     },
+    [
+      [0, 4],
+      [4, 1],
+    ],
     1,
   ],
-] satisfies [string, Act, number][])
+] satisfies [string, Act, number[][], number][])
   test(`of what others have ${what} only that is silent on which somebody puts a clip at home`, async (t) => {
     const { ann, ben, track, clock, settle, away } = await song(t)
     await addClipsAt([0, 8, 16], ann, track)
@@ -261,15 +263,40 @@ for (const [what, others, takes] of [
       heard
         .map(({ props }) => [props.start, props.length])
         .sort(([a], [b]) => Number(a) - Number(b)),
-      [
-        [0, 4],
-        [4, 1],
-        [5, 1],
-        [6, 2],
-        [8, 8],
-      ],
+      [...parts, [5, 1], [6, 2], [8, 8]],
     )
     deepEqual(clips.filter(({ props }) => props.take).length, takes)
+  })
+
+for (const isHome of [true, false])
+  test(`a clip that somebody ${isHome ? 'at home' : 'online'} puts into bars which another deletes is in a take lane, as far as something lies there`, async (t) => {
+    const { ann, ben, track, settle, away } = await song(t)
+    const drums = await ann.do.addTracks({ name: 'Drums' })
+    await addClipsAt([0, 8, 16], ann, track)
+    await addClipsAt([0, 8, 16], ann, drums)
+    await settle()
+    const [puts, deletes] = isHome ? [ben, ann] : [ann, ben]
+    await away(async () => {
+      const props = { view: 'arrangement', start: 6, length: 4, name: 'Fill' }
+      await puts.do.addClips({ track: named(puts, 'Lead'), props, notes: [{ pitch: 96 }] })
+      await deletes.do.deleteTime({ at: 8, length: 8 })
+    })
+    assertSameSets(ann, ben)
+    deepEqual(statuses(ben), [])
+    const clips = ann.live.set.tree.children(track, 'clip').map(({ props }) => props)
+    deepEqual(
+      clips
+        .filter(({ view }) => view === 'arrangement')
+        .map(({ start, length, take }) => [start, length, take !== undefined])
+        .sort(([a, , isAside], [b]) => Number(a) - Number(b) || (isAside ? 1 : -1)),
+      [
+        [0, 6, false],
+        [6, 2, false],
+        [6, 4, true],
+        [8, 8, false],
+      ],
+    )
+    deepEqual(ben.takesMoved, 1)
   })
 
 test('what somebody writes at home into what others duplicate meanwhile is there once', async (t) => {

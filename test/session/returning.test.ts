@@ -263,7 +263,7 @@ test('what one side cuts off a clip goes along where the other drags that, one o
     }
 })
 
-test('a clip that both sides cut at different beats, one of them away, is cut at both, unless that hides notes', async (t) => {
+test('a clip that both sides cut at different beats, one of them away, is cut at both, with what both write there', async (t) => {
   const { ann, ben, away, settle } = await song(t)
   const track = await ann.do.addTracks({ name: 'Parts' })
   const cut = async (who: Musician, at: number): Promise<string> => {
@@ -271,10 +271,9 @@ test('a clip that both sides cut at different beats, one of them away, is cut at
     const clips = who.live.set.tree.children(named(who, 'Parts'), 'clip')
     return clips.find(({ props }) => props.start === at)!.id
   }
-  for (const [anns, bens, adds] of [
-    [103, 105, false],
-    [105, 103, false],
-    [105, 103, true],
+  for (const [anns, bens] of [
+    [103, 105],
+    [105, 103],
   ] as const) {
     const props = { view: 'arrangement', start: 100, length: 8, name: 'Verse' }
     await ann.do.addClips({ track, props, notes: [{ pitch: 60, start: 4 }] })
@@ -283,13 +282,15 @@ test('a clip that both sides cut at different beats, one of them away, is cut at
       for (const [who, at] of [[ann, anns] as const, [ben, bens] as const]) {
         const clip = await cut(who, at)
         if (at === 103) await who.do.set({ id: clip, props: { muted: true } })
-        if (adds) await who.do.notes({ clip, add: [{ props: { pitch: 72, start: 6 } }] })
+        await who.do.notes({ clip, add: [{ props: { pitch: at, start: 6 } }] })
       }
     })
-    deepEqual(statuses(ben), adds ? ['open'] : [])
-    if (adds) continue
+    deepEqual(statuses(ben), [])
     assertSameSets(ann, ben)
     const clips = ann.live.set.tree.children(track, 'clip')
+    const end = clips.find(({ props: one }) => one.start === 105)!
+    const notes = ann.live.set.tree.children(end.id, 'note').map((note) => note.props.pitch)
+    deepEqual(new Set(notes), new Set([60, 103, 105]))
     const parts = clips.map(({ props: one }) => [one.start, one.length, one.startMarker, one.muted])
     deepEqual(
       parts.sort(([a], [b]) => Number(a) - Number(b)),
@@ -349,8 +350,12 @@ test('the end that one side cuts off a clip goes where the other trims it away, 
         if (mutes) await cuts.do.set({ id: end, props: { muted: true } })
         await trims.do.set({ id: named(trims, 'Verse'), props: { length: 2 } })
       })
-      for (const who of [ann, ben])
-        equal(who.live.set.tree.children(named(who, 'Parts'), 'clip').length, mutes ? 2 : 1)
+      const cuts = isAnnCutting ? ann : ben
+      for (const who of [ann, ben]) {
+        const clips = who.live.set.tree.children(named(who, 'Parts'), 'clip')
+        // Each has their own version until that is decided.
+        equal(clips.length, mutes && who === cuts ? 2 : 1)
+      }
       deepEqual(statuses(ben), mutes ? ['open'] : [])
       deepEqual(codes(ben), [])
     }

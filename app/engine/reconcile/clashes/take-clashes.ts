@@ -34,6 +34,8 @@ export interface TakeMove {
   mine: boolean
   /** Who made the take that stays. */
   by?: string
+  /** It lay in time that the other side has deleted. */
+  isTimeGone?: true
 }
 
 type Context = Pick<SyncContext, 'client' | 'clock' | 'log' | 'shadow' | 'ids' | 'clipsMadeHere'>

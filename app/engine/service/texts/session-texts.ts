@@ -82,9 +82,14 @@ export function pausedText({ previous, current, kept }: SetChange): string {
     : `Live opened another Set, ${paused}`
 }
 
-export function takeText({ track, lane, mine, by }: TakeMove): string {
-  const place = `at the same place on ${track ? `track “${track}”` : 'a track'}`
+export function takeText({ track, lane, mine, by, isTimeGone }: TakeMove): string {
+  const onTrack = `on ${track ? `track “${track}”` : 'a track'}`
+  const place = `at the same place ${onTrack}`
   const inLane = `in the take lane “${lane}”`
+  if (isTimeGone)
+    return mine
+      ? `Others deleted the bars into which you put a clip ${onTrack}: it is ${inLane}`
+      : `Somebody put a clip ${onTrack} into bars that you deleted: it is ${inLane}`
   if (!mine) return `Two takes were ${place}: the one that came last stays, the other is ${inLane}`
   return by
     ? `You and ${by} recorded ${place}: ${by}'s take came last, so yours is now ${inLane}`

@@ -100,8 +100,8 @@ export class DocumentSync {
       refused: (ops, message, b = options.newId()) => {
         emit('rejected', { b, code: 'too_large', message, ops })
       },
-      finished: (applied, conflicts) => {
-        emit('merged', { applied, conflicts })
+      finished: (merged) => {
+        emit('merged', merged)
         this.flush()
         this.checkIdle()
       },

@@ -4,28 +4,22 @@
 import type { Cancel, Clock, Logger } from '../base/index.ts'
 import type { Doc, DocOp } from '../document/index.ts'
 import {
-  draggedInTime,
-  editsInCopies,
-  followedNew,
+  NODE_KEY,
+  aligned,
   givingWay,
-  hasOthersEdges,
-  inTheirTime,
-  lanesFollowed,
-  leftEnds,
   merge3,
-  movedWithTime,
   provenanceOf,
   sameCopies,
-  sameCuts,
-  slidPieces,
+  withOps,
 } from '../merge/index.ts'
-import type { Conflict, LaneSides, MergeAuthor, MergeSettings, Provenance } from '../merge/index.ts'
+import type { Conflict, LaidAside, MergeAuthor, MergeSettings, Provenance } from '../merge/index.ts'
 import type { BatchRecord, DroppedOp, RejectCode } from '../protocol/index.ts'
 import { RATE_LIMIT_WAIT_MS } from './send-scheduler.ts'
 import type { HeldPreviews } from './held-previews.ts'
 import { halve, separateCreates, splitRefused } from './merge-parts.ts'
 import type { Batch, Outbox } from './outbox.ts'
 import type { Replica } from './replica.ts'
+import type { Merged } from './types.ts'
 
 const MERGES_AT_ONCE = 3
 const MERGE_WAIT_STEP_MS = 100
@@ -34,17 +28,17 @@ const MERGE_WAIT_MAX_MS = 2000
 type HistoryBatch = Pick<BatchRecord, 'b' | 'ops' | 'actor'>
 
 /** Work that the session hasn't seen, as the documents before and after it. */
-export interface OfflineWork extends LaneSides {
+export interface OfflineWork {
+  base: Doc
+  mine: Doc
   settings: MergeSettings
-  /** Both documents as they were, until the relay has taken something of it. */
-  untaken: LaneSides | null
-  /** What the relay took of it since: the base of the next merge has it. */
+  /** What the last merge made of it in the session as that was. */
+  merged: { session: Doc; ops: DocOp[]; conflicts: Conflict[] } | null
+  /** What the relay took of that. */
   taken: DocOp[]
   /** Conflicts of it that the person has decided since. */
   decided: Set<string>
-  /** Others' new clips and lanes that have followed time that the person moved. */
-  followed: Set<string>
-  /** The person's new clips of which the session's cuts leave nothing. */
+  /** The person's new clips that are parts of the session's, or of which the session's cuts leave nothing. */
   cutAway: Set<string>
 }
 
@@ -52,10 +46,9 @@ export const offlineWork = (base: Doc, mine: Doc, settings: MergeSettings = {}):
   base,
   mine,
   settings,
-  untaken: { base, mine, timeOf: undefined },
+  merged: null,
   taken: [],
   decided: new Set(),
-  followed: new Set(),
   cutAway: new Set(),
 })
 
@@ -86,6 +79,7 @@ interface Run extends OfflineWorks {
   queue: Batch[]
   applied: number
   conflicts: Map<string, Conflict>
+  aside: LaidAside[]
   /** The conflicts whose previews this merge holds. */
   held: Set<string>
   attempts: number
@@ -110,15 +104,21 @@ export interface MergeHost {
   /** Adds a batch to the pending ones and sends it, if there is a connection. */
   send(batch: Batch): void
   refused(ops: DocOp[], message: string, b?: string): void
-  finished(applied: number, conflicts: Conflict[]): void
+  finished(merged: Merged): void
   settled(): void
 }
 
-function withOps(doc: Doc, ops: readonly DocOp[]): Doc {
-  if (ops.length === 0) return doc
-  const changed = doc.clone()
-  for (const op of ops) changed.apply(op)
-  return changed
+/**
+ * Once the session has some of a work, the rest of it is what is still missing of the merge's result. Gives the conflicts
+ * that are in there.
+ */
+function takenUp(work: OfflineWork): Conflict[] {
+  const { merged } = work
+  const taken = work.taken.splice(0)
+  if (!merged || taken.length === 0) return []
+  work.base = withOps(merged.session, taken)
+  work.mine = withOps(merged.session, merged.ops)
+  return merged.conflicts
 }
 
 export class OfflineMerge {
@@ -219,6 +219,7 @@ export class OfflineMerge {
       queue: [],
       applied: 0,
       conflicts: new Map(),
+      aside: [],
       held: new Set(),
       attempts: before?.attempts ?? 0,
       full: before?.full ?? null,
@@ -256,94 +257,45 @@ export class OfflineMerge {
   /** Merges one more work into the session as it will be once all before it has arrived there. */
   private add(run: Run, work: OfflineWork): void {
     const { replica, held, clock } = this.host
-    const before = this.opsOnTheirWay(run)
-    const current = withOps(replica.confirmed, before)
-    const taken = work.taken.splice(0)
-    // A merge leaves it in the session's time, and that has moved on.
-    if (taken.length > 0) work.untaken = null
-    else Object.assign(work, work.untaken)
-    for (const op of taken) {
-      const isMove =
-        op.op === 'splice' || (op.op === 'set' && ('start' in op.props || 'time' in op.props))
-      const isOthers = hasOthersEdges(op, work.mine)
-      if (isMove && (isOthers || !work.base.has(op.id))) work.followed.add(op.id)
-      // What others did to that clip is in there as well. From where it was, it merges to the same again.
-      if (!isOthers) work.base.apply(op)
-      work.timeOf?.apply(op)
-    }
-    // What the session has taken is where it followed others' time or clips, and ends at their cuts.
-    const placed = taken.flatMap((op): DocOp[] => {
-      if (op.op !== 'create') return []
-      // Others' time has cut one of them in two.
-      if (!work.mine.has(op.id) && ['clip', 'note', 'envelope'].includes(op.type)) return [op]
-      if (!['clip', 'locator'].includes(op.type)) return []
-      const { id, parent, props } = op
-      const { start, startMarker, length, time } = props
-      if (time != null) return [{ op: 'set', id, props: { time } }]
-      if (start == null || length == null) return []
-      return [
-        { op: 'move', id, parent },
-        { op: 'set', id, props: { start, length, ...(startMarker != null && { startMarker }) } },
-      ]
-    })
-    const { cutAway, ...ends } = leftEnds(work, current)
-    Object.assign(work, ends)
+    const earlier = this.opsOnTheirWay(run)
+    const current = withOps(replica.confirmed, earlier)
+    const former = takenUp(work)
+    const { base, mine, session, ops: before, cutAway, inDeletedTime } = aligned(work, current)
     for (const id of cutAway) work.cutAway.add(id)
-    const cuts = sameCuts(work.base, work.mine, current)
-    for (const { op, id } of cuts.inMerge) if (op === 'delete') work.cutAway.add(id)
-    const session = withOps(current, cuts.inSession)
-    const inTheirs = editsInCopies(work.base, session, work.mine)
-    const inMine = editsInCopies(work.base, work.mine, session)
-    work.mine = withOps(work.mine, [...placed, ...cuts.inMine, ...inMine])
-    const isPlace = (op: DocOp): boolean => op.op === 'set' && 'start' in op.props
-    const cutMine = withOps(
-      work.mine,
-      cuts.inMerge.filter((op) => !isPlace(op)),
-    )
-    const both = inTheirTime(
-      { base: work.base, mine: cutMine, uncut: work.mine },
-      { current, merged: withOps(session, inTheirs) },
-    )
-    for (const id of both?.cutAway ?? []) work.cutAway.add(id)
-    if (both) Object.assign(work, { base: both.base, mine: both.mine })
-    const followed = followedNew(work.base, work.mine, session, current)
-    const provenance = this.provenance(run, work, before)
-    const lanes = lanesFollowed(work, session, { ...work.settings, provenance })
-    Object.assign(work, lanes.sides)
-    const dragged = draggedInTime(work, session, work.followed)
-    const placedMine = withOps(work.mine, [
-      ...followed,
-      ...(both ? [] : cuts.inMerge),
-      ...dragged.inMine,
-    ])
-    const unedited = movedWithTime({ base: work.base, mine: placedMine }, session)
-    for (const { op, id } of unedited)
-      if (op === 'create' && work.mine.has(id)) work.cutAway.add(id)
-    const base = withOps(work.base, [...unedited, ...dragged.inBase])
-    const mine = withOps(placedMine, slidPieces(base, session, placedMine))
-    const slid = slidPieces(base, mine, session)
+    const author = this.host.author()
+    const provenance = this.provenance(run, work, earlier)
     const result = merge3(base, mine, session, {
       ...work.settings,
-      author: this.host.author(),
+      author,
       provenance,
       now: clock.now(),
     })
     run.applied += result.applied
-    for (const conflict of result.conflicts) {
+    const isOpen = ({ id }: Conflict): boolean =>
+      !work.decided.has(id) && (current.get(id)?.props.status ?? 'open') === 'open'
+    const conflicts = [...former.filter(isOpen), ...result.conflicts]
+    for (const conflict of conflicts) {
       run.conflicts.set(conflict.id, conflict)
       if (work.decided.has(conflict.id)) continue
       run.held.add(conflict.id)
       held.set(conflict.id, conflict.mine)
     }
-    const edits = [...cuts.inSession, ...inTheirs, ...result.ops]
-    const ops = run.full ? this.withoutCreates(run, run.full.reported, edits) : edits
-    const theirs = [...followedNew(work.base, session, work.mine), ...lanes.theirs].filter(
-      ({ id }) => !work.followed.has(id),
-    )
-    const merged = withOps(session, [...result.ops, ...theirs, ...slid])
+    const merged = withOps(session, result.ops)
     const copies = sameCopies(base, session, merged)
-    const under = givingWay(base, session, withOps(merged, copies), result.conflicts)
-    run.queue.push(...this.cut(run, work, [...ops, ...theirs, ...slid, ...copies, ...under]))
+    const under = givingWay({
+      base,
+      session,
+      merged: withOps(merged, copies),
+      conflicts,
+      inDeletedTime,
+      makerOf: (id) =>
+        session.has(id) ? (provenance.writer(id, NODE_KEY)?.name ?? null) : author.name,
+    })
+    run.aside.push(...under.aside)
+    const all = [...before, ...result.ops, ...copies, ...under.ops]
+    const ops = run.full ? this.withoutCreates(run, run.full.reported, all) : all
+    work.merged = { session: current.clone(), ops, conflicts }
+    run.queue.push(...this.cut(run, work, ops))
   }
 
   private withoutCreates(run: Run, reported: Set<string>, ops: DocOp[]): DocOp[] {
@@ -375,7 +327,11 @@ export class OfflineMerge {
       changes: run.applied,
       conflicts: run.conflicts.size,
     })
-    this.host.finished(run.applied, [...run.conflicts.values()])
+    this.host.finished({
+      applied: run.applied,
+      conflicts: [...run.conflicts.values()],
+      aside: run.aside,
+    })
   }
 
   /** The relay took a merge batch, as far as it did. */

@@ -1,7 +1,7 @@
 // The sync client's options, its socket interface and its events.
 import type { Clock, Logger } from '../base/index.ts'
 import type { DocChange, DocOp } from '../document/index.ts'
-import type { Conflict } from '../merge/index.ts'
+import type { Conflict, LaidAside } from '../merge/index.ts'
 import type {
   BatchMessage,
   BatchRecord,
@@ -89,6 +89,14 @@ export interface UnsharedWork {
   objects: readonly { target: string; record: string; withParent?: boolean }[]
 }
 
+/** What became of offline work. */
+export interface Merged {
+  applied: number
+  conflicts: Conflict[]
+  /** What is in a take lane now, as it lay in time that the other side has deleted. */
+  aside: LaidAside[]
+}
+
 export interface SyncEvents extends Record<string, unknown[]> {
   status: [status: SyncStatus, info: StatusInfo]
   error: [error: SyncError]
@@ -101,7 +109,7 @@ export interface SyncEvents extends Record<string, unknown[]> {
   dropped: [dropped: { b: string; dropped: DroppedOp[]; ops: DocOp[] }]
   rejected: [rejected: { b: string; code: RejectCode; message: string; ops: DocOp[] }]
   kept: [kept: KeptWork]
-  merged: [merged: { applied: number; conflicts: Conflict[] }]
+  merged: [merged: Merged]
   idle: []
   direct: [from: string, body: Uint8Array]
 }

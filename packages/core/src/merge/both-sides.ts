@@ -4,7 +4,6 @@ import type { DocNode, DocOp, Props } from '../document/index.ts'
 import { LOOP_ENDS, NAME_OWN, fileCompanions, isNestedSoundKey, specFor } from '../schema/index.ts'
 import type { NodeType } from '../schema/index.ts'
 import { withChainsFollowed } from './chains-followed.ts'
-import { withEdgesMerged } from './clip-edges.ts'
 import { mergePoints } from './merge-points.ts'
 import type { MergeState } from './merge-state.ts'
 import { hasMoved, placeClash } from './places.ts'
@@ -27,11 +26,10 @@ export function bothSides(merge: MergeState): void {
       mergeProps(merge, shared)
       continue
     }
-    const sides = withEdgesMerged(merge, shared)
-    if (mergeClipPlace(merge, sides)) mergeProps(merge, sides, CLIP_PLACE_KEYS)
+    if (mergeClipPlace(merge, shared)) mergeProps(merge, shared, CLIP_PLACE_KEYS)
     else {
-      mergePlace(merge, sides)
-      mergeProps(merge, sides)
+      mergePlace(merge, shared)
+      mergeProps(merge, shared)
     }
   }
 }

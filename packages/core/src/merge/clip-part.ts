@@ -2,7 +2,7 @@
 import type { Doc, DocNode, DocOp, Props } from '../document/index.ts'
 import { clipSpan } from '../words/index.ts'
 import type { Span } from '../words/index.ts'
-import { SAME_BEAT } from './followed-time.ts'
+import { SAME_BEAT } from './arranged-clips.ts'
 import { copyOps } from './recreate.ts'
 
 /** The part of the clip that lies there. */

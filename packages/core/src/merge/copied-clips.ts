@@ -1,12 +1,11 @@
 // Somebody edits a clip or its notes while somebody else cuts the clip in two, or consolidates its end with other clips.
 // The new clip has copies of what is edited, so the edit is repeated there: that may be where it is heard.
-import { deriveId, envelopeId, nearlyEqual, textOf, valuesEqual } from '../base/index.ts'
-import { diffDocs } from '../document/index.ts'
+import { deriveId, envelopeId, nearlyEqual, textOf } from '../base/index.ts'
 import type { Doc, DocChange, DocNode, DocOp, Props, SetOp } from '../document/index.ts'
 import { isArrangementClip } from '../words/index.ts'
 import { cutClips, withoutCopies, zeroOf } from './cut-clips.ts'
 import type { Cut } from './cut-clips.ts'
-import { SAME_BEAT, arrangedClips } from './followed-time.ts'
+import { SAME_BEAT } from './arranged-clips.ts'
 
 export interface CopiedClip extends Pick<Cut, 'clip' | 'piece'> {
   /** How many beats later the notes are in the new clip: 0 in what was cut off. */
@@ -129,40 +128,4 @@ export function envelopeInCopy(
     const id = props && idIn(piece, props)
     return id && !doc.has(id) ? [{ ...op, id, parent: piece.id, props }] : []
   }
-}
-
-/** What one side has edited since `base` in clips that the other has copied: the same edits, in its new clips. */
-export function editsInCopies(base: Doc, copying: Doc, edited: Doc): DocOp[] {
-  // Comparing documents costs as much as the merge itself.
-  if (arrangedClips(copying).every(({ id }) => base.has(id) || edited.has(id))) return []
-  const copies = copiedClips(diffDocs(base, copying), copying).filter(
-    ({ clip, piece }) => edited.has(clip.id) && !edited.has(piece.id),
-  )
-  if (copies.length === 0) return []
-  const inCopies = copies.map((one) => ({
-    ...one,
-    editsIn: [editInCopy(one, copying, base), envelopeInCopy(one, copying, edited)],
-  }))
-  const byClip = Map.groupBy(inCopies, ({ clip }) => clip.id)
-  return editsOf(diffDocs(base, edited), edited).flatMap((op) => {
-    const node = base.get(op.id)
-    const before = node?.props
-    const copied = byClip.get(op.id) ?? byClip.get((op.op === 'create' ? op : node)?.parent ?? '')
-    // What the other side has changed there since stands.
-    const isAsBefore = (there: DocOp, by: number): boolean =>
-      there.op !== 'set' ||
-      Object.keys(there.props).every((key) =>
-        valuesEqual(
-          copying.get(there.id)?.props[key] ?? null,
-          (before && later(before, by)[key]) ?? null,
-        ),
-      )
-    return (copied ?? []).flatMap(({ by, editsIn }) =>
-      editsIn
-        .flatMap((editIn) => editIn(op))
-        .filter(
-          (there) => isAsBefore(there, by) && !(there.op === 'create' && copying.has(there.id)),
-        ),
-    )
-  })
 }

@@ -1,7 +1,9 @@
 import { deepEqual } from 'node:assert/strict'
 import { test } from 'node:test'
 import { Doc } from '../document/index.ts'
-import { followedNew, movedTime } from './followed-time.ts'
+import { movedTime } from './followed-time.ts'
+import { movesOf } from './both-times.ts'
+import { inOneTime } from './one-time.ts'
 
 /** Clips of four beats, by their starts. */
 function arranged(starts: readonly (number | null)[]): Doc {
@@ -53,14 +55,25 @@ test('clips that begin elsewhere in what they play move no time', () => {
   deepEqual(movedTime(before, now), null)
 })
 
-test('a new clip in a gap that others made smaller stays where it is, and one behind follows', () => {
-  const made = arranged([0, 32, 40, 20, 50])
-  const followed = followedNew(arranged([0, 32, 40]), made, arranged([0, 16, 24]))
-  deepEqual(followed, [{ op: 'set', id: 'c004', props: { start: 34 } }])
-})
-
-test('what was made of a clip follows the time that moved that', () => {
-  const made = arranged([0, null, 16, 8])
-  const followed = followedNew(arranged([0, 8, 16]), made, arranged([0, 12, 20]))
-  deepEqual(followed, [{ op: 'set', id: 'c003', props: { start: 12 } }])
-})
+for (const [what, base, made, moved, start] of [
+  [
+    'in a gap that others made smaller stays where it is',
+    [0, 32, 40],
+    [0, 32, 40, 20],
+    [0, 16, 24],
+    20,
+  ],
+  ['behind a gap that others made smaller follows', [0, 32, 40], [0, 32, 40, 50], [0, 16, 24], 34],
+  [
+    'that was made of another one follows the time that moved that',
+    [0, 8, 16],
+    [0, null, 16, 8],
+    [0, 12, 20],
+    12,
+  ],
+] as const)
+  test(`a new clip ${what}`, () => {
+    const [sides, session] = [{ base: arranged(base), mine: arranged(made) }, arranged(moved)]
+    const { mine } = inOneTime(sides, session, movesOf(sides, session))
+    deepEqual(mine.get('c003')?.props.start, start)
+  })

@@ -1,14 +1,10 @@
-// One side inserted or deleted time while the other made clips or drew automation behind it, or dragged a clip that the
-// other cut in two: what is new goes where it was meant, with the clips around it.
-import { SONG_ID, deriveId } from '../base/index.ts'
-import { diffDocs } from '../document/index.ts'
+// Time that somebody inserted or deleted: no document says so, but its clips tell.
+import { deriveId } from '../base/index.ts'
 import type { Doc, DocNode, DocOp } from '../document/index.ts'
 import { isFileRef } from '../schema/index.ts'
-import { isArrangementClip } from '../words/index.ts'
-import { cutClips, withoutCopies, zeroOf } from './cut-clips.ts'
+import { SAME_BEAT, arrangedClips, near } from './arranged-clips.ts'
+import { piecesIn } from './clip-pieces.ts'
 import { copyOps } from './recreate.ts'
-
-export const SAME_BEAT = 1e-5
 
 /** Time came or went somewhere between the two beats. */
 export interface TimeStep {
@@ -35,19 +31,8 @@ interface Span {
   tracks: (string | null)[]
 }
 
-export const arrangedClips = (doc: Pick<Doc, 'children'>): DocNode[] =>
-  doc
-    .children(SONG_ID, 'track')
-    .flatMap(({ id }) => doc.children(id, 'clip'))
-    .filter(isArrangementClip)
-
 const startOf = ({ props }: DocNode): number => Number(props.start)
-export const endOf = ({ props }: DocNode): number => Number(props.start) + Number(props.length)
-export const near = (a: number, b: number): boolean => Math.abs(a - b) < SAME_BEAT
-
-/** Whether it only begins elsewhere in what it plays, which may be a loop or counted in seconds. */
-export const isTrimmed = (before: DocNode, now: DocNode): boolean =>
-  near(endOf(now), endOf(before)) && now.props.startMarker !== before.props.startMarker
+const endOf = ({ props }: DocNode): number => Number(props.start) + Number(props.length)
 
 const isStill = ({ by }: Span): boolean => near(by, 0)
 
@@ -58,35 +43,19 @@ function inOrder(one: Span, other: Span): boolean {
   return gap > -SAME_BEAT && gap + second.by - first.by > -SAME_BEAT
 }
 
-/** Null unless time was inserted or deleted since `base`. What `other` has moved as well says nothing of it. */
-export function movedTime(base: Doc, moved: Doc, other = base): MovedTime | null {
-  const clips = arrangedClips(moved)
-  // Where deleted time has cut off a clip's beginning, the rest has moved.
-  const shiftIn = (doc: Doc, id: string): number => {
-    const [before, now] = [base.get(id)!, doc.get(id)!]
-    return isTrimmed(before, now) ? 0 : zeroOf(now) - zeroOf(before)
-  }
-  const known = clips
-    .filter(({ id }) => base.has(id) && (!other.has(id) || near(shiftIn(other, id), 0)))
-    .map((clip): Span => {
-      const by = shiftIn(moved, clip.id)
-      return { from: startOf(clip) - by, to: endOf(clip) - by, by, tracks: [clip.parent] }
-    })
-  // Comparing documents costs as much as the merge itself.
-  const isCut =
-    clips.some(({ id }) => !base.has(id)) &&
-    arrangedClips(base).some(({ id, props }) => moved.get(id)?.props.length !== props.length)
-  if (!isCut && known.every(isStill)) return null
-  const cuts = isCut ? withoutCopies(cutClips(diffDocs(base, moved), moved), base) : []
-  const pieces = cuts.flatMap(({ clip, piece }): Span | [] => {
-    const before = base.get(clip.id)
-    if (!before) return []
-    const from = zeroOf(before) + Number(piece.props.startMarker)
-    const by = Number(piece.props.start) - from
-    return { from, to: from + Number(piece.props.length), by, tracks: [piece.parent] }
-  })
+/** Null unless time was inserted or deleted since `base`. */
+export function movedTime(base: Doc, moved: Doc): MovedTime | null {
+  const piecesOf = piecesIn(base, moved)
+  const parts = arrangedClips(base).flatMap((clip) =>
+    piecesOf(clip).map((piece): Span => {
+      const from = startOf(clip) + piece.from
+      const by = startOf(piece.clip) - from
+      return { from, to: from + piece.to - piece.from, by, tracks: [piece.clip.parent] }
+    }),
+  )
+  if (parts.every(isStill)) return null
   const together: Span[] = []
-  for (const part of [...known, ...pieces].sort((a, b) => a.from - b.from)) {
+  for (const part of parts.sort((a, b) => a.from - b.from)) {
     const last = together.at(-1)
     if (last && near(last.by, part.by)) {
       last.to = Math.max(last.to, part.to)
@@ -152,47 +121,6 @@ export function followedStart({ props }: DocNode, time: Pick<MovedTime, 'placeOf
   return near(Number(middle) - start, half) ? start : null
 }
 
-/** What `made` cut off clips that `moved` has dragged elsewhere, and not with `time`, goes along with those. */
-function followedPieces(base: Doc, made: Doc, moved: Doc, time: MovedTime | null): DocOp[] {
-  const isAt = (one: DocNode, before: DocNode): boolean =>
-    one.parent === before.parent && (isTrimmed(before, one) || near(zeroOf(one), zeroOf(before)))
-  const wentWithTime = (before: DocNode, now: DocNode): boolean =>
-    Number(time?.tracks.size) > 1 && near(startOf(now), time!.nearestTo(startOf(before)))
-  const dragged = new Map(
-    arrangedClips(moved).flatMap((now) => {
-      const before = base.get(now.id)
-      // Where time was deleted over its beginning, only the piece is left.
-      const isDragged =
-        before &&
-        !isAt(now, before) &&
-        !wentWithTime(before, now) &&
-        isAt(made.get(now.id) ?? before, before)
-      return isDragged ? [[now.id, { before, now }]] : []
-    }),
-  )
-  // Comparing documents costs as much as the merge itself.
-  if (dragged.size === 0) return []
-  // It may have been cut by inserted time, and lies behind that.
-  const own = movedTime(base, made)
-  const placeOf = (beat: number): number =>
-    (own && own.tracks.size > 1 ? own.placeOf(beat) : null) ?? beat
-  const cuts = withoutCopies(cutClips(diffDocs(base, made), made), base)
-  return cuts.flatMap(({ clip, piece }): DocOp[] => {
-    const { before, now } = dragged.get(clip.id) ?? {}
-    if (!before || !now || moved.has(piece.id)) return []
-    const [id, from] = [piece.id, Number(piece.props.startMarker)]
-    const isLeft = near(startOf(piece), placeOf(zeroOf(before) + from))
-    if (piece.parent !== before.parent || !isLeft) return []
-    // What others have cut off themselves may not have gone along.
-    const isInside = from < Number(now.props.startMarker) + Number(now.props.length) - SAME_BEAT
-    if (!isInside || now.props.take !== before.props.take) return []
-    return [
-      { op: 'move', id, parent: now.parent! },
-      { op: 'set', id, props: { start: placeOf(zeroOf(now) + from) } },
-    ]
-  })
-}
-
 /** A part of a clip that lay across time that came or went. */
 export interface TimePart {
   /** Before that. */
@@ -235,40 +163,3 @@ export const cutByTime = (
     if (i === 0) return [{ op: 'set', id: clip.id, props }]
     return copyOps(doc, clip, deriveId(clip.id, String(from)), props)
   }) ?? null
-
-/**
- * Puts the clips and locators that only `made` has where they belong in `moved`: none of those that stay where they are.
- * `uncut` is `moved` without the cuts that `made` brings.
- */
-export function followedNew(base: Doc, made: Doc, moved: Doc, uncut = moved): DocOp[] {
-  const isNew = ({ id }: DocNode): boolean => !base.has(id) && !moved.has(id)
-  const own = arrangedClips(made).filter(isNew)
-  const locators = made.children(SONG_ID, 'locator').filter(isNew)
-  if (own.length + locators.length === 0) return []
-  const all = movedTime(base, moved)
-  const pieces = followedPieces(base, made, uncut, all)
-  // Beside what `made` has moved, a dragged stretch would pass for time.
-  const time = all && movedTime(base, moved, made)
-  if (!time) return pieces
-  const placed = new Set(pieces.map(({ id }) => id))
-  const isOfAll = time.tracks.size > 1
-  // What lies behind one track's clips only is no time.
-  const following = own.filter(
-    ({ id, parent }) => !placed.has(id) && (isOfAll || time.tracks.has(parent)),
-  )
-  return [
-    ...pieces,
-    ...following.flatMap((clip): DocOp | DocOp[] => {
-      const cut = isOfAll ? cutByTime(made, clip, time) : null
-      if (cut) return cut
-      const start = followedStart(clip, time)
-      return start === null ? [] : { op: 'set', id: clip.id, props: { start } }
-    }),
-    ...(isOfAll ? locators : []).flatMap(({ id, props }): DocOp | [] => {
-      const beat = time.placeOf(Number(props.time))
-      return beat === null || near(beat, Number(props.time))
-        ? []
-        : { op: 'set', id, props: { time: beat } }
-    }),
-  ]
-}

@@ -1,14 +1,16 @@
 // Both sides put a clip at one place. One that plays only what was heard there before, as a joined one does, or what was
-// cut off another, gives way to what somebody has put there since. Of any other the session's will lie in a take lane,
-// and what the person's leaves free of it goes on playing.
-import { deriveId, valuesEqual } from '../base/index.ts'
+// cut off another, gives way to what somebody has put there since. So does one that was put into time which others have
+// deleted, but all of that is in a take lane then. Of any other the session's will lie in one, and what the person's leaves
+// free of it goes on playing.
+import { deriveId, textOf, valuesEqual } from '../base/index.ts'
 import type { Doc, DocNode, DocOp } from '../document/index.ts'
 import { isFileRef } from '../schema/index.ts'
-import { clipSpan, laneOf, spansOverlap } from '../words/index.ts'
+import { clipSpan, laneOf, spansOverlap, takeLaneMove } from '../words/index.ts'
 import type { Span } from '../words/index.ts'
 import { partsBeside } from './clip-part.ts'
 import { zeroOf } from './cut-clips.ts'
-import { arrangedClips, isWhole, near } from './followed-time.ts'
+import { arrangedClips, near } from './arranged-clips.ts'
+import { isWhole } from './followed-time.ts'
 import { copyOps } from './recreate.ts'
 import type { Conflict } from './types.ts'
 
@@ -29,7 +31,7 @@ function notesIn(doc: Doc, clip: DocNode, [from, to]: Span): { sound: string; be
 }
 
 /** Whether its track had all that is heard of it at those beats. Of what others have covered, `base` has the notes. */
-function wasHeard(base: Doc, doc: Doc, clip: DocNode): boolean {
+export function wasHeard(base: Doc, doc: Doc, clip: DocNode): boolean {
   const span = clipSpan(clip)
   const before = base
     .children(clip.parent!, 'clip')
@@ -52,13 +54,29 @@ function wasHeard(base: Doc, doc: Doc, clip: DocNode): boolean {
   )
 }
 
-/** `merged` is the session with the person's work. Clips that the person is to decide about stay as they are. */
-export function givingWay(
-  base: Doc,
-  session: Doc,
-  merged: Doc,
-  conflicts: readonly Conflict[],
-): DocOp[] {
+/** What a merge has put into a take lane. */
+export interface LaidAside {
+  track: string
+  lane: string
+  /** Whether the person made it. */
+  mine: boolean
+}
+
+interface Merged {
+  base: Doc
+  session: Doc
+  /** The session with the person's work. */
+  merged: Doc
+  /** Clips that the person is to decide about stay as they are. */
+  conflicts: readonly Conflict[]
+  inDeletedTime: readonly string[]
+  makerOf: (clip: string) => string | null
+}
+
+export function givingWay({ base, session, merged, conflicts, inDeletedTime, makerOf }: Merged): {
+  ops: DocOp[]
+  aside: LaidAside[]
+} {
   const asked = new Set(conflicts.flatMap(({ mine }) => mine.map(({ id }) => id)))
   const clips = arrangedClips(merged).filter(({ id }) => !asked.has(id))
   const isPlaced = (clip: DocNode, doc: Doc): boolean => {
@@ -69,7 +87,9 @@ export function givingWay(
       !valuesEqual([...clipSpan(before)], [...clipSpan(clip)])
     )
   }
-  const isOld = (clip: DocNode): boolean => isPlaced(clip, base) && wasHeard(base, merged, clip)
+  const isStranded = ({ id }: DocNode): boolean => inDeletedTime.includes(id)
+  const isOld = (clip: DocNode): boolean =>
+    isStranded(clip) || (isPlaced(clip, base) && wasHeard(base, merged, clip))
   const onTrack = Map.groupBy(clips, ({ parent }) => parent)
   const done = new Set<string>()
   const pairs = clips
@@ -87,7 +107,8 @@ export function givingWay(
           return isWhole(under) ? [] : { under, over: under === clip ? other : clip }
         })
     })
-  return [...Map.groupBy(pairs, ({ under }) => under)].flatMap(([under, covered]): DocOp[] => {
+  const aside: LaidAside[] = []
+  const ops = [...Map.groupBy(pairs, ({ under }) => under)].flatMap(([under, covered]): DocOp[] => {
     const over = covered.map((pair) => pair.over)
     const parts = partsBeside(under, over)
     const rest = isOld(under) ? parts.slice(1) : parts
@@ -97,6 +118,15 @@ export function givingWay(
     if (!isOld(under)) return copies
     const [first] = parts
     const { id } = under
-    return [...copies, first ? { op: 'set', id, props: first } : { op: 'delete', id }]
+    const left: DocOp = first ? { op: 'set', id, props: first } : { op: 'delete', id }
+    if (!isStranded(under)) return [...copies, left]
+    const maker = makerOf(id)
+    const lane = maker === null ? 'Take' : `${maker}'s take`
+    const track = textOf(merged.get(under.parent!)!.props.name)
+    aside.push({ track, lane, mine: !session.has(id) })
+    // The clip itself stays as far as it is heard.
+    const inLane = takeLaneMove(merged, id, lane)!.filter(({ op }) => op !== 'delete')
+    return [...inLane, ...copies, left]
   })
+  return { ops, aside }
 }

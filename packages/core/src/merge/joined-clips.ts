@@ -1,46 +1,195 @@
-// The person joined several clips into a new one. That and those it was made of are two versions of one passage: where
-// others have worked on one of them, the session keeps all of them until the person has decided.
-import type { DocNode } from '../document/index.ts'
-import { clipSpan, laneOf, spansOverlap } from '../words/index.ts'
-import { zeroOf } from './cut-clips.ts'
-import { arrangedClips, near } from './followed-time.ts'
-import type { Versions } from './versions.ts'
+// One side has joined clips into a new one, which plays the same. What others have written in them meanwhile belongs into
+// that. But where others have put them elsewhere, cut them or given them other settings, the clips are there again, with
+// what was written in the new one.
+import { deriveId, valuesEqual } from '../base/index.ts'
+import { diffDocs } from '../document/index.ts'
+import type { Doc, DocNode, DocOp, SetOp } from '../document/index.ts'
+import { clipSpan, laneOf } from '../words/index.ts'
+import { SAME_BEAT, arrangedClips, near } from './arranged-clips.ts'
+import { NO_TIME } from './both-times.ts'
+import type { Moves } from './both-times.ts'
+import { partOf } from './clip-part.ts'
+import { beside, piecesIn, rounded } from './clip-pieces.ts'
+import type { Beats, Piece } from './clip-pieces.ts'
+import { editInCopy, editsOf, isClipSetting } from './copied-clips.ts'
+import type { MovedTime } from './followed-time.ts'
+import { copyOps, createOpOf, recreateOps } from './recreate.ts'
+import type { Work } from './types.ts'
 
-/** Whether most of what was heard in the clip is at the same beats of the other one. */
-function isIn(joined: DocNode, clip: DocNode, { base, mine }: Versions): boolean {
-  const by = zeroOf(clip) - zeroOf(joined)
-  const { startMarker, length } = clip.props
-  const heard = base.children(clip.id, 'note').filter(({ props }) => {
-    const beat = Number(props.start) - Number(startMarker ?? 0)
-    return beat >= 0 && beat < Number(length)
-  })
-  const byPitch = Map.groupBy(mine.children(joined.id, 'note'), ({ props }) => props.pitch)
-  const there = heard.filter(({ props }) =>
-    byPitch
-      .get(props.pitch)
-      ?.some((one) => near(Number(one.props.start), Number(props.start) + by)),
-  )
-  return 2 * there.length > heard.length
+interface Side {
+  doc: Doc
+  time: MovedTime
+  piecesOf: (clip: DocNode) => Piece[]
 }
 
-/** The new clips, by the ids of those that they were made of. Of sound, nobody knows what was in it. */
-export function joinedClips(versions: Versions): Map<string, DocNode> {
-  const { base, mine, current } = versions
-  const made = arrangedClips(mine).filter(
-    ({ id, props }) => props.kind === 'midi' && !base.has(id) && !current.has(id),
+/** Some beats of a clip that are in a joined one now. */
+interface JoinedPart {
+  /** The clip as it was, but where it would begin now. */
+  clip: DocNode
+  beats: Beats
+}
+
+interface Join {
+  clip: DocNode
+  parts: JoinedPart[]
+}
+
+const startOf = ({ props }: DocNode): number => Number(props.start)
+const zeroOf = ({ props }: DocNode): number => Number(props.start) - Number(props.startMarker ?? 0)
+
+const soundOf = (note: DocNode, clip: DocNode): string =>
+  [note.props.pitch, rounded(Number(note.props.start) + zeroOf(clip))].join()
+
+const isIn = ({ props }: DocNode, { clip, beats }: JoinedPart): boolean => {
+  const beat = Number(props.start) - Number(clip.props.startMarker ?? 0)
+  return beat > beats.from - SAME_BEAT && beat < beats.to - SAME_BEAT
+}
+
+const heardIn = (base: Doc, part: JoinedPart): DocNode[] =>
+  base.children(part.clip.id, 'note').filter((note) => isIn(note, part))
+
+function joinsIn(base: Doc, { doc, time, piecesOf }: Side, other: Doc): Join[] {
+  const isMidi = ({ props }: DocNode): boolean => props.kind === 'midi'
+  const made = arrangedClips(doc).filter(
+    (clip) => isMidi(clip) && !base.has(clip.id) && !other.has(clip.id),
   )
-  if (made.length === 0) return new Map()
-  const gone = arrangedClips(base).filter(({ id }) => !mine.has(id) && current.has(id))
-  return new Map(
-    gone.flatMap((clip) => {
-      const joined = made.find(
-        (one) =>
-          one.parent === clip.parent &&
-          laneOf(one) === laneOf(clip) &&
-          spansOverlap(clipSpan(one), clipSpan(clip)) &&
-          isIn(one, clip, versions),
+  if (made.length === 0) return []
+  const before = arrangedClips(base).filter(isMidi)
+  const pieces = new Set(before.flatMap((clip) => piecesOf(clip).map((piece) => piece.clip.id)))
+  const onTrack = Map.groupBy(before, ({ parent }) => parent)
+  return made.flatMap((clip): Join | [] => {
+    if (pieces.has(clip.id)) return []
+    const [from, to] = clipSpan(clip)
+    const parts = (onTrack.get(clip.parent) ?? []).flatMap((one): JoinedPart | [] => {
+      const start = time.nearestTo(startOf(one))
+      const beats = {
+        from: Math.max(0, from - start),
+        to: Math.min(Number(one.props.length), to - start),
+      }
+      const isGone = piecesOf(one).every(
+        (piece) => Math.min(piece.to, beats.to) - Math.max(piece.from, beats.from) < SAME_BEAT,
       )
-      return joined ? [[clip.id, joined] as const] : []
-    }),
+      return beats.to - beats.from > SAME_BEAT && laneOf(one) === laneOf(clip) && isGone
+        ? { clip: { ...one, props: { ...one.props, start } }, beats }
+        : []
+    })
+    const sounds = new Set(doc.children(clip.id, 'note').map((note) => soundOf(note, clip)))
+    const heard = parts.flatMap((part) =>
+      heardIn(base, part).map((note) => sounds.has(soundOf(note, part.clip))),
+    )
+    return 2 * heard.filter(Boolean).length > heard.length ? { clip, parts } : []
+  })
+}
+
+/** What nobody hears. */
+const LABELS = ['name', 'color']
+
+const labelsOf = ({ id, props }: SetOp): SetOp[] =>
+  LABELS.flatMap((key) => (key in props ? { op: 'set', id, props: { [key]: props[key]! } } : []))
+
+/** Whether somebody has done more to a clip than to write in it, or on it. */
+function isRearranged(base: Doc, { id }: DocNode, { time, piecesOf }: Side): boolean {
+  const clip = base.get(id)!
+  const pieces = piecesOf(clip)
+  const isOther = ({ clip: piece, from }: Piece): boolean =>
+    piece.parent !== clip.parent ||
+    !near(startOf(piece), time.nearestTo(startOf(clip) + from)) ||
+    Object.keys({ ...clip.props, ...piece.props }).some(
+      (key) =>
+        isClipSetting(key) &&
+        !LABELS.includes(key) &&
+        !valuesEqual(clip.props[key] ?? null, piece.props[key] ?? null),
+    )
+  return (
+    pieces.some(isOther) ||
+    beside({ from: 0, to: Number(clip.props.length) }, pieces).some(
+      ({ from, to }) => time.placeOf(startOf(clip) + (from + to) / 2) !== null,
+    )
   )
+}
+
+/** A part of the joined clip as a clip of its own, or together with what its side still has beside it. */
+function partApart(base: Doc, { doc, piecesOf }: Side, joined: DocNode, part: JoinedPart): DocOp[] {
+  const { clip, beats } = part
+  const start = startOf(clip)
+  const left = piecesOf(base.get(clip.id)!).find(
+    (piece) =>
+      near(startOf(piece.clip) - piece.from, start) &&
+      (near(piece.to, beats.from) || near(piece.from, beats.to)),
+  )
+  const { from, to } = left
+    ? { from: Math.min(left.from, beats.from), to: Math.max(left.to, beats.to) }
+    : beats
+  const props = partOf(clip, [start + from, start + to])
+  if (left) return [{ op: 'set', id: left.clip.id, props }]
+  const id = doc.has(clip.id) ? deriveId(joined.id, clip.id) : clip.id
+  const made = id === clip.id ? recreateOps(base, id) : copyOps(base, clip, id, {})
+  return [...made.filter(({ op }) => op === 'create'), { op: 'set', id, props }]
+}
+
+/** Takes the joined clip apart again. */
+function apart(base: Doc, side: Side, { clip, parts }: Join): DocOp[] {
+  const doc = side.doc.clone()
+  const notes = doc.children(clip.id, 'note')
+  const sounds = new Set(notes.map((note) => soundOf(note, clip)))
+  const ops: DocOp[] = [{ op: 'delete', id: clip.id }]
+  for (const part of parts) {
+    const restored = partApart(base, side, clip, part)
+    ops.push(...restored)
+    for (const op of restored) doc.apply(op)
+    const now = doc.get(restored.at(-1)!.id)!
+    const there = doc.children(now.id, 'note').filter((note) => isIn(note, part))
+    const before = new Set(there.map((note) => soundOf(note, now)))
+    for (const note of there)
+      if (!sounds.has(soundOf(note, now))) ops.push({ op: 'delete', id: note.id })
+    for (const note of notes) {
+      const start = Number(note.props.start) + zeroOf(clip) - zeroOf(now)
+      const written = { ...note, props: { ...note.props, start } }
+      if (before.has(soundOf(note, clip)) || !isIn(written, part)) continue
+      ops.push({ ...createOpOf(written), id: deriveId(now.id, note.id), parent: now.id })
+    }
+  }
+  return ops
+}
+
+/** Gives what the documents have then. */
+export function joinedClips(
+  { base, mine }: Work,
+  session: Doc,
+  moves: Moves | null,
+): Record<'inBase' | 'inMine' | 'inSession', DocOp[]> {
+  const inBase: DocOp[] = []
+  const sides = [mine, session].map((doc, i): Side => ({
+    doc,
+    time: moves?.[i === 0 ? 'ours' : 'theirs'].time ?? NO_TIME,
+    piecesOf: piecesIn(base, doc),
+  }))
+  const [inMine, inSession] = sides.map((side, i) => {
+    const other = sides[1 - i]!
+    const joins = joinsIn(base, side, other.doc)
+    const edits = joins.length > 0 ? editsOf(diffDocs(base, other.doc), other.doc) : []
+    return joins.flatMap((join): DocOp[] => {
+      if (join.parts.some(({ clip }) => isRearranged(base, clip, other)))
+        return apart(base, side, join)
+      return join.parts.flatMap((part) => {
+        const { clip } = part
+        const by = zeroOf(clip) - zeroOf(join.clip)
+        const editIn = editInCopy({ clip, piece: join.clip, by }, side.doc, base)
+        return edits.flatMap((op): DocOp[] => {
+          if (op.op === 'set' && op.id === clip.id)
+            return labelsOf(op).flatMap((label) => {
+              if (!side.doc.has(clip.id)) inBase.push(label)
+              const isNamed = Object.keys(label.props).some((key) => join.clip.props[key])
+              return isNamed ? [] : { ...label, id: join.clip.id }
+            })
+          const note = op.op === 'create' ? other.doc.get(op.id) : base.get(op.id)
+          if (note?.parent !== clip.id || !isIn(note, part)) return []
+          // Whoever joined the clip hasn't deleted that.
+          if (!side.doc.has(clip.id)) inBase.push(op)
+          return editIn(op)
+        })
+      })
+    })
+  })
+  return { inBase, inMine: inMine!, inSession: inSession! }
 }

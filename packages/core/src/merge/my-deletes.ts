@@ -3,27 +3,18 @@
 import { SONG_ID } from '../base/index.ts'
 import type { DocNode, DocOp } from '../document/index.ts'
 import { deleteClash } from './conflict-drafts.ts'
-import { joinedClips } from './joined-clips.ts'
 import type { MergeState } from './merge-state.ts'
 import { outermost, placedInGone, samePlace, wentWhole } from './places.ts'
 import { NODE_KEY } from './provenance.ts'
 import { collateralKeys } from './references.ts'
-import { inCreationOrder, nodesOf, recreateOps } from './recreate.ts'
+import { inCreationOrder, nodesOf } from './recreate.ts'
 import { isUsual } from './versions.ts'
 
 export function myDeletes(merge: MergeState): void {
   const { base, gone, handled, skip } = merge
   const deleted = gone.filter((node) => !skip(node))
-  const joined = joinedClips(merge)
-  for (const { id } of inCreationOrder(base, deleted)) {
-    if (handled.has(id)) continue
-    const clip = joined.get(id)
-    if (!clip) myDelete(merge, withGroup(merge, id))
-    else {
-      const parts = [...joined].filter(([, other]) => other === clip).map(([part]) => part)
-      myDelete(merge, new Set(parts), clip)
-    }
-  }
+  for (const { id } of inCreationOrder(base, deleted))
+    if (!handled.has(id)) myDelete(merge, withGroup(merge, id))
 }
 
 /** The node and, of a track, what the person deleted of its group: a group track and its tracks stay or go together. */
@@ -43,8 +34,7 @@ function withGroup({ base, mine, current }: MergeState, id: string): Set<string>
   return ids
 }
 
-/** `instead`: the new clip that the person has made of them. */
-function myDelete(merge: MergeState, ids: ReadonlySet<string>, instead?: DocNode): void {
+function myDelete(merge: MergeState, ids: ReadonlySet<string>): void {
   const { current, handled, taken } = merge
   const parts = Array.from(ids, (id) => ({ id, ...whatGoes(merge, id) }))
   const touched = parts.flatMap((part) => part.touched)
@@ -52,13 +42,9 @@ function myDelete(merge: MergeState, ids: ReadonlySet<string>, instead?: DocNode
     for (const inside of lost) if (!kept.has(inside)) handled.add(inside)
 
   if (touched.length > 0) {
-    const made = instead ? recreateOps(merge.mine, instead.id, merge.skip) : []
-    for (const { id } of made) handled.add(id)
-    const edited = parts.find((part) => part.touched.length > 0)!
-    const target = instead ? edited.id : outermost(current, ids)[0]!
     merge.drafts.add({
-      ...deleteClash(current, target),
-      mine: [...Array.from(ids, (id): DocOp => ({ op: 'delete', id })), ...made],
+      ...deleteClash(current, outermost(current, ids)[0]!),
+      mine: Array.from(ids, (id): DocOp => ({ op: 'delete', id })),
       other: firstName(merge, touched),
     })
     return

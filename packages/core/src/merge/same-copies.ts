@@ -2,8 +2,8 @@
 import { nearlyEqual, valuesEqual } from '../base/index.ts'
 import type { Doc, DocNode, DocOp } from '../document/index.ts'
 import { isFileRef } from '../schema/index.ts'
-import { arrangedClips } from './followed-time.ts'
-import { contentsOf } from './same-cuts.ts'
+import { arrangedClips } from './arranged-clips.ts'
+import { contentsOf } from './clip-pieces.ts'
 
 function isSame(doc: Doc, one: DocNode, other: DocNode): boolean {
   const isAlike = (key: string): boolean => {

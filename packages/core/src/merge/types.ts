@@ -1,6 +1,12 @@
 // The offline merge's input and result.
 import type { Point } from '../base/index.ts'
-import type { DocNode, DocOp } from '../document/index.ts'
+import type { Doc, DocNode, DocOp } from '../document/index.ts'
+
+/** The session before the person's work, and with it. */
+export interface Work {
+  base: Doc
+  mine: Doc
+}
 
 export interface Writer {
   /** The collaborator's name. */

@@ -1,0 +1,183 @@
+import { deepEqual } from 'node:assert/strict'
+import { test } from 'node:test'
+import { Doc } from '../document/index.ts'
+import { aligned, withOps } from './aligned.ts'
+import { arrangedClips } from './arranged-clips.ts'
+import { merge3 } from './merger.ts'
+
+/** What a clip plays, where, and from which of its beats on. */
+type Clip = [plays: number, start: number, length: number, startMarker?: number, track?: string]
+
+const [KEYS, BASS] = ['t001', 't002'] as const
+
+function song(clips: readonly Clip[], side: string): Doc {
+  const doc = Doc.empty()
+  for (const id of [KEYS, BASS]) {
+    const props = { kind: 'midi', name: id }
+    doc.apply({ op: 'create', id, type: 'track', parent: 'song', order: 'a0', props })
+  }
+  const known = new Set<number>()
+  for (const [i, [plays, start, length, startMarker = 0, parent = KEYS]] of clips.entries()) {
+    // The first part of a clip is the clip itself.
+    const id = known.has(plays) ? `${side}${i}` : `c0${plays}`
+    known.add(plays)
+    const props = { kind: 'midi', view: 'arrangement', start, startMarker, length }
+    doc.apply({ op: 'create', id, type: 'clip', parent, props })
+    const note = { pitch: plays, start: 1, duration: 1 }
+    doc.apply({ op: 'create', id: `n${id}`, type: 'note', parent: id, props: note })
+  }
+  return doc
+}
+
+function merged(former: Clip[], mine: Clip[], session: Clip[]): [clips: Clip[], asked: string[]] {
+  const work = { base: song(former, 'base'), mine: song(mine, 'mine') }
+  const together = aligned(work, song(session, 'them'))
+  const { ops, conflicts } = merge3(together.base, together.mine, together.session, {
+    author: { name: 'Ann' },
+  })
+  const doc = withOps(together.session, ops)
+  const clips = arrangedClips(doc).map(({ id, parent, props }): Clip => [
+    Number(doc.children(id, 'note')[0]?.props.pitch),
+    Number(props.start),
+    Number(props.length),
+    Number(props.startMarker),
+    parent!,
+  ])
+  return [clips.sort((a, b) => a[1] - b[1]), conflicts.flatMap(({ keys }) => keys)]
+}
+
+const VERSE: Clip = [60, 16, 8]
+const NEXT: Clip = [61, 24, 8]
+
+const CASES: [what: string, one: Clip[], other: Clip[], both: Clip[]][] = [
+  ['its beginning and its end are trimmed', [[60, 18, 6, 2]], [[60, 16, 5]], [[60, 18, 3, 2]]],
+  [
+    'it is cropped, and dragged to another track',
+    [[60, 17, 4, 1]],
+    [[60, 40, 8, 0, BASS]],
+    [[60, 41, 4, 1, BASS]],
+  ],
+  ['both trim one end', [[60, 16, 6]], [[60, 16, 7]], [[60, 16, 6]]],
+  [
+    'both cut it, at different beats',
+    [
+      [60, 16, 3],
+      [60, 19, 5, 3],
+    ],
+    [
+      [60, 16, 5],
+      [60, 21, 3, 5],
+    ],
+    [
+      [60, 16, 3],
+      [60, 19, 2, 3],
+      [60, 21, 3, 5],
+    ],
+  ],
+  [
+    'one cuts its end off and drags that away, and the other cuts it there, too',
+    [
+      [60, 16, 4],
+      [60, 40, 4, 4],
+    ],
+    [
+      [60, 16, 4],
+      [60, 20, 4, 4],
+    ],
+    [
+      [60, 16, 4],
+      [60, 40, 4, 4],
+    ],
+  ],
+  [
+    'one drags its end away, and the other cuts that',
+    [
+      [60, 16, 4],
+      [60, 40, 4, 4],
+    ],
+    [
+      [60, 16, 5],
+      [60, 21, 3, 5],
+    ],
+    [
+      [60, 16, 4],
+      [60, 40, 1, 4],
+      [60, 41, 3, 5],
+    ],
+  ],
+  [
+    'one cuts out its middle, and the other trims its end',
+    [
+      [60, 16, 2],
+      [60, 20, 4, 4],
+    ],
+    [[60, 16, 6]],
+    [
+      [60, 16, 2],
+      [60, 20, 2, 4],
+    ],
+  ],
+  [
+    'a copy of its end is made, and the other cuts that off',
+    [
+      [60, 16, 4],
+      [60, 20, 4, 4],
+      [60, 40, 4, 4],
+    ],
+    [
+      [60, 16, 3],
+      [60, 19, 5, 3],
+    ],
+    [
+      [60, 16, 3],
+      [60, 19, 1, 3],
+      [60, 20, 4, 4],
+      [60, 40, 4, 4],
+    ],
+  ],
+  [
+    'what it plays is slid, and the other cuts it',
+    [[60, 16, 8, 2]],
+    [
+      [60, 16, 5],
+      [60, 21, 3, 5],
+    ],
+    [
+      [60, 16, 5, 2],
+      [60, 21, 3, 7],
+    ],
+  ],
+  [
+    'one cuts it, and the other deletes it',
+    [
+      [60, 16, 4],
+      [60, 20, 4, 4],
+    ],
+    [],
+    [],
+  ],
+]
+
+for (const [what, one, other, both] of CASES)
+  test(`what two people do to a clip stands, whoever of them was away: ${what}`, () => {
+    const expected = both.map(([plays, start, length, marker = 0, track = KEYS]) => [
+      plays,
+      start,
+      length,
+      marker,
+      track,
+    ])
+    const next = [...NEXT, 0, KEYS]
+    for (const [mine, session] of [
+      [one, other],
+      [other, one],
+    ] as const) {
+      const result = merged([VERSE, NEXT], [...mine, NEXT], [...session, NEXT])
+      deepEqual(result, [[...expected, next].sort((a, b) => Number(a[1]) - Number(b[1])), []])
+    }
+  })
+
+test('of which clip each side has left another part, the person decides', () => {
+  const [, asked] = merged([VERSE], [[60, 16, 2]], [[60, 20, 3, 4]])
+  deepEqual(asked.length > 0, true)
+})

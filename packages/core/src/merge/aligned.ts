@@ -1,0 +1,46 @@
+// What both sides did to the Arrangement is brought together here: the clips that one side has joined, cut or trimmed, and
+// the time that it has moved. What is left after that is merged node by node.
+import type { Doc, DocOp } from '../document/index.ts'
+import { movesOf } from './both-times.ts'
+import { cutAlike } from './cut-alike.ts'
+import { joinedClips } from './joined-clips.ts'
+import { inOneTime } from './one-time.ts'
+import type { Work } from './types.ts'
+
+export interface Aligned extends Work {
+  session: Doc
+  /** What the session gets. */
+  ops: DocOp[]
+  /** The person's new clips that are others now, or of which others have left nothing. */
+  cutAway: string[]
+  /** New clips that lie in time which the other side has deleted. */
+  inDeletedTime: string[]
+}
+
+export function withOps(doc: Doc, ops: readonly DocOp[]): Doc {
+  if (ops.length === 0) return doc
+  const changed = doc.clone()
+  for (const op of ops) changed.apply(op)
+  return changed
+}
+
+export function aligned(work: Work, session: Doc): Aligned {
+  // Clips that are cut or joined alike tell less of that.
+  const moves = movesOf(work, session)
+  const joined = joinedClips(work, session, moves)
+  const base = withOps(work.base, joined.inBase)
+  const mine = withOps(work.mine, joined.inMine)
+  const written = withOps(session, joined.inSession)
+  const cut = cutAlike({ base, mine }, written, moves)
+  const alike = withOps(written, cut.inSession)
+  const timed = inOneTime(cut, alike, moves)
+  const apart = joined.inMine.flatMap(({ op, id }) => (op === 'delete' ? id : []))
+  return {
+    base: timed.base,
+    mine: timed.mine,
+    session: withOps(alike, timed.inSession),
+    ops: [...joined.inSession, ...cut.inSession, ...timed.inSession],
+    cutAway: [...apart, ...cut.cutAway],
+    inDeletedTime: timed.inDeletedTime,
+  }
+}

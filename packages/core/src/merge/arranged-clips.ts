@@ -1,0 +1,14 @@
+// The clips of the Arrangement, and where they lie.
+import { SONG_ID } from '../base/index.ts'
+import type { Doc, DocNode } from '../document/index.ts'
+import { isArrangementClip } from '../words/index.ts'
+
+export const SAME_BEAT = 1e-5
+
+export const near = (a: number, b: number): boolean => Math.abs(a - b) < SAME_BEAT
+
+export const arrangedClips = (doc: Pick<Doc, 'children'>): DocNode[] =>
+  doc
+    .children(SONG_ID, 'track')
+    .flatMap(({ id }) => doc.children(id, 'clip'))
+    .filter(isArrangementClip)
