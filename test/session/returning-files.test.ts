@@ -722,6 +722,41 @@ test('a loop that came in just after a save stays in the session when that save 
   assertSameSets(ann, ben)
 })
 
+for (const [who, when, returns] of [
+  ['ann', 'since the last save', 2],
+  ['ben', 'at home after the last save', 1],
+] as const)
+  test(`what was done ${when} stays in the session, unasked, however often that save is opened`, async (t) => {
+    const group = await withContents(t)
+    const { ann, ben, clock, settle } = group
+    const rack = named(ann, 'Audio Effect Rack')
+    const glass = { className: 'PluginDevice', name: 'Glass' }
+    await ann.do.addInner({ id: rack, at: '0.0', device: glass })
+    await settle()
+    await ann.do.pickSound({ id: rack, inner: '0.0', sound: 'bells' })
+    await settle()
+    if (who === 'ben') await clock.finish(ben.leave())
+    await ben.do.save({})
+    await settle()
+    const id = named(group[who], 'Audio Effect Rack')
+    await group[who].do.addChain({ id, chain: { name: 'New', devices: [] } })
+    await group[who].do.recordLoop({ id: named(group[who], 'Looper'), audio: 'the newest loop.' })
+    await settle()
+    if (who === 'ben') await clock.finish(ben.join())
+    for (let left = returns; left > 0; left--) {
+      await settle()
+      await clock.finish(ben.leave())
+      await clock.finish(ben.restartLive())
+      if (left === 1) await ben.do.drawData({ id: named(ben, 'Steps'), data: 'new steps' })
+      await clock.finish(ben.join())
+    }
+    await settle(30)
+    deepEqual(statuses(ben), [])
+    equal(ann.live.set.get(rack).inside!.chains!.length, 2)
+    match(Buffer.from(ann.live.set.get(named(ann, 'Looper')).inside!.loop!).toString(), /newest/)
+    assertSameSets(ann, ben)
+  })
+
 test('a plug-in whose state changes by itself shares nothing', async (t) => {
   const { ann, ben, away, clock } = await song(t, {
     ann: { habits: { soundNoise: true } },

@@ -1,10 +1,10 @@
 // For each file slot: which of the session's values Live was known to hold, and Live's word then. Every
 // resume point stores it, so that a return exports only the contents whose word has changed.
-import { isPlainObject, valuesEqual } from '@vantoro/core'
+import { isFileRef, isPlainObject, valuesEqual } from '@vantoro/core'
 import type { Json, Props } from '@vantoro/core'
 import type { LiveNode } from '../../live/index.ts'
 import { contentsShape, fileHash } from '../../context/index.ts'
-import { NOT_KNOWN } from '../merge-base.ts'
+import { NOT_KNOWN, hashOf } from '../merge-base.ts'
 import {
   INNER,
   filesOf,
@@ -97,6 +97,21 @@ const sameFile = (
   session: Props,
 ): boolean => fileHash(entry?.props?.[first]) === fileHash(session[first])
 
+/** A record knows a file by its hash alone, with which nobody could read it once the session has another one. */
+function withNames<Entry extends AgreedEntry | undefined>(
+  file: FileSlot,
+  entry: Entry,
+  known: readonly (Props | undefined)[],
+): Entry {
+  const [first] = file.keys
+  const value = entry?.props?.[first]
+  if (value == null || isFileRef(value)) return entry
+  const isSame = (other: Json | undefined): boolean =>
+    isFileRef(other) && other.sha256 === hashOf(value)
+  const same = known.find((props) => isSame(props?.[first]))
+  return same ? { ...entry, props: { ...entry!.props, [first]: same[first]! } } : entry
+}
+
 const wordOf = (entry: AgreedEntry | undefined): string | undefined => entry?.word ?? entry?.notMine
 
 const sameKeys = (a: Props, b: Props = {}): boolean => Object.keys(b).every((key) => key in a)
@@ -125,9 +140,9 @@ export function agreedSince(
       // What has the same word later may be another file or stand in another place: a Looper says the same of a loop
       // that was loaded into it, and a plug-in that was moved in its rack sounds as it did.
       const isPlaced = slot === 'loop' || slot.startsWith(INNER)
-      const stood = isPlaced ? wordOf(before) : before?.word
+      const stood = [before?.word, isPlaced ? before?.notMine : undefined]
       const held = slotOf(then.get(docId), slot)?.word
-      if (word === undefined || held === undefined || held === stood) continue
+      if (word === undefined || held === undefined || stood.includes(held)) continue
       // The rack has another layout since, of which the values say nothing here.
       if (slot.startsWith(INNER) && before?.props && !sameKeys(before.props, entry.props)) continue
       if (word === held) put(ledger, docId, slot, entry)
@@ -268,7 +283,10 @@ export class AgreedLedger {
       const first = slotKey(docId, file.keys[0])
       const version = versionFor(previewed, docId, file)
       const entry = node
-        ? this.entryNow(docId, file, node.props, pending.has(first), version)
+        ? withNames(file, this.entryNow(docId, file, node.props, pending.has(first), version), [
+            node.props,
+            this.entry(docId, file)?.props,
+          ])
         : this.versionEntry(docId, file, version)
       if (entry && Object.keys(entry).length > 0) put(ledger, docId, file.slot, entry)
     }

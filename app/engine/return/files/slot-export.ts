@@ -31,6 +31,8 @@ export interface SlotRead {
   later?: AgreedEntry['later']
   /** The node's props at the resume point. */
   atPoint?: Props | undefined
+  /** The session's values when the Set's file was last saved, if that was before the point. */
+  earlier?: Props | undefined
   /** What Live had then. */
   liveAtPoint?: LiveNode | undefined
   /** Live has run on since, so that it still names its objects alike. */
@@ -70,13 +72,15 @@ export class SlotExport {
 
   /** Throws what the export throws. */
   async readOnce(read: SlotRead): Promise<SlotContent> {
-    const { file, live, against } = read
+    const { file, live, against, earlier } = read
     const content = await this.byKind[file.kind](read, () => this.ctx.shadow.has(live.id))
     const [first] = file.keys
     const { values, ...rest } = content
-    const isSame =
-      values && against[first] !== NOT_KNOWN && hashOf(values[first]) === hashOf(against[first])
-    return isSame ? rest : content
+    if (!values) return content
+    const isOf = (known: Props): boolean =>
+      known[first] !== NOT_KNOWN && hashOf(values[first]) === hashOf(known[first])
+    if (isOf(against)) return rest
+    return earlier && isOf(earlier) ? { ...rest, held: earlier } : content
   }
 
   /** The value stays in Live as it is: its word must not look like a new edit, which would be shared. */
@@ -151,7 +155,7 @@ export class SlotExport {
 
   private async preset(read: SlotRead, wanted: Wanted): Promise<SlotContent> {
     const { presets } = this.modules
-    const { file, live, docId, against, atPoint, lacks, later } = read
+    const { file, live, docId, against, atPoint, lacks, later, earlier } = read
     if (!presets.canReload || !presets.wants(live)) return {}
     // This Live only has the device's shell, or a part of what is inside: its copy would take the rest away from
     // everyone.
@@ -182,6 +186,8 @@ export class SlotExport {
       return { held: slotValues(file, session), note: loaded(fileHash(session.preset)) }
     if (await this.sameInside(against.preset, template))
       return { note: loaded(hashOf(against.preset) ?? null) }
+    if (earlier && (await this.sameInside(earlier.preset, template)))
+      return { held: earlier, note: loaded(hashOf(earlier.preset) ?? null) }
     if (left.length > 0) {
       this.ctx.log.info("return: what is inside a device names files that couldn't be shared", {
         node: docId,

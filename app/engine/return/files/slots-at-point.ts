@@ -28,6 +28,8 @@ export interface PointState {
   unshared?: string[]
   /** By record id: the person's versions of open conflicts that Live played. */
   previews?: Record<string, DocOp[]>
+  /** The session when the Set's file was last saved, if that was before the point. */
+  former?: Doc | undefined
   live: LiveSnapshot
   ids: readonly (readonly [liveId: string, docId: string])[]
   /** Set once a return from that Set was merged. */
@@ -69,6 +71,7 @@ export class SlotsAtPoint {
   private readonly isMerged: boolean
   private readonly sources: Sources
   private readonly doc: Doc
+  private readonly former: Doc | undefined
   private readonly own: ReadonlySet<string>
   private readonly pending: Map<string, Json>
   private readonly previewed: Map<string, Json>
@@ -83,6 +86,7 @@ export class SlotsAtPoint {
     this.runsOn = since === 'running' || since === 'idle'
     this.isRestarted = since === 'restarted' || since === 'same-sounds'
     this.doc = point.doc
+    this.former = point.former
     this.own = new Set([...(point.unshared ?? []), ...madeBy(point.pending)])
     this.pending = valuesSetBy(point.pending)
     this.previewed = valuesInVersions(Object.values(point.previews ?? {}))
@@ -113,7 +117,8 @@ export class SlotsAtPoint {
     const word = isAsThen && said !== undefined ? said : file.word
     const isKnown = [entry?.word, entry?.notMine, entry?.preview].includes(said)
     const isOlder = said !== undefined && !isKnown
-    const before = { against, key, lacks, later, atPoint, liveAtPoint: then, isOlder }
+    const earlier = this.former && slotValues(file, this.former.get(docId)?.props ?? {})
+    const before = { earlier, against, key, lacks, later, atPoint, liveAtPoint: then, isOlder }
     return { file, live, docId, ...before, runsOn: this.runsOn, entry, said, word }
   }
 

@@ -210,7 +210,8 @@ export class Resumer {
         ([id]) => records.has(id) || client.doc.has(id) || conflicts.wasDecided(id),
       )
       const played = { ...point, previews: Object.fromEntries(recorded) }
-      const reads = await this.readLive({ ...plan, point: played }, confirmed, abort)
+      const docsAtPoint = { doc: confirmed, former: known.former }
+      const reads = await this.readLive({ ...plan, point: played }, docsAtPoint, abort)
       await untilConnected(this.ctx, questions)
       await set.clearNamedPoint(abort, plan.named)
       let mine: Doc | null = null
@@ -391,7 +392,12 @@ export class Resumer {
     return false
   }
 
-  private async readLive(plan: ResumePlan, confirmed: Doc, abort: Abort): Promise<Reads> {
+  private async readLive(
+    plan: ResumePlan,
+    docs: { doc: Doc; former: Doc | undefined },
+    abort: Abort,
+  ): Promise<Reads> {
+    const confirmed = docs.doc
     const { shadow, ids } = this.ctx
     const { returning, capture, samples } = this.options.workers
     const { point } = plan
@@ -399,7 +405,7 @@ export class Resumer {
     await this.readLanes(plan, abort)
     checkWanted(abort)
     returning.reset(agreedOf(pointAgreesNothing(point) ? undefined : point.agreed))
-    const read = await returning.read({ ...point, doc: confirmed }, abort, skip, liveSince(plan))
+    const read = await returning.read({ ...point, ...docs }, abort, skip, liveSince(plan))
     const files = new Map<string, Json>()
     for (const { id } of shadow.children(SONG_ID, 'groove')) {
       const file = confirmed.has(ids.toDoc(id)) ? null : await capture.grooveFileOf(id, abort)
