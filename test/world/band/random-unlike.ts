@@ -86,7 +86,8 @@ export async function runRandomUnlike(seed: number, turns = 24): Promise<void> {
     const any = picker(musician.live, random, () => false)
     const turn = { musician, hand: musician.live.do, random, any, beat: random.int(32) }
     await clock.finish(unlessRefused(() => action({ ...turn, later: () => {} })))
-    await settle()
+    // Max data that is cleared soon after Live was started is shared once the patch has surely loaded.
+    await settle(30)
   }
   try {
     while (done.length < turns) {
