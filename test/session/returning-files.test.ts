@@ -757,6 +757,26 @@ for (const [who, when, returns] of [
     assertSameSets(ann, ben)
   })
 
+test('a rack that is changed at home once its Set was opened as it had been merged is no conflict', async (t) => {
+  const { ann, ben, clock, settle } = await withContents(t)
+  await clock.finish(ben.leave())
+  await ben.do.save({})
+  await pick(ben, 'bells')
+  await clock.finish(ben.join())
+  await settle()
+  await clock.finish(ben.leave())
+  await clock.finish(ben.restartLive())
+  await clock.finish(ben.join())
+  await settle()
+  await clock.finish(ben.leave())
+  const id = named(ben, 'Audio Effect Rack')
+  await ben.do.addChain({ id, chain: { name: 'New', devices: [] } })
+  await clock.finish(ben.join())
+  await settle()
+  deepEqual(statuses(ben), [])
+  assertSameSets(ann, ben)
+})
+
 test('a plug-in whose state changes by itself shares nothing', async (t) => {
   const { ann, ben, away, clock } = await song(t, {
     ann: { habits: { soundNoise: true } },

@@ -89,7 +89,7 @@ export interface PairingOptions {
   take: boolean
   /** The open Set is known to hold work that the session never received. */
   ownWork?: boolean | undefined
-  resumer: Pick<Resumer, 'returnUnmerged' | 'resume' | 'abandon' | 'replaced' | 'givenUp'>
+  resumer: Pick<Resumer, 'returnUnmerged' | 'resume' | 'abandon' | 'holds' | 'replaced' | 'givenUp'>
 }
 
 export class Pairing {
@@ -240,6 +240,7 @@ export class Pairing {
         "the Set is the file whose return was merged: nothing of its person's is new, nothing is merged, and the Set is made as the session is",
       )
       this.held = devicesAt(choice.merged)
+      this.options.resumer.holds(choice.merged)
       return null
     }
     // But for what the app itself had Live load, the Set is as this run knows it: no point need be read.

@@ -322,6 +322,11 @@ export class Resumer {
     this.resumedLanes = undefined
   }
 
+  /** Live holds what it held at that point, of which all was merged: what is done to its files next has them as base. */
+  holds({ agreed }: ResumePoint): void {
+    this.options.workers.returning.reset(agreedOf(agreed))
+  }
+
   /** The session's version replaces what Live has just opened: the same file brings none of it later. */
   replaced(file: SetFileStamp): void {
     const { shadow, ids } = this.ctx
