@@ -88,7 +88,9 @@ export function piecesIn(base: Doc, doc: Doc): (clip: DocNode) => Piece[] {
     return found
   }
   /** How much of what they play is the same. */
-  const likeness = (one: Set<string>, other: Set<string>): number => {
+  const likeness = (one: Set<string>, other: Set<string>, isInPlace: boolean): number => {
+    // In a large song nearly all pairs end here.
+    if (!isInPlace) return one.size === other.size && one.isSubsetOf(other) ? 1 : 0
     const all = one.union(other).size
     return all === 0 ? 1 : one.intersection(other).size / all
   }
@@ -100,7 +102,7 @@ export function piecesIn(base: Doc, doc: Doc): (clip: DocNode) => Piece[] {
     if (others.length === 0 || (now && near(lengthOf(now), lengthOf(clip)))) continue
     const left = now && leftOf(clip, now)
     const begin = left ? startOf(left.clip) - left.from : startOf(clip)
-    const alikeness = (one: DocNode, from: number): number => {
+    const alikeness = (one: DocNode, from: number, isInPlace: boolean): number => {
       const [before, file] = [clip.props.file, one.props.file]
       if (one.props.kind !== clip.props.kind) return 0
       if (clip.props.kind === 'audio') {
@@ -110,8 +112,8 @@ export function piecesIn(base: Doc, doc: Doc): (clip: DocNode) => Piece[] {
       }
       const here = soundsOf(doc, one)
       return Math.max(
-        likeness(here, soundsOf(base, clip)),
-        now ? likeness(here, soundsOf(doc, now)) : 0,
+        likeness(here, soundsOf(base, clip), isInPlace),
+        now ? likeness(here, soundsOf(doc, now), isInPlace) : 0,
       )
     }
     for (const one of others) {
@@ -120,9 +122,10 @@ export function piecesIn(base: Doc, doc: Doc): (clip: DocNode) => Piece[] {
       const isInside = from > -SAME_BEAT && piece.to < lengthOf(clip) + SAME_BEAT
       // A whole one is a copy.
       const isPart = lengthOf(one) < lengthOf(clip) - SAME_BEAT
-      const alike = isInside && isPart ? alikeness(one, from) : 0
+      const isInPlace = near(startOf(one) - from, begin)
+      const alike = isInside && isPart ? alikeness(one, from, isInPlace) : 0
       // Somebody may have written in it since.
-      if (alike < (near(startOf(one) - from, begin) ? 0.5 : 1)) continue
+      if (alike < (isInPlace ? 0.5 : 1)) continue
       const by = Math.min(
         ...[begin, startOf(clip)].map((beat) => Math.abs(startOf(one) - from - beat)),
       )
