@@ -7,7 +7,7 @@ import { joinedClips } from './joined-clips.ts'
 import { inOneTime } from './one-time.ts'
 import type { Work } from './types.ts'
 
-export interface Aligned extends Work {
+interface Aligned extends Work {
   session: Doc
   /** What the session gets. */
   ops: DocOp[]

@@ -7,6 +7,10 @@ export const SAME_BEAT = 1e-5
 
 export const near = (a: number, b: number): boolean => Math.abs(a - b) < SAME_BEAT
 
+export const startOf = ({ props }: DocNode): number => Number(props.start)
+export const lengthOf = ({ props }: DocNode): number => Number(props.length)
+export const endOf = (clip: DocNode): number => startOf(clip) + lengthOf(clip)
+
 export const arrangedClips = (doc: Pick<Doc, 'children'>): DocNode[] =>
   doc
     .children(SONG_ID, 'track')

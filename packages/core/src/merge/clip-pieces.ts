@@ -3,7 +3,7 @@
 import { compareText, textOf } from '../base/index.ts'
 import type { Doc, DocNode } from '../document/index.ts'
 import { isFileRef } from '../schema/index.ts'
-import { SAME_BEAT, arrangedClips, near } from './arranged-clips.ts'
+import { SAME_BEAT, arrangedClips, endOf, lengthOf, near, startOf } from './arranged-clips.ts'
 
 /** Counted from where a clip began. */
 export interface Beats {
@@ -16,8 +16,6 @@ export interface Piece extends Beats {
   clip: DocNode
 }
 
-const startOf = ({ props }: DocNode): number => Number(props.start)
-const lengthOf = ({ props }: DocNode): number => Number(props.length)
 const markerOf = ({ props }: DocNode): number => Number(props.startMarker ?? 0)
 
 /** As far as two Lives agree on them. */
@@ -59,7 +57,7 @@ function beatIn(clip: DocNode, piece: DocNode, begin: number): number {
 /** What a clip itself plays of what it was. */
 function leftOf(clip: DocNode, now: DocNode): Piece {
   const [length, by] = [lengthOf(now), markerOf(now) - markerOf(clip)]
-  const isTrimmed = near(startOf(now) + length, startOf(clip) + lengthOf(clip))
+  const isTrimmed = near(endOf(now), endOf(clip))
   // With its length as it was, it was slid or dragged.
   const isWhole =
     near(by, 0) || (near(length, lengthOf(clip)) && !near(startOf(now) - startOf(clip), by))

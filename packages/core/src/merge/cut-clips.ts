@@ -15,11 +15,9 @@ export interface Cut {
 
 /** Where in the song the clip's own time begins. */
 export const zeroOf = ({ props }: DocNode): number =>
-  Number(props.start) - Number(props.startMarker)
+  Number(props.start) - Number(props.startMarker ?? 0)
 
-/** Where a clip begins and ends in what it plays. */
-export const fromOf = ({ props }: DocNode): number => Number(props.startMarker)
-export const toOf = ({ props }: DocNode): number => Number(props.startMarker) + Number(props.length)
+const toOf = ({ props }: DocNode): number => Number(props.startMarker) + Number(props.length)
 
 /** Live makes the rest anew where time is deleted over a clip's beginning, and its sound is shared only later. */
 const isUnsharedRest = (piece: DocNode, clip: DocNode): boolean =>

@@ -2,7 +2,7 @@
 import { deriveId } from '../base/index.ts'
 import type { Doc, DocNode, DocOp } from '../document/index.ts'
 import { isFileRef } from '../schema/index.ts'
-import { SAME_BEAT, arrangedClips, near } from './arranged-clips.ts'
+import { SAME_BEAT, arrangedClips, endOf, near, startOf } from './arranged-clips.ts'
 import { piecesIn } from './clip-pieces.ts'
 import { copyOps } from './recreate.ts'
 
@@ -30,9 +30,6 @@ interface Span {
   /** Of each of its clips. */
   tracks: (string | null)[]
 }
-
-const startOf = ({ props }: DocNode): number => Number(props.start)
-const endOf = ({ props }: DocNode): number => Number(props.start) + Number(props.length)
 
 const isStill = ({ by }: Span): boolean => near(by, 0)
 

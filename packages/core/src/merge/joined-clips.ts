@@ -5,13 +5,14 @@ import { deriveId, valuesEqual } from '../base/index.ts'
 import { diffDocs } from '../document/index.ts'
 import type { Doc, DocNode, DocOp, SetOp } from '../document/index.ts'
 import { clipSpan, laneOf } from '../words/index.ts'
-import { SAME_BEAT, arrangedClips, near } from './arranged-clips.ts'
+import { SAME_BEAT, arrangedClips, near, startOf } from './arranged-clips.ts'
 import { NO_TIME } from './both-times.ts'
 import type { Moves } from './both-times.ts'
 import { partOf } from './clip-part.ts'
 import { beside, piecesIn, rounded } from './clip-pieces.ts'
 import type { Beats, Piece } from './clip-pieces.ts'
 import { editInCopy, editsOf, isClipSetting } from './copied-clips.ts'
+import { zeroOf } from './cut-clips.ts'
 import type { MovedTime } from './followed-time.ts'
 import { copyOps, createOpOf, recreateOps } from './recreate.ts'
 import type { Work } from './types.ts'
@@ -33,9 +34,6 @@ interface Join {
   clip: DocNode
   parts: JoinedPart[]
 }
-
-const startOf = ({ props }: DocNode): number => Number(props.start)
-const zeroOf = ({ props }: DocNode): number => Number(props.start) - Number(props.startMarker ?? 0)
 
 const soundOf = (note: DocNode, clip: DocNode): string =>
   [note.props.pitch, rounded(Number(note.props.start) + zeroOf(clip))].join()

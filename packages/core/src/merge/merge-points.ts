@@ -40,7 +40,7 @@ export function mergePoints(merge: MergeState, { before, mine, now }: Sides): vo
 }
 
 /** What only the person has drawn, and in which stretches the sides have drawn differently. */
-export function compareDrawn(
+function compareDrawn(
   { base, mine, theirs }: Record<'base' | 'mine' | 'theirs', Point[]>,
   same: PointEquality,
 ): { free: Splice[]; clashes: [mine: Splice, theirs: Splice][] } {

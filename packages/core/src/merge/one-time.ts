@@ -1,14 +1,15 @@
 // Both sides may have inserted or deleted time, dragged clips, made new ones and drawn automation. All of it counts: what
 // one side has put somewhere goes along with the time that the other side has moved there.
 import { SONG_ID, diffPoints } from '../base/index.ts'
+import type { Point } from '../base/index.ts'
 import type { Doc, DocNode, DocOp } from '../document/index.ts'
 import { arrangedClips, near } from './arranged-clips.ts'
-import { wasHeard } from './giving-way.ts'
-import type { Work } from './types.ts'
-import { lanesUnlike, movedPoints, pointsIn, wentAlong } from './followed-lanes.ts'
 import { NO_TIME, isInDeleted, isOfAll } from './both-times.ts'
 import type { Moves, SideMoves } from './both-times.ts'
+import { lanesUnlike, movedPoints, pointsIn, wentAlong } from './followed-lanes.ts'
 import { cutByTime, followedStart, shiftAt } from './followed-time.ts'
+import { wasHeard } from './giving-way.ts'
+import type { Work } from './types.ts'
 
 type BeatKey = 'start' | 'time'
 
@@ -19,114 +20,137 @@ const inSong = (doc: Doc): [node: DocNode, key: BeatKey][] => [
 ]
 
 interface Timed extends Work {
+  /** What the session gets. */
   inSession: DocOp[]
   /** New clips that lie in time which the other side has deleted. */
   inDeletedTime: string[]
 }
 
-/** Gives the sides as they are with all the time that was moved, and what that does to the session's new things. */
-export function inOneTime(
-  { base: former, mine: own }: Work,
-  session: Doc,
-  moves: Moves | null,
-): Timed {
-  if (!moves) return { base: former, mine: own, inSession: [], inDeletedTime: [] }
-  const { ours, theirs } = moves
-  const [base, mine] = [former.clone(), own.clone()]
-  const inSession: DocOp[] = []
-  const put = (
-    doc: Doc,
-    { id }: DocNode,
-    parent: string | null,
-    key: BeatKey,
-    beat: number,
-  ): void => {
-    if (doc.get(id)!.parent !== parent) doc.apply({ op: 'move', id, parent: parent! })
-    doc.apply({ op: 'set', id, props: { [key]: beat } })
+/** Gives the sides as they are with all the time that was moved. */
+export function inOneTime(work: Work, session: Doc, moves: Moves | null): Timed {
+  if (!moves) return { ...work, inSession: [], inDeletedTime: [] }
+  const time = new OneTime(work, session, moves)
+  for (const [node, key] of inSong(work.base)) time.place(node, key)
+  time.followNew()
+  for (const id of time.lanes()) time.followLane(id)
+  return time
+}
+
+class OneTime implements Timed {
+  readonly base: Doc
+  readonly mine: Doc
+  readonly inSession: DocOp[] = []
+  readonly inDeletedTime: string[] = []
+  private readonly former: Work
+  private readonly session: Doc
+  private readonly moves: Moves
+
+  constructor(former: Work, session: Doc, moves: Moves) {
+    this.former = former
+    this.session = session
+    this.moves = moves
+    this.base = former.base.clone()
+    this.mine = former.mine.clone()
   }
-  for (const [node, key] of inSong(former)) {
-    const beat = Number(node.props[key])
-    const [here, there] = [own.get(node.id), session.get(node.id)]
+
+  /** Of what was there before, the sides differ only in what somebody has dragged. */
+  place(node: DocNode, key: BeatKey): void {
+    const { base, mine, former, session, inSession } = this
+    const { ours, theirs } = this.moves
+    const { id } = node
     const beatOf = ({ props }: DocNode): number => Number(props[key])
+    const beat = beatOf(node)
+    const [here, there] = [former.mine.get(id), session.get(id)]
     /** How far time alone has moved it there; null if somebody has dragged it. */
     const shiftOf = (now: DocNode | undefined, { time, steps }: SideMoves): number | null => {
-      if (!now) return shiftAt(steps, beat)
-      const isMoved = isOfAll(time) && near(beatOf(now), time.nearestTo(beat))
-      if (now.parent !== node.parent) return null
-      if (isMoved) return shiftAt(steps, beat)
+      if (now && now.parent !== node.parent) return null
+      if (!now || (isOfAll(time) && near(beatOf(now), time.nearestTo(beat))))
+        return shiftAt(steps, beat)
       // Whoever drags clips leaves the locators where they are.
       return near(beatOf(now), beat) && (key === 'time' || !isOfAll(time)) ? 0 : null
     }
-    const [ownShift, theirShift] = [shiftOf(here, ours), shiftOf(there, theirs)]
     /** Where one side has dragged it, in the time that the other side has moved. */
     const dragged = (now: DocNode, { since }: SideMoves): number =>
       isOfAll(since) ? since.nearestTo(beatOf(now)) : beatOf(now)
-    if (here && there) {
-      if (ownShift === null && theirShift === null) {
-        const [to, others] = [dragged(here, ours), dragged(there, theirs)]
-        put(mine, node, here.parent, key, to)
-        if (!near(others, beatOf(there)))
-          inSession.push({ op: 'set', id: node.id, props: { [key]: others } })
-        continue
-      }
-      const [parent, to] =
-        ownShift === null
-          ? [here.parent, dragged(here, ours)]
-          : theirShift === null
-            ? [there.parent, dragged(there, theirs)]
-            : // Time was perhaps deleted over its beginning.
-              [there.parent, near(beatOf(there), beat) ? beatOf(here) : beatOf(there) + ownShift]
-      put(base, node, there.parent, key, beatOf(there))
-      put(mine, node, parent, key, to)
-    } else if (here) {
+    const put = (doc: Doc, parent: string | null, to: number): void => {
+      if (doc.get(id)!.parent !== parent) doc.apply({ op: 'move', id, parent: parent! })
+      doc.apply({ op: 'set', id, props: { [key]: to } })
+    }
+    const [ownShift, theirShift] = [shiftOf(here, ours), shiftOf(there, theirs)]
+    if (!here && !there) {
+      put(base, node.parent, theirs.time.nearestTo(beat) + ownShift!)
+    } else if (!there) {
       // What one side deleted hasn't been edited by the other if it only moved with time.
-      const to = ownShift === null ? dragged(here, ours) : beatOf(here) + theirShift!
-      put(mine, node, here.parent, key, to)
-      if (ownShift !== null) put(base, node, here.parent, key, to)
-    } else if (!there) put(base, node, node.parent, key, theirs.time.nearestTo(beat) + ownShift!)
-    else if (theirShift !== null) put(base, node, there.parent, key, beatOf(there))
+      const to = ownShift === null ? dragged(here!, ours) : beatOf(here!) + theirShift!
+      put(mine, here!.parent, to)
+      if (ownShift !== null) put(base, here!.parent, to)
+    } else if (!here) {
+      if (theirShift !== null) put(base, there.parent, beatOf(there))
+    } else if (ownShift === null && theirShift === null) {
+      const others = dragged(there, theirs)
+      put(mine, here.parent, dragged(here, ours))
+      if (!near(others, beatOf(there))) inSession.push({ op: 'set', id, props: { [key]: others } })
+    } else {
+      put(base, there.parent, beatOf(there))
+      if (ownShift === null) put(mine, here.parent, dragged(here, ours))
+      else if (theirShift === null) put(mine, there.parent, dragged(there, theirs))
+      // Time was perhaps deleted over its beginning.
+      else if (near(beatOf(there), beat)) put(mine, there.parent, beatOf(here))
+      else put(mine, there.parent, beatOf(there) + ownShift)
+    }
   }
-  const inDeletedTime: string[] = []
-  /** What only one side has made. */
-  const follow = (doc: Doc, { since }: SideMoves, other: Doc): DocOp[] =>
-    inSong(doc).flatMap(([node, key]): DocOp[] => {
-      if (former.has(node.id) || other.has(node.id)) return []
-      if (!isOfAll(since) && !since.tracks.has(node.parent)) return []
-      const isTaken = key === 'start' && isOfAll(since) && isInDeleted(node, since)
-      if (isTaken && !wasHeard(former, doc, node)) {
-        inDeletedTime.push(node.id)
-        return [
-          { op: 'set', id: node.id, props: { start: since.nearestTo(Number(node.props.start)) } },
-        ]
+
+  /** What only one side has made follows the other side's time. */
+  followNew(): void {
+    const { ours, theirs } = this.moves
+    for (const op of this.followed(this.former.mine, this.session, ours)) this.mine.apply(op)
+    this.inSession.push(...this.followed(this.session, this.former.mine, theirs))
+  }
+
+  private followed(doc: Doc, other: Doc, { since }: SideMoves): DocOp[] {
+    const { base } = this.former
+    return inSong(doc).flatMap(([node, key]): DocOp[] => {
+      const { id, parent } = node
+      const isFollowing = isOfAll(since) || since.tracks.has(parent)
+      if (base.has(id) || other.has(id) || !isFollowing) return []
+      const beat = Number(node.props[key])
+      const isCut = key === 'start' && isOfAll(since)
+      if (isCut && isInDeleted(node, since) && !wasHeard(base, doc, node)) {
+        this.inDeletedTime.push(id)
+        return [{ op: 'set', id, props: { start: since.nearestTo(beat) } }]
       }
-      const cut = key === 'start' && isOfAll(since) ? cutByTime(doc, node, since) : null
-      if (cut) return cut
-      const to =
-        key === 'start' ? followedStart(node, since) : since.placeOf(Number(node.props.time))
-      return to === null || near(to, Number(node.props[key]))
-        ? []
-        : [{ op: 'set', id: node.id, props: { [key]: to } }]
+      const parts = isCut ? cutByTime(doc, node, since) : null
+      if (parts) return parts
+      const to = key === 'start' ? followedStart(node, since) : since.placeOf(beat)
+      return to === null || near(to, beat) ? [] : [{ op: 'set', id, props: { [key]: to } }]
     })
-  for (const op of follow(own, ours, session)) mine.apply(op)
-  inSession.push(...follow(session, theirs, own))
-  const unlike = new Set(
-    [...lanesUnlike(former, own), ...lanesUnlike(former, session)].map(({ id }) => id),
-  )
-  for (const id of unlike) {
-    const lane = own.get(id) ?? session.get(id)
-    if (!lane) continue
-    const went = (doc: Doc, { time }: SideMoves): boolean =>
-      time !== NO_TIME && wentAlong(lane, former, doc, time)
-    const [ownWent, theirWent] = [went(own, ours), went(session, theirs)]
-    const [here, there] = [own, session].map((doc) => pointsIn(doc, id))
-    const before = pointsIn(former, id)
-    const moved = ownWent ? movedPoints(before, ours.time) : before
-    const set = (doc: Doc, points: ReturnType<typeof pointsIn>): unknown =>
-      doc.has(id) && doc.apply({ op: 'set', id, props: { points } })
-    set(base, theirWent ? movedPoints(moved, ours.since) : moved)
-    if (theirWent) set(mine, movedPoints(here!, ours.since))
-    const splice = ownWent && there ? diffPoints(there, movedPoints(there, theirs.since)) : null
-    if (splice && session.has(id)) inSession.push({ op: 'splice', id, ...splice })
   }
-  return { base, mine, inSession, inDeletedTime }
+
+  /** In which somebody has drawn, or that have moved. */
+  lanes(): Set<string> {
+    const { base, mine } = this.former
+    const unlike = [mine, this.session].flatMap((doc) => lanesUnlike(base, doc))
+    return new Set(unlike.map(({ id }) => id))
+  }
+
+  followLane(id: string): void {
+    const { former, session, inSession } = this
+    const { ours, theirs } = this.moves
+    const lane = former.mine.get(id) ?? session.get(id)!
+    const went = (doc: Doc, { time }: SideMoves): boolean =>
+      time !== NO_TIME && wentAlong(lane, former.base, doc, time)
+    const put = (doc: Doc, points: Point[]): unknown =>
+      doc.has(id) && doc.apply({ op: 'set', id, props: { points } })
+    const before = pointsIn(former.base, id)
+    const isOwnTime = went(former.mine, ours)
+    const moved = isOwnTime ? movedPoints(before, ours.time) : before
+    if (went(session, theirs)) {
+      put(this.base, movedPoints(moved, ours.since))
+      put(this.mine, movedPoints(pointsIn(former.mine, id), ours.since))
+    } else put(this.base, moved)
+    if (!isOwnTime || !session.has(id)) return
+    const there = pointsIn(session, id)
+    const splice = diffPoints(there, movedPoints(there, theirs.since))
+    if (splice) inSession.push({ op: 'splice', id, ...splice })
+  }
 }
