@@ -153,7 +153,7 @@ class Round {
       })
     const isGone = (thing: string): boolean =>
       countIn(now, thing) < countIn(before, thing) ||
-      acts.some(({ changes }) => changes.get(thing)! < 0)
+      changesOf(thing).some(({ change }) => change < 0)
 
     const judge = (thing: string): string[] => {
       const [, kind, name] = /^(.*) (.*)$/.exec(thing)!
