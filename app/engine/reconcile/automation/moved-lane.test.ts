@@ -3,7 +3,7 @@ import { test } from 'node:test'
 import { applySplice } from '@vantoro/core'
 import type { Point } from '@vantoro/core'
 import { asChangedTime } from '../../context/index.ts'
-import { drawnSplice } from './moved-lane.ts'
+import { drawnSplice, hasMovedWith } from './moved-lane.ts'
 
 const inserted = [asChangedTime({ ids: [], from: 8, by: 4 })]
 const at = (...beats: number[]): Point[] => beats.map((beat) => [beat, beat % 4])
@@ -136,4 +136,18 @@ test('what somebody draws lies where they saw it, and takes nothing else of the 
     applySplice(session, splice!)
     assert.deepEqual(session, after, what)
   }
+})
+
+test('whether a lane with the same value in each bar has moved with time is told by its new points', () => {
+  const bars = (...beats: number[]): Point[] => beats.map((beat) => [beat, 0.5])
+  const [later, sooner] = [4, -4].map((by) => asChangedTime({ ids: [], from: by > 0 ? 8 : 12, by }))
+  const former = bars(2, 6, 10, 14)
+  const cases: [time: typeof later, now: Point[], hasMoved: boolean][] = [
+    [later, bars(2, 6, 10, 14, 18), true],
+    [later, former, false],
+    [sooner, bars(2, 6, 10), true],
+    [sooner, former, false],
+  ]
+  for (const [time, now, hasMoved] of cases)
+    assert.equal(hasMovedWith(time!, former, now), hasMoved, JSON.stringify([time!.steps, now]))
 })

@@ -26,11 +26,18 @@ function without(points: readonly Point[], others: readonly Point[]): Point[] {
 }
 
 /** Whether the lane has moved with that time, though somebody has drawn in it as well. */
-export const hasMovedWith = (
+export function hasMovedWith(
   time: ChangedTime,
   former: readonly Point[],
   now: readonly Point[],
-): boolean => without(movedPoints([...former], time), now).length < without(former, now).length
+): boolean {
+  const moved = movedPoints(former, time)
+  const [lacksMoved, lacksFormer] = [moved, former].map((points) => without(points, now).length)
+  if (lacksMoved !== lacksFormer) return lacksMoved! < lacksFormer!
+  // Where each bar has the same automation, the copies in duplicated time lie where the originals were.
+  const fresh = without(moved, former)
+  return fresh.length > 0 && without(fresh, now).length === 0
+}
 
 /** Whether all that the time moves is where that has put it, whatever else is there. */
 export function areMoved(
