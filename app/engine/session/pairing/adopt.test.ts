@@ -276,6 +276,25 @@ const CASES: [name: string, nodes: Row[], objects: Row[], pairs: object, confide
     1,
   ]),
   [
+    'of loops that are all alike, those behind inserted time moved if the locators did',
+    [
+      track('drum', 'D'),
+      ...[0, 4, 8, 12].map((start) => lain(`lop${start}`, 'drum', start)),
+    ].concat([locator('vers', 4, 'Verse'), locator('solo', 8, 'Solo')]),
+    [track('drum', 'D'), ...[0, 8, 12, 16].map((start) => lain(`l${start}`, 'drum', start))].concat(
+      [locator('one', 8, 'Verse'), locator('two', 12, 'Solo')],
+    ),
+    { one: 'vers', two: 'solo', l0: 'lop0', l8: 'lop4', l12: 'lop8', l16: 'lop12' },
+    1,
+  ],
+  [
+    'loops that are all alike have kept their order where as many are there as before',
+    [track('drum', 'D'), ...[0, 8, 12, 4].map((start) => lain(`lop${start}`, 'drum', start))],
+    [track('drum', 'D'), ...[0, 6, 10, 14].map((start) => lain(`l${start}`, 'drum', start))],
+    { l0: 'lop0', l6: 'lop4', l10: 'lop8', l14: 'lop12' },
+    1,
+  ],
+  [
     'a clip that lies on another track is known by its notes, unless others there have them too',
     [track('keys', 'Keys'), track('bass', 'Bass'), lain('vers', 'keys', 0)].concat([
       note('not1', 'vers', 1),

@@ -1,7 +1,7 @@
 // Pairs Live's objects with the document's nodes by likeness, when nothing records which is which.
 import { basename } from 'node:path'
 import { MASTER_ID, SONG_ID, atOnce, deriveId, listOf } from '@vantoro/core'
-import type { Doc, DocNode, Json, NodeType, Props } from '@vantoro/core'
+import type { Doc, DocNode, Json, NodeType, Point, Props } from '@vantoro/core'
 import { notesInLive, pluginIdOf, textProp } from '../../context/index.ts'
 import { IdMap, Shadow, externalKind } from '../../live/index.ts'
 import type { LiveNode } from '../../live/index.ts'
@@ -278,7 +278,12 @@ class Adoption {
       }
       yield
     }
-    for (const [node, live] of pairClips(nodes, lives)) {
+    const locators = this.doc.children(SONG_ID, 'locator').flatMap(({ id, props }): Point[] => {
+      const now = this.shadow.get(this.paired(id) ?? '')?.props.time
+      return typeof now === 'number' ? [[Number(props.time), now - Number(props.time)]] : []
+    })
+    locators.sort(([a], [b]) => a! - b!)
+    for (const [node, live] of pairClips(nodes, lives, locators)) {
       this.claim(live.id, node.id)
       if (live.id !== node.id) this.count++
     }

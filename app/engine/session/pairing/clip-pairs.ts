@@ -63,7 +63,12 @@ function isJoined(node: Node, live: Live, edge: 'start' | 'end', lane: readonly 
   })
 }
 
-export function pairClips(nodes: readonly Node[], lives: readonly Live[]): [DocNode, LiveNode][] {
+/** `locators`: their beats, and by how much they have moved. */
+export function pairClips(
+  nodes: readonly Node[],
+  lives: readonly Live[],
+  locators: readonly Point[] = [],
+): [DocNode, LiveNode][] {
   const pairs = new Map<Node, Live>()
   const lanes = Map.groupBy(nodes, laneOf)
   const isPart = (node: Node, live: Live, edge: 'start' | 'end'): boolean =>
@@ -116,11 +121,11 @@ export function pairClips(nodes: readonly Node[], lives: readonly Live[]): [DocN
   const movesBeside = (node: Node): number[] => {
     const others = new Map(pairs)
     others.delete(node)
-    return movesOf([...others])(node)
+    return movesOf([...others], locators)(node)
   }
   for (const [node, live] of pairs)
     if (!isNear(live.zero, node.zero)) pairWithEdited(node, movesBeside)
-  const findMoves = movesOf([...pairs, ...piecesOf(nodes, lives, pairs)])
+  const findMoves = movesOf([...pairs, ...piecesOf(nodes, lives, pairs)], locators)
   const moves = new Map(nodes.map((node) => [node, pairs.has(node) ? [0] : findMoves(node)]))
   const ways = [0, 1].map((way) => (node: Node) => moves.get(node)![way] ?? 0)
   /** Of a clip and its copies the one that stood still is the original, unless time has moved them all. */
@@ -133,7 +138,10 @@ export function pairClips(nodes: readonly Node[], lives: readonly Live[]): [DocN
     pairBy(likenessOf, (node, free) =>
       free.find((live) => isNear(live.start, node.start + by(node))),
     )
+  const inOrder = pairsInOrder(nodes, lives, pairs)
   pairBy(likenessOf, (node, free) => {
+    const next = inOrder.get(node)
+    if (next) return next
     if (free.length > 0) pairWithEdited(node, () => ways.map((by) => by(node)))
     if (pairs.has(node)) return undefined
     const distance = (live: Live): number => Math.abs(live.start - node.start - ways[0]!(node))
@@ -182,6 +190,32 @@ export function pairClips(nodes: readonly Node[], lives: readonly Live[]): [DocN
   return [...pairs].map(([node, live]) => [node.clip, live.clip])
 }
 
+/** If as many are alike as there were, none has passed another. */
+function pairsInOrder(
+  nodes: readonly Node[],
+  lives: readonly Live[],
+  pairs: ReadonlyMap<Node, Live>,
+): Map<Node, Live> {
+  const paired = new Set(pairs.values())
+  const byStart = (a: PlacedClip, b: PlacedClip): number => a.start - b.start
+  const left = Map.groupBy(
+    lives.filter((live) => live.inArrangement && !paired.has(live)),
+    likenessOf,
+  )
+  const alike = Map.groupBy(
+    nodes.filter((node) => node.inArrangement && !pairs.has(node)),
+    likenessOf,
+  )
+  return new Map(
+    [...alike].flatMap(([likeness, some]): [Node, Live][] => {
+      const there = left.get(likeness)?.toSorted(byStart) ?? []
+      return there.length === some.length
+        ? some.toSorted(byStart).map((node, i) => [node, there[i]!])
+        : []
+    }),
+  )
+}
+
 /** Each clip that was cut, as where time was inserted, with what is left of it. */
 function piecesOf(
   nodes: readonly Node[],
@@ -214,7 +248,10 @@ function piecesOf(
 }
 
 /** By how much a clip in the Arrangement may have moved in time with its neighbours; the likeliest first. */
-function movesOf(pairs: readonly [Node, Live][]): (node: Node) => number[] {
+function movesOf(
+  pairs: readonly [Node, Live][],
+  locators: readonly Point[],
+): (node: Node) => number[] {
   const known = pairs.filter(([{ inArrangement }]) => inArrangement)
   const pointsOf = (some: typeof known): Point[] =>
     some
@@ -226,7 +263,10 @@ function movesOf(pairs: readonly [Node, Live][]): (node: Node) => number[] {
         ]
       })
       .sort(([a], [b]) => a! - b!)
-  const all = pointsOf(known)
+  // One that moved alone was dragged.
+  const isOfTime = ([, by]: Point, i: number): boolean =>
+    [locators[i - 1], locators[i + 1]].some((other) => other && isNear(other[1]!, by!))
+  const all = [...pointsOf(known), ...locators.filter(isOfTime)].sort(([a], [b]) => a! - b!)
   const byTrack = new Map(
     [...Map.groupBy(known, ([{ track }]) => track)].map(([track, some]) => [track, pointsOf(some)]),
   )
