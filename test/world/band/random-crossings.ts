@@ -29,15 +29,15 @@ interface Act {
   by: Musician
   /** What came and went in their own Live as they did it. */
   changes: Map<string, number>
-  /** What lay under a take as it began: others may have moved that away since. */
-  recordedOver: Set<string>
 }
 
 const countIn = (contents: string[], thing: string): number =>
   contents.filter((one) => one === thing).length
 
+const partOf = (thing: string): number => Math.floor(Number(/\d+$/.exec(thing)) / 100)
+
 /** Their hands, of which each act is noted. */
-function watched({ by, changes, recordedOver }: Act): Live['do'] {
+function watched({ by, changes }: Act, recordedOver: Set<string>): Live['do'] {
   return new Proxy(by.live.do, {
     get: (levers, name: keyof Live['do']) => (given: never) => {
       const before = song.contentsOf(by)
@@ -66,6 +66,8 @@ class Round {
   /** Automation doesn't follow what others slide under it. */
   private readonly leftOut: string
   private readonly acts: Act[] = []
+  /** The parts of slid clips. */
+  private readonly slid = new Set<number>()
   /** Nobody does two things at once. */
   private readonly atWork = new Set<Musician>()
 
@@ -133,24 +135,41 @@ class Round {
     }
     const any = picker(live, random, isElsewhere)
     this.done.push(`${by.name}: ${name} at beat ${beat} after ${ms} ms`)
-    const act = { by, changes: new Map(), recordedOver: new Set<string>() }
-    this.acts.push(act)
-    const hand = watched(act)
+    const changes = new Map<string, number>()
+    const recordedOver = new Set<string>()
+    this.acts.push({ by, changes })
+    const hand = watched({ by, changes }, recordedOver)
     await unlessRefused(() =>
       acts[name]!({ musician: by, hand, random, any, beat, later: () => {} }),
     )
+    // Others may have moved it away from under the take.
+    for (const thing of recordedOver) changes.set(thing, Math.min(changes.get(thing) ?? 0, -1))
+    if (name !== 'slide') return
+    for (const [thing, change] of changes) if (change < 0) this.slid.add(partOf(thing))
+  }
+
+  /** Others' cuts take other beats of a clip that somebody slides: only how many it has left can be told. */
+  private asJudged(thing: string): string {
+    const part = partOf(thing)
+    return this.slid.has(part) ? thing.replace(/\d+$/, `${part}00`) : thing
   }
 
   /** `isAsked`: somebody chose between versions, and may have lost theirs. */
   assertKept(isAsked: boolean): void {
-    const { acts, before } = this
     const { musicians } = this.group
-    const now = song.contentsOf(musicians[0]!)
+    const [before, now] = [this.before, song.contentsOf(musicians[0]!)].map((contents) =>
+      contents.map((thing) => this.asJudged(thing)),
+    ) as [string[], string[]]
+    const acts = this.acts.map(({ by, changes }) => {
+      const judged = new Map<string, number>()
+      for (const [one, change] of changes) {
+        const thing = this.asJudged(one)
+        judged.set(thing, (judged.get(thing) ?? 0) + change)
+      }
+      return { by, changes: judged }
+    })
     const changesOf = (thing: string): { by: Musician; change: number }[] =>
-      acts.map(({ by, changes, recordedOver }) => {
-        const change = changes.get(thing) ?? 0
-        return { by, change: recordedOver.has(thing) ? Math.min(change, -1) : change }
-      })
+      acts.map(({ by, changes }) => ({ by, change: changes.get(thing) ?? 0 }))
     const isGone = (thing: string): boolean =>
       countIn(now, thing) < countIn(before, thing) ||
       changesOf(thing).some(({ change }) => change < 0)
