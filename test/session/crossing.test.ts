@@ -231,3 +231,53 @@ test('a consolidated clip that the session refuses takes nothing along that othe
     assert.deepEqual(heard(ann), song, `after ${wait} ms`)
   }
 })
+
+test('a clip that somebody draws just as others move music there leaves that in a take lane', async (t) => {
+  const { ann, ben, clock, settle } = await band(t, {
+    people: { ann: { live: { tracks: 1 } }, ben: {} },
+  })
+  const notes = (pitch: number, beats: number) =>
+    Array.from({ length: beats }, (_, start) => ({ pitch: pitch + start, start, duration: 0.5 }))
+  const add = (who: Musician, pitch: number, start: number, length: number) => {
+    const props = { view: 'arrangement', start, length }
+    return who.do.addClips({ track: trackOf(who), props, notes: notes(pitch, length) })
+  }
+  for (const start of [0, 8, 16]) await add(ann, 40 + start, start, 8)
+  await settle()
+  await ann.do.deleteTime({ at: 12, length: 4 })
+  await clock.runAsync(20)
+  await add(ben, 100, 14, 4)
+  await settle()
+  assertSameSets(ann, ben)
+  const pitches = (from: number, to: number) => notes(from, to - from).map(({ pitch }) => pitch)
+  const expected = [
+    ...pitches(40, 52),
+    ...pitches(56, 58),
+    ...pitches(62, 64),
+    ...pitches(100, 104),
+  ]
+  assert.deepEqual(heard(ann), expected)
+  const { tree } = ann.live.set
+  const take = tree.children(trackOf(ann), 'clip').find(({ props }) => props.take)
+  assert.equal(tree.children(take?.id ?? '', 'note').length, 8)
+})
+
+test('the end that somebody cuts off a clip stays away though others insert time at that very beat', async (t) => {
+  const { ann, ben, clock, settle } = await band(t, {
+    people: { ann: { live: { tracks: 1 } }, ben: {} },
+  })
+  const notes = [60, 64].map((pitch, half) => ({ pitch, start: 1 + 4 * half, duration: 1 }))
+  const props = { view: 'arrangement', start: 8, length: 8 }
+  for (const start of [8, 16])
+    await ann.do.addClips({ track: trackOf(ann), props: { ...props, start }, notes })
+  await settle()
+  await ann.do.insertTime({ at: 12, length: 4 })
+  await clock.runAsync(20)
+  const clip = ben.live.set.tree
+    .children(trackOf(ben), 'clip')
+    .find((one) => one.props.start === 8)!
+  await ben.do.set({ id: clip.id, props: { length: 4 } })
+  await settle()
+  assertSameSets(ann, ben)
+  assert.deepEqual(heard(ann), [60, 60, 64])
+})

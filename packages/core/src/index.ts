@@ -339,6 +339,7 @@ export {
   movedTime,
   needsOf,
   partOf,
+  partsBeside,
   onlyRefers,
   partsInTime,
   provenanceOf,

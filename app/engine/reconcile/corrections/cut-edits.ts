@@ -21,6 +21,9 @@ const UNSEEN_MS = 350
 const DRAWN_MS = 400
 const LOOK_MS = 50
 
+const trimsEnd = (op: DocOp): boolean =>
+  op.op === 'set' && 'length' in op.props && !('start' in op.props)
+
 const hasNote = (doc: Doc, { parent, props }: CreateOp): boolean =>
   doc
     .children(parent, 'note')
@@ -106,20 +109,26 @@ export class CutEdits {
       .some(({ clip, piece, by }) => by === 0 && [clip.id, piece.id].includes(id))
   }
 
-  /** Whoever deletes a clip that others have just cut means both parts. */
+  /** Whoever deletes a clip that others have just cut means both parts, and who trims it to that beat means the end. */
   private deleteWhole(cuts: readonly CopiedClip[]): void {
     const { client, clock } = this
     const edits = client.unconfirmedEdits()
     const isDeleted = ({ clip }: CopiedClip): boolean =>
       edits.some(({ op, id }) => op === 'delete' && id === clip.id)
+    const isTrimmed = ({ clip: { id, props } }: Pick<CopiedClip, 'clip'>): boolean =>
+      edits.some((op) => op.op === 'set' && op.id === id && op.props.length === props.length)
+    const meant = cuts.filter((cut) => isDeleted(cut) || isTrimmed(cut))
     // Or they put another clip there, such as a consolidated one, which the session may refuse.
-    if (!cuts.some(isDeleted) || edits.some(({ op }) => op !== 'delete')) return
-    const pieces = withoutCopies(cuts.filter(isDeleted), client.confirmedDoc)
+    if (meant.length === 0 || !edits.every((op) => op.op === 'delete' || trimsEnd(op))) return
+    const pieces = withoutCopies(meant, client.confirmedDoc)
     clock.after(DRAWN_MS, () => {
       const { confirmedDoc } = client
-      for (const { clip, piece } of pieces)
-        if (!confirmedDoc.has(clip.id) && confirmedDoc.has(piece.id))
+      for (const { clip, piece } of pieces) {
+        // The session may have refused that it is deleted.
+        const stays = confirmedDoc.has(clip.id) && !isTrimmed({ clip })
+        if (!stays && confirmedDoc.has(piece.id))
           this.submitFor(clip.id, [{ op: 'delete', id: piece.id }])
+      }
     })
   }
 

@@ -1,7 +1,19 @@
 // Somebody draws or records a clip over others that somebody else has just changed. The session takes the new clip and
-// refuses its cuts, which were meant for what lay there before: it cuts what lies there now.
-import { clipSpan, cutOps, deriveId, isArrangementClip, laneOf, spansOverlap } from '@vantoro/core'
-import type { Clock, DocChange, DocOp, SyncChange } from '@vantoro/core'
+// refuses its cuts, which were meant for what lay there before: it cuts what lies there now. Music that has only come there
+// since isn't cut unheard: those are two clips at one place.
+import {
+  clipSpan,
+  copyOps,
+  cutOps,
+  deriveId,
+  isArrangementClip,
+  laneOf,
+  partsBeside,
+  spansOverlap,
+  zeroOf,
+} from '@vantoro/core'
+import type { Clock, DocChange, DocNode, DocOp, SyncChange } from '@vantoro/core'
+import { SAME_BEAT } from '../../context/index.ts'
 import type { SyncContext } from '../../context/index.ts'
 import { liveOf } from '../lookups.ts'
 import type { CrossedTime } from './crossed-time.ts'
@@ -12,13 +24,36 @@ const ANSWERED_MS = 1000
 
 const setsLength = (op: DocOp): boolean => op.op === 'set' && 'length' in op.props
 
+/** From where to where in what a clip plays. */
+type Part = readonly [from: number, to: number]
+
+const ALL: Part = [-Infinity, Infinity]
+
+/** What the new clip has covered. If a piece is left behind that, it was as long as the new one. */
+function coveredBy(op: DocOp, { props }: DocNode, length: number): Part {
+  if (op.op !== 'set') return ALL
+  const marker = Number(op.props.startMarker ?? props.startMarker)
+  if ('start' in op.props) return [-Infinity, marker]
+  const from = marker + Number(op.props.length)
+  return [from, from + length]
+}
+
+/** Whether the new clip lies on nothing else of it. */
+function isKnown(clip: DocNode, [from, to]: Part, over: DocNode): boolean {
+  const [[start, end], [first, last]] = [clipSpan(clip), clipSpan(over)]
+  const zero = zeroOf(clip)
+  return (
+    Math.max(start, first) - zero > from - SAME_BEAT && Math.min(end, last) - zero < to + SAME_BEAT
+  )
+}
+
 export class RefusedCuts {
   private readonly ctx: Pick<SyncContext, 'client' | 'ids' | 'shadow'>
   private readonly clock: Clock
   private readonly edits: Pick<CutEdits, 'isCut' | 'pieces' | 'piecesOf' | 'submitFor'>
   private readonly time: Pick<CrossedTime, 'isFollowing'>
-  /** By new clip or take: those that it was to cut. */
-  private readonly under = new Map<string, ReadonlySet<string>>()
+  /** By new clip or take: those that it was to cut, with what it had covered of each. */
+  private readonly under = new Map<string, Map<string, Part>>()
   /** By new clip: what Live has cut off behind it, which the session may have taken. Undo knows that piece. */
   private readonly behind = new Map<string, string>()
 
@@ -49,12 +84,17 @@ export class RefusedCuts {
       const { id, parent } = over
       const onTrack = cut.filter((one) => doc.get(one.id)?.parent === parent)
       if (onTrack.length === 0) continue
-      const under = onTrack.flatMap((one) => [one.id, ...this.edits.piecesOf(one.id)])
-      this.under.set(id, new Set([...(this.under.get(id) ?? []), ...under]))
-      const [, end] = clipSpan(over)
-      for (const op of ops)
-        if (op.op === 'create' && op.parent === parent && op.props.start === end)
-          this.behind.set(id, op.id)
+      const [start, end] = clipSpan(over)
+      const behind = ops.find(
+        (op) => op.op === 'create' && op.parent === parent && op.props.start === end,
+      )
+      if (behind) this.behind.set(id, behind.id)
+      const under = this.under.get(id) ?? new Map<string, Part>()
+      this.under.set(id, under)
+      for (const one of onTrack) {
+        const covered = coveredBy(one, doc.get(one.id)!, behind ? end - start : Infinity)
+        for (const part of [one.id, ...this.edits.piecesOf(one.id)]) under.set(part, covered)
+      }
       this.cutSoon(id)
       for (const one of refused) if (one.op === 'create' || onTrack.includes(one)) later.add(one)
     }
@@ -76,7 +116,7 @@ export class RefusedCuts {
     if (pieces.length === 0) return
     for (const change of changes)
       if (change.kind === 'create' && isArrangementClip(change.node)) {
-        this.under.set(change.node.id, new Set(pieces))
+        this.under.set(change.node.id, new Map(pieces.map((piece) => [piece, ALL])))
         this.cutSoon(change.node.id)
       }
   }
@@ -94,7 +134,7 @@ export class RefusedCuts {
     // Or the session may still refuse it, and what it has covered would be gone all the same.
     const isSent = client.doc.has(id) && !client.confirmedDoc.has(id)
     if (isOnline && (isSent || this.time.isFollowing(id))) return this.cutSoon(id)
-    const ops = [...(this.under.get(id) ?? [])].flatMap((other): DocOp[] => {
+    const ops = [...(this.under.get(id) ?? [])].flatMap(([other, covered]): DocOp[] => {
       const [clip, over] = [client.doc.get(other), client.doc.get(id)]
       if (!isArrangementClip(clip) || !isArrangementClip(over)) return []
       const isUnder =
@@ -103,6 +143,12 @@ export class RefusedCuts {
         spansOverlap(clipSpan(clip), clipSpan(over))
       const piece = this.behind.get(id) ?? deriveId(other, 'behind', id)
       if (!isUnder) return []
+      // Its place is taken then, and what the new one leaves free of it goes on playing.
+      if (!isKnown(clip, covered, over))
+        return partsBeside(clip, [over]).flatMap((part) => {
+          const copy = deriveId(other, 'beside', `${id} ${Number(part.start)}`)
+          return client.doc.has(copy) ? [] : copyOps(client.doc, clip, copy, part)
+        })
       const ops = cutOps(client.doc, clip, over, piece)
       // One that is covered whole isn't deleted unseen. But of a clip that others have cut, all was in sight.
       return ops.length === 0 && this.edits.isCut(other) ? [{ op: 'delete', id: other }] : ops

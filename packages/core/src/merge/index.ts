@@ -11,7 +11,7 @@ export type {
 export { conflictId } from './conflict-records.ts'
 export { copiedClips, editInCopy, editsOf, envelopeInCopy, isClipSetting } from './copied-clips.ts'
 export type { CopiedClip } from './copied-clips.ts'
-export { cutOps, partOf } from './clip-part.ts'
+export { cutOps, partOf, partsBeside } from './clip-part.ts'
 export { cutClips, withoutCopies, zeroOf } from './cut-clips.ts'
 export type { Cut } from './cut-clips.ts'
 export { movedPoint, movedPoints } from './followed-lanes.ts'
