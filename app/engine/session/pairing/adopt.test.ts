@@ -254,6 +254,20 @@ const CASES: [name: string, nodes: Row[], objects: Row[], pairs: object, confide
     { c1: 'vers', c2: 'chor', l1: 'lop1', l3: 'lop3', l4: 'lop4' },
     1,
   ],
+  [
+    'of two identical clips that may lie at one place beside deleted time, it is the first',
+    [track('keys', 'K'), track('drum', 'D'), lain('vers', 'keys', 0, 'Verse')].concat([
+      lain('chor', 'keys', 8, 'Chorus'),
+      lain('hit1', 'drum', 7, 'Hit', 0.5),
+      lain('hit2', 'drum', 5, 'Hit', 0.5),
+    ]),
+    [track('keys', 'K'), track('drum', 'D'), lain('c1', 'keys', 0, 'Verse')].concat([
+      lain('c2', 'keys', 6, 'Chorus'),
+      lain('h1', 'drum', 5, 'Hit', 0.5),
+    ]),
+    { c1: 'vers', c2: 'chor', h1: 'hit2' },
+    1,
+  ],
   ...(
     [
       // Four beats were inserted at 8, and filled with another loop.

@@ -65,10 +65,12 @@ function isJoined(node: Node, live: Live, edge: 'start' | 'end', lane: readonly 
 
 /** `locators`: their beats, and by how much they have moved. */
 export function pairClips(
-  nodes: readonly Node[],
+  all: readonly Node[],
   lives: readonly Live[],
   locators: readonly Point[] = [],
 ): [DocNode, LiveNode][] {
+  // Beside deleted time two of several alike may belong at one place: with the first one there, all stay in order.
+  const nodes = all.toSorted((a, b) => a.start - b.start)
   const pairs = new Map<Node, Live>()
   const lanes = Map.groupBy(nodes, laneOf)
   const isPart = (node: Node, live: Live, edge: 'start' | 'end'): boolean =>
