@@ -31,6 +31,12 @@ const CASES: [what: string, before: number[], now: (number | null)[], beats: Bea
   ],
   ['deleted with a clip beside a gap', [0, 8, 12, 16], [0, null, 8, 12], { 5: 5, 9: null, 13: 9 }],
   ['inserted while a clip was dragged', [0, 4, 8, 12], [50, 8, 12, 16], { 5: 9, 13: 17 }],
+  [
+    'deleted while a clip was dragged back to where it lay',
+    [0, 8, 12, 16, 24, 28],
+    [0, 4, 8, 16, 20, 24],
+    { 9: 5, 17: 13, 25: 21 },
+  ],
 ]
 
 for (const [what, before, now, beats] of CASES)
@@ -39,6 +45,20 @@ for (const [what, before, now, beats] of CASES)
     const found = Object.keys(beats).map((beat) => [beat, time?.placeOf(Number(beat))])
     deepEqual(Object.fromEntries(found), beats)
   })
+
+test('which rounds of a loop deleted time has taken, the other clips tell', () => {
+  const [before, now] = [arranged([0, 4, 8, 12]), arranged([0, null, 4, 8])]
+  const loop = (doc: Doc, id: string, start: number, startMarker: number, length: number): void => {
+    const rounds = { looping: true, loopStart: 0, loopEnd: 4 }
+    const props = { kind: 'midi', view: 'arrangement', start, startMarker, length, ...rounds }
+    doc.apply({ op: 'create', id, type: 'clip', parent: 't001', props })
+  }
+  loop(before, 'loop', 0, 0, 16)
+  loop(now, 'loop', 0, 0, 4)
+  loop(now, 'rest', 4, 8, 8)
+  const time = movedTime(before, now)
+  deepEqual([time?.placeOf(5), time?.placeOf(9)], [null, 5])
+})
 
 test('clips that were dragged move no time', () => {
   for (const now of [

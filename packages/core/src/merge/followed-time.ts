@@ -4,6 +4,7 @@ import type { Doc, DocNode, DocOp } from '../document/index.ts'
 import { isFileRef } from '../schema/index.ts'
 import { SAME_BEAT, arrangedClips, endOf, near, startOf } from './arranged-clips.ts'
 import { piecesIn } from './clip-pieces.ts'
+import type { Piece } from './clip-pieces.ts'
 import { copyOps } from './recreate.ts'
 
 /** Time came or went somewhere between the two beats. */
@@ -40,19 +41,34 @@ function inOrder(one: Span, other: Span): boolean {
   return gap > -SAME_BEAT && gap + second.by - first.by > -SAME_BEAT
 }
 
+/** A piece of a loop sounds like the rounds beside it, so that only what lies there tells which of them it is. */
+function isInManyRounds({ props }: DocNode, { from, to }: Piece): boolean {
+  const round = props.looping === true ? Number(props.loopEnd) - Number(props.loopStart) : 0
+  const isInside = from - round > -SAME_BEAT || to + round < Number(props.length) + SAME_BEAT
+  return round > SAME_BEAT && isInside
+}
+
 /** Null unless time was inserted or deleted since `base`. */
 export function movedTime(base: Doc, moved: Doc): MovedTime | null {
   const piecesOf = piecesIn(base, moved)
-  const parts = arrangedClips(base).flatMap((clip) =>
-    piecesOf(clip).map((piece): Span => {
+  const all = arrangedClips(base).flatMap((clip) =>
+    piecesOf(clip).map((piece): Span & { isSure: boolean } => {
       const from = startOf(clip) + piece.from
       const by = startOf(piece.clip) - from
-      return { from, to: from + piece.to - piece.from, by, tracks: [piece.clip.parent] }
+      const isSure = !isInManyRounds(clip, piece)
+      return { from, to: from + piece.to - piece.from, by, tracks: [piece.clip.parent], isSure }
     }),
+  )
+  const sure = all.filter(({ isSure }) => isSure)
+  const parts = all.filter(
+    (part) => part.isSure || sure.every((one) => near(one.by, part.by) || inOrder(one, part)),
   )
   if (parts.every(isStill)) return null
   const together: Span[] = []
   for (const part of parts.sort((a, b) => a.from - b.from)) {
+    const [before, alone] = together.slice(-2)
+    // Among others that moved alike, a single clip was dragged.
+    if (before && alone?.tracks.length === 1 && near(before.by, part.by)) together.pop()
     const last = together.at(-1)
     if (last && near(last.by, part.by)) {
       last.to = Math.max(last.to, part.to)
