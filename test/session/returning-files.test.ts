@@ -249,6 +249,21 @@ test('a sound against a knob is one conflict, and either side comes back whole',
   deepEqual(knobs(), [0.5])
 })
 
+test("a knob turned at home is no conflict with its place in a collaborator's earlier sound", async (t) => {
+  const { ann, ben, clock, settle } = await withContents(t)
+  const turn = (who: Musician, value: number) =>
+    who.do.turnKnob({ id: named(who, 'Glass'), knob: 3, value })
+  await turn(ann, 0.25)
+  await pick(ann, 'bells')
+  await settle()
+  await clock.finish(ben.leave())
+  await turn(ben, 0.75)
+  await clock.finish(ben.join())
+  await settle()
+  deepEqual(statuses(ben), [])
+  assertSameSets(ann, ben)
+})
+
 test("a rack that plays the person's version at a second return takes the session's when they choose it", async (t) => {
   const { ann, ben, away, clock, settle } = await withContents(t)
   const addChain = (one: Musician) =>

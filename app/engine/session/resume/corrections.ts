@@ -12,6 +12,7 @@ import {
   isFileRef,
   isObjectSettingKey,
   isPlainObject,
+  isPluginKnobKey,
   moveOpOf,
   movedTime,
   pointsOf,
@@ -532,6 +533,23 @@ export function newKnobsAsSession({ base, mine, session }: MergeDocs): number {
     }
   }
   return count
+}
+
+/**
+ * Where the sound that the session has of a plug-in has its knobs inside, Live still tells where they stand. The session
+ * has no value there that could have changed since.
+ */
+export function knobsInSounds({ base, mine, point, session }: MergeDocs): void {
+  const isInside = (doc: Doc, id: string, key: string): boolean => doc.get(id)?.props[key] == null
+  for (const { id, type, props } of base.all()) {
+    if (type !== 'device') continue
+    for (const [key, value] of Object.entries(props)) {
+      if (value === null || !isPluginKnobKey(key)) continue
+      if (!isInside(point, id, key) || !isInside(session, id, key)) continue
+      if (same(mine.get(id)?.props[key], value, key)) mine.unset(id, [key])
+      base.unset(id, [key])
+    }
+  }
 }
 
 /**

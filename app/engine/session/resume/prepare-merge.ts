@@ -18,6 +18,7 @@ import {
   lastLanes,
   lastSent,
   movedChainsAsAgreed,
+  knobsInSounds,
   newKnobsAsSession,
   nothingAsSession,
   onTheWay,
@@ -84,6 +85,7 @@ export function prepareMerge(
     firstReadBase(docs, ids.toDoc(liveId), first, log)
   const held = holdsAsAgreed(docs, point)
   const newKnobs = newKnobsAsSession(docs)
+  knobsInSounds(docs)
   putFiles(ctx, docs, sources)
   otherChainsApart(docs)
   movedChainsAsAgreed(docs)
