@@ -82,6 +82,13 @@ function joinsIn(base: Doc, { doc, time, piecesOf }: Side, other: Doc): Join[] {
 /** What nobody hears. */
 const LABELS = ['name', 'color']
 
+/** Whether whoever joined the clips has given that label to the new one. Live gives it the track's colour. */
+const isLabelled = (doc: Doc, joined: DocNode, before: DocNode, label: SetOp): boolean =>
+  Object.keys(label.props).some((key) => {
+    const given = [null, '', before.props[key], doc.get(joined.parent!)?.props[key]]
+    return !given.includes(joined.props[key] ?? null)
+  })
+
 const labelsOf = ({ id, props }: SetOp): SetOp[] =>
   LABELS.flatMap((key) => (key in props ? { op: 'set', id, props: { [key]: props[key]! } } : []))
 
@@ -177,8 +184,9 @@ export function joinedClips(
           if (op.op === 'set' && op.id === clip.id)
             return labelsOf(op).flatMap((label) => {
               if (!side.doc.has(clip.id)) inBase.push(label)
-              const isNamed = Object.keys(label.props).some((key) => join.clip.props[key])
-              return isNamed ? [] : { ...label, id: join.clip.id }
+              return isLabelled(side.doc, join.clip, base.get(clip.id)!, label)
+                ? []
+                : { ...label, id: join.clip.id }
             })
           const note = op.op === 'create' ? other.doc.get(op.id) : base.get(op.id)
           if (note?.parent !== clip.id || !isIn(note, part)) return []
