@@ -9,6 +9,8 @@ import { merge3 } from './merger.ts'
 type Clip = [plays: number, start: number, length: number, startMarker?: number, track?: string]
 
 const [KEYS, BASS] = ['t001', 't002'] as const
+/** What is played again after each four beats. */
+const LOOP = 36
 
 function song(clips: readonly Clip[], side: string): Doc {
   const doc = Doc.empty()
@@ -21,7 +23,8 @@ function song(clips: readonly Clip[], side: string): Doc {
     // The first part of a clip is the clip itself.
     const id = known.has(plays) ? `${side}${i}` : `c0${plays}`
     known.add(plays)
-    const props = { kind: 'midi', view: 'arrangement', start, startMarker, length }
+    const rounds = plays === LOOP ? { looping: true, loopStart: 0, loopEnd: 4 } : {}
+    const props = { kind: 'midi', view: 'arrangement', start, startMarker, length, ...rounds }
     doc.apply({ op: 'create', id, type: 'clip', parent, props })
     const note = { pitch: plays, start: 1, duration: 1 }
     doc.apply({ op: 'create', id: `n${id}`, type: 'note', parent: id, props: note })
@@ -176,6 +179,11 @@ for (const [what, one, other, both] of CASES)
       deepEqual(result, [[...expected, next].sort((a, b) => Number(a[1]) - Number(b[1])), []])
     }
   })
+
+test('of a long loop one trims the first rounds, and the other the last', () => {
+  const [clips] = merged([[LOOP, 0, 16]], [[LOOP, 4, 12]], [[LOOP, 0, 12]])
+  deepEqual(clips, [[LOOP, 4, 8, 0, KEYS]])
+})
 
 test('of which clip each side has left another part, the person decides', () => {
   const [, asked] = merged([VERSE], [[60, 16, 2]], [[60, 20, 3, 4]])

@@ -58,9 +58,15 @@ function beatIn(clip: DocNode, piece: DocNode, begin: number): number {
 function leftOf(clip: DocNode, now: DocNode): Piece {
   const [length, by] = [lengthOf(now), markerOf(now) - markerOf(clip)]
   const isTrimmed = near(endOf(now), endOf(clip))
+  // Without its first rounds, a loop begins in the same place of what it plays.
+  const isRound =
+    clip.props.looping === true &&
+    startOf(now) > startOf(clip) - SAME_BEAT &&
+    endOf(now) < endOf(clip) + SAME_BEAT
   // With its length as it was, it was slid or dragged.
   const isWhole =
-    near(by, 0) || (near(length, lengthOf(clip)) && !near(startOf(now) - startOf(clip), by))
+    (near(by, 0) && !isRound) ||
+    (near(length, lengthOf(clip)) && !near(startOf(now) - startOf(clip), by))
   const isCounted = clip.props.warping !== false || isTrimmed
   const from = isWhole ? 0 : isCounted ? beatIn(clip, now, startOf(clip)) : lengthOf(clip) - length
   return { clip: now, from, to: from + length }
