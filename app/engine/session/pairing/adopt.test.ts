@@ -268,6 +268,28 @@ const CASES: [name: string, nodes: Row[], objects: Row[], pairs: object, confide
     { c1: 'vers', c2: 'chor', h1: 'hit2' },
     1,
   ],
+  [
+    'identical loops in time that was duplicated are those that stand where they did',
+    [track('keys', 'K'), track('drum', 'D'), lain('vers', 'keys', 0, 'Verse')].concat(
+      [lain('chor', 'keys', 16, 'Chorus')],
+      [0, 4, 8, 12, 16].map((start) => lain(`lop${start}`, 'drum', start)),
+    ),
+    // From 8 to 16.
+    [track('keys', 'K'), track('drum', 'D'), lain('c1', 'keys', 0, 'Verse')].concat(
+      [lain('c2', 'keys', 24, 'Chorus')],
+      [0, 4, 8, 12, 16, 20, 24].map((start) => lain(`l${start}`, 'drum', start)),
+    ),
+    {
+      c1: 'vers',
+      c2: 'chor',
+      l0: 'lop0',
+      l4: 'lop4',
+      l8: 'lop8',
+      l12: 'lop12',
+      l24: 'lop16',
+    },
+    1,
+  ],
   ...(
     [
       // Four beats were inserted at 8, and filled with another loop.

@@ -130,9 +130,14 @@ export function pairClips(
   const findMoves = movesOf([...pairs, ...piecesOf(nodes, lives, pairs)], locators)
   const moves = new Map(nodes.map((node) => [node, pairs.has(node) ? [0] : findMoves(node)]))
   const ways = [0, 1].map((way) => (node: Node) => moves.get(node)![way] ?? 0)
+  const counts = [nodes, lives].map((all) => Map.groupBy(all, likenessOf))
+  const isCopied = (node: Node): boolean => {
+    const [before, now] = counts.map((alike) => alike.get(likenessOf(node))?.length ?? 0)
+    return now! > before!
+  }
   /** Of a clip and its copies the one that stood still is the original, unless time has moved them all. */
   const original = (node: Node, free: Live[], rivals: number): Live | undefined =>
-    rivals === 1 && moves.get(node)!.some((by) => isNear(by, 0))
+    (rivals === 1 || isCopied(node)) && moves.get(node)!.some((by) => isNear(by, 0))
       ? free.find((live) => isNear(live.start, node.start))
       : undefined
   pairBy(likenessOf, original)
@@ -289,9 +294,11 @@ function movesOf(
     const isGone =
       before < after && moved[1]! < before + SAME_PLACE && moved[0]! > after - SAME_PLACE
     if (isGone) return [NaN, 0]
-    return beside
+    const [nearest, other] = beside
       .reverse()
       .sort(([a], [b]) => Math.abs(a! - start) - Math.abs(b! - start))
-      .map(([, by]) => by!)
+    // What began with it has moved with it.
+    const isSure = nearest && isNear(nearest[0]!, start)
+    return [nearest, isSure ? undefined : other].flatMap((point) => point?.[1] ?? [])
   }
 }
