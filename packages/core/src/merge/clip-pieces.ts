@@ -35,15 +35,20 @@ export function contentsOf(doc: Doc, { id, props: { file } }: DocNode): (string 
   return [isFileRef(file) ? file.sha256 : null, ...contents.sort()]
 }
 
+/** After how many beats the clip plays the same again; 0 if it never does. */
+export function roundOf({ props: { warping, looping, loopStart, loopEnd } }: DocNode): number {
+  const round = Number(loopEnd) - Number(loopStart)
+  return looping === true && warping !== false && round > SAME_BEAT ? round : 0
+}
+
 /** The beat of `clip` at which `piece` begins, if the clip's first beat is at `begin` in the song. */
 function beatIn(clip: DocNode, piece: DocNode, begin: number): number {
-  const { warping, looping, loopStart, loopEnd } = clip.props
   const at = startOf(piece) - begin
   // Without warping, markers are in seconds.
-  if (warping === false) return at
+  if (clip.props.warping === false) return at
   const by = markerOf(piece) - markerOf(clip)
-  const round = looping === true ? Number(loopEnd) - Number(loopStart) : 0
-  if (!(round > SAME_BEAT)) return by
+  const round = roundOf(clip)
+  if (round === 0) return by
   // The marker of a loop goes around in it.
   const last = lengthOf(clip) - lengthOf(piece)
   const [least, most] = [
@@ -60,7 +65,7 @@ function leftOf(clip: DocNode, now: DocNode): Piece {
   const isTrimmed = near(endOf(now), endOf(clip))
   // Without its first rounds, a loop begins in the same place of what it plays.
   const isRound =
-    clip.props.looping === true &&
+    roundOf(clip) > 0 &&
     startOf(now) > startOf(clip) - SAME_BEAT &&
     endOf(now) < endOf(clip) + SAME_BEAT
   // With its length as it was, it was slid or dragged.

@@ -33,8 +33,8 @@ const CASES: [what: string, before: number[], now: (number | null)[], beats: Bea
   ['inserted while a clip was dragged', [0, 4, 8, 12], [50, 8, 12, 16], { 5: 9, 13: 17 }],
   [
     'deleted while a clip was dragged back to where it lay',
-    [0, 8, 12, 16, 24, 28],
-    [0, 4, 8, 16, 20, 24],
+    [0, 8, 12, 16, 20, 24, 28],
+    [0, 4, 8, 16, 16, 20, 24],
     { 9: 5, 17: 13, 25: 21 },
   ],
 ]

@@ -2,8 +2,8 @@
 import { deriveId } from '../base/index.ts'
 import type { Doc, DocNode, DocOp } from '../document/index.ts'
 import { isFileRef } from '../schema/index.ts'
-import { SAME_BEAT, arrangedClips, endOf, near, startOf } from './arranged-clips.ts'
-import { piecesIn } from './clip-pieces.ts'
+import { SAME_BEAT, arrangedClips, endOf, lengthOf, near, startOf } from './arranged-clips.ts'
+import { piecesIn, roundOf } from './clip-pieces.ts'
 import type { Piece } from './clip-pieces.ts'
 import { copyOps } from './recreate.ts'
 
@@ -41,11 +41,24 @@ function inOrder(one: Span, other: Span): boolean {
   return gap > -SAME_BEAT && gap + second.by - first.by > -SAME_BEAT
 }
 
+/** Those that have moved alike, one behind the other, are one. */
+function together(spans: readonly Span[]): Span[] {
+  const groups: Span[] = []
+  for (const span of spans) {
+    const last = groups.at(-1)
+    if (last && near(last.by, span.by)) {
+      last.to = Math.max(last.to, span.to)
+      last.tracks.push(...span.tracks)
+    } else groups.push({ ...span, tracks: [...span.tracks] })
+  }
+  return groups
+}
+
 /** A piece of a loop sounds like the rounds beside it, so that only what lies there tells which of them it is. */
-function isInManyRounds({ props }: DocNode, { from, to }: Piece): boolean {
-  const round = props.looping === true ? Number(props.loopEnd) - Number(props.loopStart) : 0
-  const isInside = from - round > -SAME_BEAT || to + round < Number(props.length) + SAME_BEAT
-  return round > SAME_BEAT && isInside
+function isInManyRounds(clip: DocNode, { from, to }: Piece): boolean {
+  const round = roundOf(clip)
+  const isInside = from - round > -SAME_BEAT || to + round < lengthOf(clip) + SAME_BEAT
+  return round > 0 && isInside
 }
 
 /** Null unless time was inserted or deleted since `base`. */
@@ -64,20 +77,14 @@ export function movedTime(base: Doc, moved: Doc): MovedTime | null {
     (part) => part.isSure || sure.every((one) => near(one.by, part.by) || inOrder(one, part)),
   )
   if (parts.every(isStill)) return null
-  const together: Span[] = []
-  for (const part of parts.sort((a, b) => a.from - b.from)) {
-    const [before, alone] = together.slice(-2)
-    // Among others that moved alike, a single clip was dragged.
-    if (before && alone?.tracks.length === 1 && near(before.by, part.by)) together.pop()
-    const last = together.at(-1)
-    if (last && near(last.by, part.by)) {
-      last.to = Math.max(last.to, part.to)
-      last.tracks.push(...part.tracks)
-    } else together.push(part)
-  }
+  const grouped = together(parts.sort((a, b) => a.from - b.from))
+  // A single clip that lies otherwise than a whole group was dragged, also if it is where it was.
+  const isOdd = (one: Span): boolean =>
+    one.tracks.length === 1 && grouped.some((many) => many.tracks.length > 2 && !inOrder(one, many))
+  const groups = together(grouped.filter((one) => !isOdd(one)))
   // What moved alone, or past others, was dragged.
-  const still = together.filter(isStill)
-  const spans = together.filter(
+  const still = groups.filter(isStill)
+  const spans = groups.filter(
     (span) => isStill(span) || (span.tracks.length > 1 && still.every((one) => inOrder(span, one))),
   )
   const isWhole = spans.every((span, i) => i === 0 || inOrder(spans[i - 1]!, span))
