@@ -45,6 +45,26 @@ test('a write between two of another node keeps them apart, and a sync write joi
   close()
 })
 
+test('what is done while a return is merged goes as it was done, one gesture after the other', () => {
+  const { ann, ben, clock, settle, close } = world({
+    peer: { conditions: { latency: [300, 300] } },
+  })
+  ann.cut()
+  ann.submit([set('t001', { name: 'At home' })])
+  clock.run('1 s')
+  ann.join()
+  while (!ann.isMerging) clock.run(10)
+  const heard: string[][] = []
+  ben.on('batch', ({ ops }) => heard.push(ops.map(({ id }) => id)))
+  for (const [color, id] of ['c001', 's001'].entries()) {
+    ann.submit([set(id, { name: 'New' }), set('t001', { color })])
+    clock.run(100)
+  }
+  settle()
+  deepEqual(heard, [['t001'], ['c001', 't001'], ['s001', 't001']])
+  close()
+})
+
 test('a viewer’s edit changes neither document', () => {
   const { ann, add, clock, close } = world()
   const eve = add('eve', { role: 'viewer' })

@@ -29,6 +29,8 @@ interface Queued {
   kind: OpKind
   /** Made by joining sets, so that nobody else holds it. */
   joined?: true
+  /** What comes after it is another gesture: the relay takes or refuses each as a whole. */
+  isLast?: true
 }
 
 export class Outbox {
@@ -65,6 +67,12 @@ export class Outbox {
     this.writes.add(op)
   }
 
+  /** What was done so far would have gone out by now. */
+  endGesture(): void {
+    const last = this.queue.at(-1)
+    if (last) last.isLast = true
+  }
+
   /** Sent and returned batches' operations in the order made; those of the queue are `queuedOps`. */
   sentOps({ merging = true } = {}): DocOp[] {
     const sent = merging ? this.pending : this.pending.filter(({ merge }) => !merge)
@@ -86,15 +94,17 @@ export class Outbox {
     return batches
   }
 
-  cutOps(entries: { op: DocOp; kind?: OpKind }[]): Batch[] {
-    const parts = entries.flatMap(({ op, kind = 'edit' }) =>
-      splitForWire(op).map((part) => ({ op: part, kind })),
-    )
+  cutOps(entries: { op: DocOp; kind?: OpKind; isLast?: true }[]): Batch[] {
+    const parts = entries.flatMap(({ op, kind = 'edit' }, place) => {
+      const isNext = entries[place - 1]?.isLast === true
+      return splitForWire(op).map((part, i) => ({ op: part, kind, isNext: isNext && i === 0 }))
+    })
     const batches: Batch[] = []
-    for (const { op, kind } of parts) {
+    for (const { op, kind, isNext } of parts) {
       const text = JSON.stringify(op)
       let batch = batches.at(-1)
       const fits =
+        !isNext &&
         batch?.kind === kind &&
         batch.ops.length < this.maxOps &&
         batch.text.length + text.length <= MAX_BATCH_TEXT

@@ -39,7 +39,10 @@ export class SendScheduler {
 
   flush(): void {
     const { outbox, clock, isOpen } = this.options
-    if (!isOpen()) return
+    if (!isOpen()) {
+      outbox.endGesture()
+      return
+    }
     if (outbox.returned.length > 0) {
       // Rate-limited batches go first, and only once no later batch can be committed before them.
       if (outbox.pending.length > 0) return
