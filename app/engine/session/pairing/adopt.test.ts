@@ -331,6 +331,23 @@ const CASES: [name: string, nodes: Row[], objects: Row[], pairs: object, confide
     1,
   ],
   [
+    'a loop that was cut is its first piece, although another one was copied as well',
+    [track('drum', 'D')].concat(
+      [0, 4, 8].flatMap((start) => [
+        lain(`lop${start}`, 'drum', start),
+        note(`not${start}`, `lop${start}`, 1),
+      ]),
+    ),
+    [track('drum', 'D')].concat(
+      ([[0], [4, 1], [8], [12]] as const).flatMap(([start, length]) => [
+        lain(`l${start}`, 'drum', start, undefined, length),
+        note(`n${start}`, `l${start}`, 1),
+      ]),
+    ),
+    { l0: 'lop0', n0: 'not0', l4: 'lop4', n4: 'not4', l8: 'lop8', n8: 'not8' },
+    1,
+  ],
+  [
     'a clip that lies on another track is known by its notes, unless others there have them too',
     [track('keys', 'Keys'), track('bass', 'Bass'), lain('vers', 'keys', 0)].concat([
       note('not1', 'vers', 1),

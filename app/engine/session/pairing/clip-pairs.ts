@@ -147,12 +147,10 @@ export function pairClips(
     )
   const inOrder = pairsInOrder(nodes, lives, pairs)
   pairBy(likenessOf, (node, free) => {
-    const next = inOrder.get(node)
-    if (next) return next
     if (free.length > 0) pairWithEdited(node, () => ways.map((by) => by(node)))
     if (pairs.has(node)) return undefined
     const distance = (live: Live): number => Math.abs(live.start - node.start - ways[0]!(node))
-    return free.toSorted((a, b) => distance(a) - distance(b)).at(0)
+    return inOrder.get(node) ?? free.toSorted((a, b) => distance(a) - distance(b)).at(0)
   })
   // What is left was changed. Of a clip that was cut, each piece plays the same where it did.
   const paired = new Set(pairs.values())
