@@ -318,3 +318,29 @@ test('what somebody writes at home into what others duplicate meanwhile is there
   })
   deepEqual(Object.fromEntries(written), { 4: 1, 8: 0 })
 })
+
+test('time that others insert right after the app closes also moves the loops of which somebody adds another at home', async (t) => {
+  const { ann, ben, track, clock, settle, away } = await song(t)
+  const loop = (start: number) => ({
+    props: { view: 'arrangement', start, length: 8 },
+    notes: [{ pitch: 60 }],
+  })
+  for (const start of [0, 8, 16, 24]) await ann.do.addClips({ track, ...loop(start) })
+  await addClipsAt([0, 16], ann, await ann.do.addTracks({ name: 'Drums' }))
+  await settle()
+  await ben.do.save({})
+  await settle(5)
+  await away(async () => {
+    await ann.do.insertTime({ at: 8, length: 8 })
+    await ben.do.addClips({ track: named(ben, 'Lead'), ...loop(32) })
+    await ben.do.save({})
+    await clock.finish(ben.restartLive())
+  })
+  assertSameSets(ann, ben)
+  const clips = ann.live.set.tree.children(track, 'clip').map(({ props }) => props)
+  const starts = clips.flatMap(({ view, start }) => (view === 'arrangement' ? Number(start) : []))
+  deepEqual(
+    starts.sort((a, b) => a - b),
+    [0, 16, 24, 32, 40],
+  )
+})

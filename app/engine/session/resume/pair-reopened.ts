@@ -36,7 +36,7 @@ export interface KnownDocs {
 
 /** `ids` holds the point's pairs, and is filled anew. */
 export function pairReopened(shadow: Shadow, ids: IdMap, known: KnownDocs): void {
-  const { mirror, point, session, between, made, later, soon, isSave, former, samples } = known
+  const { mirror, point, session, made, later, soon, isSave, former, samples } = known
   adopt(former ?? mirror, shadow, ids, { keep: true, former: { samples } })
   if (former) {
     // The file may have been saved before the rest was made: what is new in it mustn't pass for that.
@@ -45,7 +45,7 @@ export function pairReopened(shadow: Shadow, ids: IdMap, known: KnownDocs): void
     pairMore(shadow, ids, mirror, isRest)
   }
   partFromGone(shadow, ids, known)
-  pairStanding(shadow, ids, mirror, [...between.toReversed(), point])
+  pairStanding(shadow, ids, known)
   const isUnknown = (docId: string): boolean => !mirror.has(docId) && !point.has(docId)
   const isRest = (node: DocNode, live: LiveNode): boolean =>
     !mirror.has(node.id) && isUnknown(ids.toDoc(live.id))
@@ -131,7 +131,7 @@ export function pairUndone(
  * what it had told, one copy passes for another; but each stands exactly where the session has it. If Live had told of
  * all those places, it was the person who moved other clips there.
  */
-function pairStanding(shadow: Shadow, ids: IdMap, mirror: Doc, docs: readonly Doc[]): void {
+function pairStanding(shadow: Shadow, ids: IdMap, { mirror, point, between }: KnownDocs): void {
   const isChanged = (live: LiveNode): boolean => {
     const node = mirror.get(ids.toDoc(live.id))
     return live.type === 'clip' && !(node && isAlike(ids, node, live))
@@ -142,7 +142,14 @@ function pairStanding(shadow: Shadow, ids: IdMap, mirror: Doc, docs: readonly Do
     const told = mirror.get(id)
     return told !== undefined && placeOf(told.parent, told.props) === placeOf(parent, props)
   }
-  for (const doc of docs) {
+  const single = between.length > 0 ? clipsHeldOnce(shadow) : []
+  /** What others did then had reached Live, unless a clip that can't be a copy is still where it was. */
+  const hadArrived = (doc: Doc): boolean =>
+    !single.some((live) => {
+      const [told, node] = [mirror, doc].map((one) => one.get(ids.toDoc(live.id)))
+      return told && node && !isTold(node) && isAlike(ids, told, live)
+    })
+  for (const doc of [...between.toReversed().filter(hadArrived), point]) {
     const clips = doc.children(SONG_ID, 'track').flatMap(({ id }) => doc.children(id, 'clip'))
     const standing = new Map(clips.map((clip) => [placeOf(clip.parent, clip.props), clip]))
     const moved = new Set<string>()
@@ -172,6 +179,15 @@ function pairStanding(shadow: Shadow, ids: IdMap, mirror: Doc, docs: readonly Do
     }
     pairMore(shadow, ids, doc, ({ type, parent }) => type === 'note' && moved.has(parent!))
   }
+}
+
+/** Those that are like no other in Live. */
+function clipsHeldOnce(shadow: Shadow): LiveNode[] {
+  const clips = [...shadow.exceptNotes()].filter(({ type }) => type === 'clip')
+  const alike = Map.groupBy(clips, (clip) =>
+    JSON.stringify([clip.props.name, heldIn(clip, shadow.children(clip.id, 'note')).content]),
+  )
+  return [...alike.values()].flatMap((some) => (some.length === 1 ? some : []))
 }
 
 /** A clip that is gone from where it was, and stands elsewhere, is still the one that others edit. */
