@@ -735,7 +735,7 @@ for (const [what, act, places] of [
     assert.equal(spans.join(' '), places)
   })
 
-test('a clip that is duplicated in inserted time which the session refuses goes back with that, and covers no other', async (t) => {
+test('a clip that is duplicated in inserted time which the session refuses goes back with that, and loses no other', async (t) => {
   const { ann, ben, clock, settle } = await band(t, { people: { ann: ONE_TRACK, ben: {} } })
   const track = firstTrack(ann)
   const clips: string[] = []
@@ -756,9 +756,10 @@ test('a clip that is duplicated in inserted time which the session refuses goes 
   await settle()
   assertSameSets(ann, ben)
   const spans = onFirstTrack(ann, 'clip').map(
-    ({ props }) => `${Number(props.start)}+${Number(props.length)}`,
+    ({ props }) => `${Number(props.start)}+${Number(props.length)}${props.take ? ' aside' : ''}`,
   )
-  assert.deepEqual(new Set(spans), new Set(['0+8', '16+4', '20+4', '24+8']))
+  // What lay under the copy is whole in a take lane.
+  assert.deepEqual(new Set(spans), new Set(['0+8', '16+4', '20+4', '24+8', '16+8 aside']))
 })
 
 test('a clip that is consolidated as somebody duplicates its time stays in front of its copy', async (t) => {
