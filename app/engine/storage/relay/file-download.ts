@@ -152,7 +152,9 @@ class Download {
     // Flushed before it gets its name: a power cut must not leave an empty file under a hash.
     const options = { flags, flush: true, highWaterMark: HELD_BYTES }
     const written = createWriteStream(this.partial, options)
-    await pipeline(this.checked(body, digest, start), written)
+    const closed = new Promise<void>((resolve) => written.once('close', () => resolve()))
+    // Until then it may make the file anew that is removed here, and Windows keeps one that is open.
+    await pipeline(this.checked(body, digest, start), written).finally(() => closed)
     if (digest.digest('hex') !== sha256) {
       throw new WrongContent('downloaded file does not match its checksum')
     }
