@@ -35,7 +35,7 @@ export interface TakeMove {
   /** Who made the take that stays. */
   by?: string
   /** It lay in time that the other side has deleted. */
-  isTimeGone?: true
+  isInDeletedTime?: true
 }
 
 type Context = Pick<SyncContext, 'client' | 'clock' | 'log' | 'shadow' | 'ids' | 'clipsMadeHere'>

@@ -82,11 +82,11 @@ export function pausedText({ previous, current, kept }: SetChange): string {
     : `Live opened another Set, ${paused}`
 }
 
-export function takeText({ track, lane, mine, by, isTimeGone }: TakeMove): string {
+export function takeText({ track, lane, mine, by, isInDeletedTime }: TakeMove): string {
   const onTrack = `on ${track ? `track “${track}”` : 'a track'}`
   const place = `at the same place ${onTrack}`
   const inLane = `in the take lane “${lane}”`
-  if (isTimeGone)
+  if (isInDeletedTime)
     return mine
       ? `Others deleted the bars into which you put a clip ${onTrack}: it is ${inLane}`
       : `Somebody put a clip ${onTrack} into bars that you deleted: it is ${inLane}`

@@ -317,7 +317,8 @@ export class Session extends Emitter<SessionEvents> {
     client.on('merged', (merged) => {
       const note = mergedNote(merged.applied, merged.conflicts.length)
       if (note) this.note(note)
-      for (const move of merged.aside) this.emit('takeMoved', { ...move, isTimeGone: true })
+      for (const move of merged.movedToLanes)
+        this.emit('takeMoved', { ...move, isInDeletedTime: true })
       this.emit('merged', merged)
     })
     client.on('peers', (peers) => {

@@ -12,7 +12,13 @@ import {
   sameCopies,
   withOps,
 } from '../merge/index.ts'
-import type { Conflict, LaidAside, MergeAuthor, MergeSettings, Provenance } from '../merge/index.ts'
+import type {
+  Conflict,
+  MovedToLane,
+  MergeAuthor,
+  MergeSettings,
+  Provenance,
+} from '../merge/index.ts'
 import type { BatchRecord, DroppedOp, RejectCode } from '../protocol/index.ts'
 import { RATE_LIMIT_WAIT_MS } from './send-scheduler.ts'
 import type { HeldPreviews } from './held-previews.ts'
@@ -79,7 +85,7 @@ interface Run extends OfflineWorks {
   queue: Batch[]
   applied: number
   conflicts: Map<string, Conflict>
-  aside: LaidAside[]
+  movedToLanes: MovedToLane[]
   /** The conflicts whose previews this merge holds. */
   held: Set<string>
   attempts: number
@@ -219,7 +225,7 @@ export class OfflineMerge {
       queue: [],
       applied: 0,
       conflicts: new Map(),
-      aside: [],
+      movedToLanes: [],
       held: new Set(),
       attempts: before?.attempts ?? 0,
       full: before?.full ?? null,
@@ -291,7 +297,7 @@ export class OfflineMerge {
       makerOf: (id) =>
         session.has(id) ? (provenance.writer(id, NODE_KEY)?.name ?? null) : author.name,
     })
-    run.aside.push(...under.aside)
+    run.movedToLanes.push(...under.movedToLanes)
     const all = [...before, ...result.ops, ...copies, ...under.ops]
     const ops = run.full ? this.withoutCreates(run, run.full.reported, all) : all
     work.merged = { session: current.clone(), ops, conflicts }
@@ -330,7 +336,7 @@ export class OfflineMerge {
     this.host.finished({
       applied: run.applied,
       conflicts: [...run.conflicts.values()],
-      aside: run.aside,
+      movedToLanes: run.movedToLanes,
     })
   }
 

@@ -1,7 +1,7 @@
 // The sync client's options, its socket interface and its events.
 import type { Clock, Logger } from '../base/index.ts'
 import type { DocChange, DocOp } from '../document/index.ts'
-import type { Conflict, LaidAside } from '../merge/index.ts'
+import type { Conflict, MovedToLane } from '../merge/index.ts'
 import type {
   BatchMessage,
   BatchRecord,
@@ -94,7 +94,7 @@ export interface Merged {
   applied: number
   conflicts: Conflict[]
   /** What is in a take lane now, as it lay in time that the other side has deleted. */
-  aside: LaidAside[]
+  movedToLanes: MovedToLane[]
 }
 
 export interface SyncEvents extends Record<string, unknown[]> {

@@ -11,7 +11,7 @@ export interface Beats {
   to: number
 }
 
-/** The beats of a clip that one of now plays. */
+/** A clip as it is now, and which beats of a former one it plays. */
 export interface Piece extends Beats {
   clip: DocNode
 }
@@ -80,6 +80,27 @@ function leftOf(clip: DocNode, now: DocNode): Piece {
 const overlap = (one: Piece, other: Piece): boolean =>
   Math.min(one.to, other.to) - Math.max(one.from, other.from) > SAME_BEAT
 
+/** A new clip that may be a part of a former one. */
+interface Candidate {
+  of: DocNode
+  piece: Piece
+  /** How far it lies from where that part was. */
+  by: number
+  alike: number
+}
+
+/** Of several alike the nearest was cut off, and others are copies, as where time was duplicated. */
+function assign(candidates: Candidate[], pieces: Map<string, Piece[]>): void {
+  const taken = new Set<DocNode>()
+  for (const { of, piece } of candidates.sort((a, b) => b.alike - a.alike || a.by - b.by)) {
+    const all = pieces.get(of.id) ?? []
+    if (taken.has(piece.clip) || all.some((one) => overlap(one, piece))) continue
+    taken.add(piece.clip)
+    pieces.set(of.id, [...all, piece])
+  }
+  for (const all of pieces.values()) all.sort((a, b) => a.from - b.from)
+}
+
 /** Gives the clips of `doc` that play what a clip of `base` did, in its order. */
 export function piecesIn(base: Doc, doc: Doc): (clip: DocNode) => Piece[] {
   const made = Map.groupBy(
@@ -104,7 +125,7 @@ export function piecesIn(base: Doc, doc: Doc): (clip: DocNode) => Piece[] {
     return all === 0 ? 1 : one.intersection(other).size / all
   }
   const pieces = new Map<string, Piece[]>()
-  const found: { of: DocNode; piece: Piece; by: number; alike: number }[] = []
+  const found: Candidate[] = []
   for (const clip of made.size > 0 ? arrangedClips(base) : []) {
     const now = doc.get(clip.id)
     const others = made.get(clip.parent) ?? []
@@ -143,15 +164,7 @@ export function piecesIn(base: Doc, doc: Doc): (clip: DocNode) => Piece[] {
     }
     if (left) pieces.set(clip.id, [left])
   }
-  // Of several alike the nearest was cut off, and others are copies, as where time was duplicated.
-  const taken = new Set<DocNode>()
-  for (const { of, piece } of found.sort((a, b) => b.alike - a.alike || a.by - b.by)) {
-    const all = pieces.get(of.id) ?? []
-    if (taken.has(piece.clip) || all.some((one) => overlap(one, piece))) continue
-    taken.add(piece.clip)
-    pieces.set(of.id, [...all, piece])
-  }
-  for (const all of pieces.values()) all.sort((a, b) => a.from - b.from)
+  assign(found, pieces)
   return (clip) => {
     const now = doc.get(clip.id)
     return pieces.get(clip.id) ?? (now ? [leftOf(clip, now)] : [])

@@ -55,7 +55,7 @@ export function wasHeard(base: Doc, doc: Doc, clip: DocNode): boolean {
 }
 
 /** What a merge has put into a take lane. */
-export interface LaidAside {
+export interface MovedToLane {
   track: string
   lane: string
   /** Whether the person made it. */
@@ -75,7 +75,7 @@ interface Merged {
 
 export function givingWay({ base, session, merged, conflicts, inDeletedTime, makerOf }: Merged): {
   ops: DocOp[]
-  aside: LaidAside[]
+  movedToLanes: MovedToLane[]
 } {
   const asked = new Set(conflicts.flatMap(({ mine }) => mine.map(({ id }) => id)))
   const clips = arrangedClips(merged).filter(({ id }) => !asked.has(id))
@@ -87,9 +87,9 @@ export function givingWay({ base, session, merged, conflicts, inDeletedTime, mak
       !valuesEqual([...clipSpan(before)], [...clipSpan(clip)])
     )
   }
-  const isStranded = ({ id }: DocNode): boolean => inDeletedTime.includes(id)
+  const isInDeletedTime = ({ id }: DocNode): boolean => inDeletedTime.includes(id)
   const isOld = (clip: DocNode): boolean =>
-    isStranded(clip) || (isPlaced(clip, base) && wasHeard(base, merged, clip))
+    isInDeletedTime(clip) || (isPlaced(clip, base) && wasHeard(base, merged, clip))
   const onTrack = Map.groupBy(clips, ({ parent }) => parent)
   const done = new Set<string>()
   const pairs = clips
@@ -107,7 +107,7 @@ export function givingWay({ base, session, merged, conflicts, inDeletedTime, mak
           return isWhole(under) ? [] : { under, over: under === clip ? other : clip }
         })
     })
-  const aside: LaidAside[] = []
+  const movedToLanes: MovedToLane[] = []
   const ops = [...Map.groupBy(pairs, ({ under }) => under)].flatMap(([under, covered]): DocOp[] => {
     const over = covered.map((pair) => pair.over)
     const parts = partsBeside(under, over)
@@ -119,14 +119,14 @@ export function givingWay({ base, session, merged, conflicts, inDeletedTime, mak
     const [first] = parts
     const { id } = under
     const left: DocOp = first ? { op: 'set', id, props: first } : { op: 'delete', id }
-    if (!isStranded(under)) return [...copies, left]
+    if (!isInDeletedTime(under)) return [...copies, left]
     const maker = makerOf(id)
     const lane = maker === null ? 'Take' : `${maker}'s take`
     const track = textOf(merged.get(under.parent!)!.props.name)
-    aside.push({ track, lane, mine: !session.has(id) })
+    movedToLanes.push({ track, lane, mine: !session.has(id) })
     // The clip itself stays as far as it is heard.
     const inLane = takeLaneMove(merged, id, lane)!.filter(({ op }) => op !== 'delete')
     return [...inLane, ...copies, left]
   })
-  return { ops, aside }
+  return { ops, movedToLanes }
 }

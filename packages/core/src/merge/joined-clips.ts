@@ -157,6 +157,38 @@ function apart(base: Doc, side: Side, { clip, parts }: Join): DocOp[] {
   return ops
 }
 
+/** What the other side has written in the parts, or on them, as it is in the joined clip. */
+function editsInJoined(
+  base: Doc,
+  { doc }: Side,
+  other: Doc,
+  { clip: joined, parts }: Join,
+): Record<'inJoined' | 'inBase', DocOp[]> {
+  const inBase: DocOp[] = []
+  const edits = editsOf(diffDocs(base, other), other)
+  const inJoined = parts.flatMap((part) => {
+    const { clip } = part
+    const by = zeroOf(clip) - zeroOf(joined)
+    // Whoever joined the clip hasn't deleted what was written in it.
+    const isGone = !doc.has(clip.id)
+    const editIn = editInCopy({ clip, piece: joined, by }, doc, base)
+    return edits.flatMap((op): DocOp[] => {
+      if (op.op === 'set' && op.id === clip.id) {
+        const labels = labelsOf(op)
+        if (isGone) inBase.push(...labels)
+        return labels
+          .filter((label) => !isLabelled(doc, joined, base.get(clip.id)!, label))
+          .map((label) => ({ ...label, id: joined.id }))
+      }
+      const note = op.op === 'create' ? other.get(op.id) : base.get(op.id)
+      if (note?.parent !== clip.id || !isIn(note, part)) return []
+      if (isGone) inBase.push(op)
+      return editIn(op)
+    })
+  })
+  return { inJoined, inBase }
+}
+
 /** Gives what the documents have then. */
 export function joinedClips(
   { base, mine }: Work,
@@ -164,38 +196,15 @@ export function joinedClips(
   moves: Moves | null,
 ): Record<'inBase' | 'inMine' | 'inSession', DocOp[]> {
   const inBase: DocOp[] = []
-  const sides = [mine, session].map((doc, i): Side => ({
-    doc,
-    time: moves?.[i === 0 ? 'ours' : 'theirs'].time ?? NO_TIME,
-    piecesOf: piecesIn(base, doc),
-  }))
-  const [inMine, inSession] = sides.map((side, i) => {
-    const other = sides[1 - i]!
-    const joins = joinsIn(base, side, other.doc)
-    const edits = joins.length > 0 ? editsOf(diffDocs(base, other.doc), other.doc) : []
-    return joins.flatMap((join): DocOp[] => {
+  const side = (doc: Doc, time = NO_TIME): Side => ({ doc, time, piecesOf: piecesIn(base, doc) })
+  const [ours, theirs] = [side(mine, moves?.ours.time), side(session, moves?.theirs.time)]
+  const joinedIn = (joining: Side, other: Side): DocOp[] =>
+    joinsIn(base, joining, other.doc).flatMap((join) => {
       if (join.parts.some(({ clip }) => isRearranged(base, clip, other)))
-        return apart(base, side, join)
-      return join.parts.flatMap((part) => {
-        const { clip } = part
-        const by = zeroOf(clip) - zeroOf(join.clip)
-        const editIn = editInCopy({ clip, piece: join.clip, by }, side.doc, base)
-        return edits.flatMap((op): DocOp[] => {
-          if (op.op === 'set' && op.id === clip.id)
-            return labelsOf(op).flatMap((label) => {
-              if (!side.doc.has(clip.id)) inBase.push(label)
-              return isLabelled(side.doc, join.clip, base.get(clip.id)!, label)
-                ? []
-                : { ...label, id: join.clip.id }
-            })
-          const note = op.op === 'create' ? other.doc.get(op.id) : base.get(op.id)
-          if (note?.parent !== clip.id || !isIn(note, part)) return []
-          // Whoever joined the clip hasn't deleted that.
-          if (!side.doc.has(clip.id)) inBase.push(op)
-          return editIn(op)
-        })
-      })
+        return apart(base, joining, join)
+      const edits = editsInJoined(base, joining, other.doc, join)
+      inBase.push(...edits.inBase)
+      return edits.inJoined
     })
-  })
-  return { inBase, inMine: inMine!, inSession: inSession! }
+  return { inBase, inMine: joinedIn(ours, theirs), inSession: joinedIn(theirs, ours) }
 }
