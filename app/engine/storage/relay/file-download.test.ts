@@ -5,6 +5,7 @@ import { mkdir, readFile, readdir, rename, writeFile } from 'node:fs/promises'
 import type { ServerResponse } from 'node:http'
 import { dirname, join } from 'node:path'
 import { test } from 'node:test'
+import { setTimeout as setTimeoutAsync } from 'node:timers/promises'
 import type { TestContext } from 'node:test'
 import { eventually } from '@vantoro/core/testing'
 import { serve } from '../../access/loopback.testing.ts'
@@ -94,6 +95,9 @@ test('a broken connection keeps what came; wrong content leaves nothing', async 
     await file.download({ signal: AbortSignal.abort() }).catch(() => {})
     await file.partial(CONTENT.subarray(0, 1000))
     await assert.rejects(file.download(options), { message })
+    // Windows lists a removed file until nothing has it open any more.
+    for (let tries = 0; tries < 50 && (await file.left()).length > left.length; tries++)
+      await setTimeoutAsync(20)
     assert.deepEqual(await file.left(), left, String(message))
   }
 })
