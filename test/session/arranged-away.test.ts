@@ -27,14 +27,6 @@ const cutBeginning: Act = async (who) => {
   await who.do.erase({ id: clip })
 }
 
-/** So late that it can't have come into the other's Live any more. */
-const later =
-  (act: Act): Act =>
-  async (who, track) => {
-    await who.computer.clock.runAsync('10 s')
-    await act(who, track)
-  }
-
 const record =
   (start: number): Act =>
   (who, track) =>
@@ -86,7 +78,7 @@ const CASES: [what: string, atHome: Act, others: Act, clips: Clip[]][] = [
   [
     'a clip that is dragged at home to where others trim its beginning moves as far',
     change('Verse', { start: 2 }),
-    later(trim(2)),
+    trim(2),
     [
       [4, 6, 'verse', 0.4],
       [10, 6, 'chorus', 0.4],
@@ -95,7 +87,7 @@ const CASES: [what: string, atHome: Act, others: Act, clips: Clip[]][] = [
   [
     'a clip that inserted time moves at home to where others put a copy of it is no such copy',
     (who) => who.do.insertTime({ at: 0, length: 8 }),
-    later((who) => who.do.duplicate({ id: named(who, 'Chorus') })),
+    (who) => who.do.duplicate({ id: named(who, 'Chorus') }),
     [
       [8, 8, 'verse', 0.4],
       [16, 8, 'chorus', 0.4],
@@ -134,7 +126,7 @@ const CASES: [what: string, atHome: Act, others: Act, clips: Clip[]][] = [
   [
     'a clip of which others have cut off and deleted the beginning goes where it is dragged at home',
     change('Verse', { start: 40 }),
-    later(cutBeginning),
+    cutBeginning,
     [
       [8, 8, 'chorus', 0.4],
       [44, 4, 'verse', 0.4],
@@ -143,7 +135,7 @@ const CASES: [what: string, atHome: Act, others: Act, clips: Clip[]][] = [
   [
     'the end of a clip is there once if its beginning is deleted at home and others insert time between them',
     cutBeginning,
-    later((who) => who.do.insertTime({ at: 4, length: 4 })),
+    (who) => who.do.insertTime({ at: 4, length: 4 }),
     [
       [8, 4, 'verse', 0.4],
       [12, 8, 'chorus', 0.4],

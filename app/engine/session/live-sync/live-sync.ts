@@ -220,6 +220,11 @@ export class LiveSync extends Emitter<LiveSyncEvents> {
     this.persistence?.saves.look().catch(() => {})
   }
 
+  /** To be called right after `stop`. */
+  async noteEnd(): Promise<void> {
+    await this.persistence?.noteEnd()
+  }
+
   /** The relay has the last edits: a return from the saved Set must not take them for new ones. */
   async confirmSave(): Promise<void> {
     await this.persistence?.saves.write({ closing: true })

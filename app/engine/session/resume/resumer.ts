@@ -52,7 +52,7 @@ import { keepFormer } from './unsaved-work.ts'
 
 /** After so many tries Live's Set is converted in one go, however long that holds the event loop. */
 const SLICED_TRIES = 2
-/** Longer than from one point to the next, and than an app takes to close. */
+/** Longer than from one point to the next. */
 const LAST_MOMENTS_MS = 5000
 const FROM = { latest: 'the running Set', set: 'the point the Set carries', saved: 'the last save' }
 
@@ -257,7 +257,7 @@ export class Resumer {
 
   /** Live can't have it. Of an app that was killed, nobody knows how long it had gone on. */
   private madeLater(point: ResumePoint): Set<string> {
-    if (!point.closing && !point.last) return new Set()
+    if (point.last?.end === undefined) return new Set()
     const last = new Set(this.lastBatches(point))
     const later = this.missedSince(point).filter((batch) => !last.has(batch))
     return new Set(
@@ -289,13 +289,10 @@ export class Resumer {
   }
 
   private lastBatches(point: ResumePoint): BatchRecord[] {
-    const { client } = this.ctx
-    const { at, closing, last } = point
     const missed = this.missedSince(point)
-    const soonAfter = (ms: number): number => (client.toRelayTime(ms) ?? ms) + LAST_MOMENTS_MS
-    const until = closing ? soonAfter(at) : (missed[0]?.at ?? at) + LAST_MOMENTS_MS
-    const isLast = (batch: BatchRecord): boolean =>
-      batch.at <= until && (!last || batch.seq <= last.seq || batch.at <= soonAfter(last.at))
+    const end = point.last?.end
+    const isLast = ({ seq, at }: BatchRecord): boolean =>
+      end === undefined ? at <= missed[0]!.at + LAST_MOMENTS_MS : seq <= end
     return missed.filter((batch) => isLast(batch) || this.isOwn(batch))
   }
 

@@ -517,6 +517,7 @@ export class Session extends Emitter<SessionEvents> {
   private async shutDown(discard: boolean): Promise<void> {
     const warn = (message: string) => (error: unknown) =>
       this.log.warn(message, { error: messageOf(error) })
+    const notSaved = warn("could not save the session's state")
     this.stopSignal.resolve(undefined)
     const { reconnector, netWatch, busyWatch, relayWatch, undo, automation } = this
     for (const part of [reconnector, netWatch, busyWatch, relayWatch, undo, automation])
@@ -524,18 +525,19 @@ export class Session extends Emitter<SessionEvents> {
     this.pictures?.stop()
     this.files?.leave()
     if (discard) this.files?.stop()
-    else await this.sync.flush().catch(warn("could not save the session's state"))
+    else await this.sync.flush().catch(notSaved)
     await this.sync.release().catch(warn('could not end the captures'))
     this.sync.stop()
     // Live stayed paired during those waits: a start or a save may have started it again.
     automation?.stop()
+    if (!discard) await this.sync.noteEnd().catch(notSaved)
     if (discard) await this.store?.clear().catch(warn("could not forget the session's state"))
     else if (
       this.client.status !== 'closed' &&
       (this.client.pendingOps > 0 || this.client.isMerging)
     )
       await this.client.whenIdle(LAST_BATCHES_MS).catch(() => {})
-    if (!discard) await this.sync.confirmSave().catch(warn("could not save the session's state"))
+    if (!discard) await this.sync.confirmSave().catch(notSaved)
     this.client.close()
     this.bridge.close()
   }

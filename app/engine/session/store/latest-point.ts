@@ -46,7 +46,9 @@ export class LatestPoint {
     // After a write that failed, nobody knows what is on disk.
     this.written = undefined
     this.written =
-      (written && !point.closing && (await this.append(written, point, paths.changes))) ||
+      (written &&
+        (!point.closing || written.point.closing) &&
+        (await this.append(written, point, paths.changes))) ||
       (await this.replace(point, paths))
   }
 

@@ -131,6 +131,13 @@ export class Persistence {
     return this.queue.run(() => this.save(true))
   }
 
+  /** To be called after `stop`: Live has got nothing more since, whatever the session takes. */
+  async noteEnd(): Promise<void> {
+    const { last, ctx } = this
+    const end = ctx.client.seq
+    if (last?.closing) await this.queue.run(() => this.store.saveLatest({ ...last, end }))
+  }
+
   /** A Live that comes back is compared with what it was given until now. */
   liveLost(): void {
     if (!this.last) return

@@ -50,6 +50,8 @@ export interface ResumePoint {
   offline?: true
   /** Taken as the app closed. */
   closing?: true
+  /** Of such a point: the last batch that the session had when Live got no more. */
+  end?: number
   /** Taken while its person could only watch. */
   viewer?: true
   /** The run of Live that the point was taken from. */
@@ -66,7 +68,7 @@ export interface ResumePoint {
   /** Never stored: a saved point, but the Set has been saved again since. */
   savedAgain?: true
   /** Never stored: the point at which the app was last closed, unless it was killed. */
-  last?: Pick<ResumePoint, 'at' | 'seq'>
+  last?: Pick<ResumePoint, 'end'>
 }
 
 /** A point as it is taken, every two seconds while anyone works. */
