@@ -351,7 +351,7 @@ export class Capture {
     return this.folder.announced(about, sha256)
   }
 
-  folderLost(entry: SharedSlot): void {
+  folderLost(entry: FailedShare): void {
     this.folder.lost(entry)
   }
 

@@ -6,6 +6,7 @@ import {
   contentsShapeLoaded,
   fileHash,
   innerAt,
+  innerSlot,
   isEmptiedLoop,
   loopHeld,
   textProp,
@@ -81,9 +82,11 @@ export class FolderHooks {
   }
 
   /** Another version won: the session's is planned into the device again. */
-  lost({ kind, docId }: SharedSlot): void {
-    const { blobs, loops, presets } = this.scope.managers
-    if (kind === 'blob') blobs.forget(docId)
+  lost({ kind, docId, slot, base }: FailedShare): void {
+    const { blobs, loops, plugins, presets } = this.scope.managers
+    if (kind === 'sound')
+      plugins.retake(slot === undefined ? docId : innerSlot(docId, slot), base ?? '')
+    else if (kind === 'blob') blobs.forget(docId)
     else if (kind === 'loop') loops?.forget(docId)
     else if (kind === 'preset') presets.records.noteLoaded(docId, null)
   }

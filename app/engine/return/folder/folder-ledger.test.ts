@@ -35,6 +35,7 @@ function rig() {
     pass: note('pass'),
     sharedInstead: note('sharedInstead'),
     sendOwed: note('sendOwed'),
+    gaveWay: note('gaveWay'),
     has: () => true,
     replan: () => {},
     announced: () => ({ docId: 'synth', prev: world.prev }),
@@ -128,6 +129,13 @@ test('the pass sorts out every kind of entry', async () => {
       JSON.stringify([facts, found]),
     )
   }
+})
+
+test('what waits gives way in Live to what its person gives the session instead', () => {
+  const { ledger, calls, write } = rig()
+  ledger.shareFailed({ ...SHARE, kind: 'sound' }, GONE, PROBLEM)
+  write('local')
+  deepEqual([calls, ledger.entries().sent], [['gaveWay'], []])
 })
 
 test('a failure is reported only when the folder is not its cause', async () => {

@@ -22,6 +22,8 @@ export interface FolderOutlet {
   announced(about: ShareAbout, sha256: string): FolderAnnounced | null
   /** What Live holds was shared in place of an owed file that is lost. */
   sharedInstead(entry: FolderEntry): void
+  /** Live still has what the person did, and the session now has something else that they want. */
+  gaveWay(entry: FolderEntry): void
   found(entry: FolderEntry): FolderFound
   /** The session's values of the share's keys. */
   basis(share: FailedShare): Props | undefined

@@ -211,8 +211,11 @@ export class PendingWork {
 
   private wroteHere(docId: string, docKey: string): void {
     this.replaced.forget(docId, docKey)
-    for (const [key, entry] of this.sent)
-      if (entry.docId === docId && watches(entry, docKey)) this.sent.delete(key)
+    for (const [key, entry] of this.sent) {
+      if (entry.docId !== docId || !watches(entry, docKey)) continue
+      this.sent.delete(key)
+      if (standsInLive(entry)) this.deps.outlet().gaveWay(entry)
+    }
     for (const [key, reshare] of this.reshares) {
       const { entry } = reshare
       if (entry.docId !== docId) continue

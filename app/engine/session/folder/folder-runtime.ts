@@ -141,6 +141,10 @@ export class FolderRuntime implements FolderOutlet {
     tellLost(ctx, entry.docId, why)
   }
 
+  gaveWay(entry: FolderEntry): void {
+    this.scope.workers.capture.folderLost(entry)
+  }
+
   basis({ kind, docId, slot, moved }: FailedShare): Props | undefined {
     const { client, shadow, ids } = this.scope.ctx
     const [node, live] = [client.doc.get(docId), shadow.get(ids.toLive(docId))]
