@@ -3,8 +3,9 @@ import { deriveId } from '../base/index.ts'
 import type { Doc, DocNode, DocOp } from '../document/index.ts'
 import { isFileRef } from '../schema/index.ts'
 import { SAME_BEAT, arrangedClips, endOf, lengthOf, near, startOf } from './arranged-clips.ts'
-import { piecesIn, roundOf } from './clip-pieces.ts'
+import { roundOf } from './clip-pieces.ts'
 import type { Piece } from './clip-pieces.ts'
+import { piecesIn } from './found-pieces.ts'
 import { copyOps } from './recreate.ts'
 
 /** Time came or went somewhere between the two beats. */

@@ -4,8 +4,8 @@ import type { Doc, DocNode } from '../document/index.ts'
 import { SAME_BEAT, arrangedClips, near } from './arranged-clips.ts'
 import { isInDeletedTime } from './both-times.ts'
 import type { Moves } from './both-times.ts'
-import { piecesIn } from './clip-pieces.ts'
 import type { Beats, Piece } from './clip-pieces.ts'
+import { piecesIn } from './found-pieces.ts'
 import type { Work } from './types.ts'
 
 /** The beats that a clip of each side plays. */
