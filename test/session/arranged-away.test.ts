@@ -291,6 +291,23 @@ for (const isHome of [true, false])
     deepEqual(ben.takesMoved, 1)
   })
 
+test('a note that others delete while somebody splits its clip at home is in neither part', async (t) => {
+  const { ann, ben, track, clock, settle, away } = await song(t)
+  const props = { view: 'arrangement', start: 0, length: 8, name: 'Verse' }
+  await ann.do.addClips({ track, props, notes: [{ pitch: 60 }, { pitch: 62, start: 5 }] })
+  await settle()
+  await away(async () => {
+    const [note] = ann.live.set.tree.children(named(ann, 'Verse'), 'note')
+    await ann.do.erase({ id: note!.id })
+    await ben.do.split({ clip: named(ben, 'Verse'), at: 4 })
+    await ben.do.save({})
+    await clock.finish(ben.restartLive())
+  })
+  await settle()
+  deepEqual(ben.problems, [])
+  assertSameSets(ann, ben)
+})
+
 test('what somebody writes at home into what others duplicate meanwhile is there once', async (t) => {
   const { ann, ben, track, settle, away } = await song(t)
   const props = { view: 'arrangement', start: 0, length: 8, name: 'Verse' }

@@ -49,7 +49,10 @@ class Cutter {
   readonly base: Doc
   readonly mine: Doc
   readonly inSession: DocOp[] = []
-  /** The person's new clips that are parts of the session's now, or of which others have left nothing. */
+  /**
+   * The person's new clips that are parts of the session's now, or of which others have left nothing. Also what they have
+   * copied into those: others may have deleted it.
+   */
   readonly cutAway: string[] = []
   private readonly former: Work
   private readonly session: Doc
@@ -126,6 +129,7 @@ class Cutter {
       const there = (before && known.get(before)) ?? idInside(node, ours.clip, id)
       mine.apply(copyOf(node, there, id))
       if (!before) continue
+      this.cutAway.push(node.id)
       known.delete(before)
       base.apply(copyOf(formerOf(before, node), there, id))
     }
@@ -150,7 +154,9 @@ class Cutter {
     for (const { node, before } of insideOf(former.base, clip, former.mine, piece.clip)) {
       const inside = idInside(node, piece.clip, id)
       mine.apply(copyOf(node, inside, id))
-      if (before) base.apply(copyOf(formerOf(before, node), inside, id))
+      if (!before) continue
+      this.cutAway.push(node.id)
+      base.apply(copyOf(formerOf(before, node), inside, id))
     }
   }
 
