@@ -317,6 +317,56 @@ test('new automation stays in its clip though its person moves time just after, 
   }
 })
 
+test('the first automation of a track stays in its clip when time is refused that its person deletes at once', async (t) => {
+  for (const [drawsMs, beat] of [
+    [-100, 18],
+    [100, 14],
+  ] as const) {
+    const { ann, ben, clock, settle } = await bandWithClips(t, [0, 8, 16, 24])
+    await settle()
+    for (const { computer } of [ann, ben]) computer.network.latency = [150, 150]
+    const cut = ann.live.set.tree.children(trackOf(ann), 'clip')[1]!
+    await ann.do.set({ id: cut.id, props: { color: 5 } })
+    const at = (ms: number, act: () => Promise<unknown>) => pause(clock, 250 + ms).then(act)
+    void at(0, () => ben.do.deleteTime({ at: 8, length: 4 }))
+    void at(drawsMs, () => draw(ben, VOLUME, [[beat, 0.5]]))
+    await settle()
+    assertSameSets(ann, ben)
+    assert.deepEqual(laneOf(ann, VOLUME)?.points, [[18, 0.5]], `${drawsMs} ms`)
+  }
+})
+
+test('automation moves with the time of two people though one of them draws in it all the while', async (t) => {
+  // The other one's app may just be waiting to move it again.
+  for (const insertsMs of [100, 300]) {
+    const { ann, ben, clock, settle } = await bandWithClips(t, [0, 8, 16, 24, 32])
+    const inLane = (): Point[] => laneOf(ann, VOLUME)?.points ?? []
+    const add = (...points: Point[]): Promise<unknown> =>
+      draw(
+        ann,
+        VOLUME,
+        [...inLane(), ...points].sort(([a], [b]) => a! - b!),
+      )
+    await add([10, 0.1], [18, 0.2], [26, 0.3], [34, 0.4])
+    await settle()
+    for (const { computer } of [ann, ben]) computer.network.latency = [300, 300]
+    await add([17, 1])
+    await clock.runAsync(100)
+    await ben.do.insertTime({ at: 8, length: 4 })
+    for (const beat of [21, 22.5, 23, 24, 25, 27, 29]) {
+      await clock.runAsync(200)
+      await add([beat, 1])
+    }
+    await clock.runAsync(insertsMs)
+    await ann.do.insertTime({ at: 24, length: 8 })
+    await settle()
+    assertSameSets(ann, ben)
+    const before = inLane().filter(([, value]) => value! < 1)
+    const expected = [14, 22, 38, 46].map((beat, i) => [beat, (i + 1) / 10])
+    assert.deepEqual(before, expected, `inserted after ${insertsMs} ms`)
+  }
+})
+
 test('automation follows inserted time also if a new clip stayed behind that its person had yet to see', async (t) => {
   const { ann, ben, clock, settle } = await band(t, {
     people: { ann: { live: { tracks: 1 } }, ben: {} },

@@ -88,8 +88,8 @@ export class ArrangementAutomation extends Emitter<AutomationEvents> {
   private readonly options: AutomationOptions
   private readonly log: Logger
   private readonly ids = new LaneIds()
-  /** What was read may have moved with clips of which Live is yet to tell. */
-  private awaitsClips = false
+  /** Until then: what was read may have moved with clips of which Live is yet to tell. */
+  private clipsBy: number | null = null
   private readonly docLanes = new DocLaneIndex()
   private readonly baseline = new LaneBaseline()
   private readonly agreed: AgreedLanes
@@ -308,8 +308,11 @@ export class ArrangementAutomation extends Emitter<AutomationEvents> {
     if (run.joinsLate) this.joinLate(read)
     run.joinsLate = false
     const times = this.options.times?.()
-    this.awaitsClips = !this.awaitsClips && times?.own === null && this.baseline.hasMoved(read)
-    if (this.awaitsClips) return this.refreshIn(READ_DELAY_MS)
+    const now = this.options.computer.clock.monotonic()
+    const awaitsClips = times?.own === null && this.baseline.hasMoved(read)
+    const clipsBy = awaitsClips ? (this.clipsBy ?? now + READ_DELAY_MS) : now
+    this.clipsBy = clipsBy > now ? clipsBy : null
+    if (clipsBy > now) return this.refreshIn(clipsBy - now)
     // By the next resume point, the person or the session may have gone on.
     const noteAgreed = (): unknown => this.agreed.list(this.baseline.lanes)
     noteAgreed()

@@ -182,7 +182,9 @@ export class CrossedTime {
   private readonly lately = new Set<ChangedTime>()
   private readonly crossings = new Set<Crossing>()
   /** By clip or lane: what has just moved it, the earliest first, until the session answers. */
-  private readonly followed = new Map<string, readonly Crossing[]>()
+  private readonly followed = new Map<string, Crossing[]>()
+  /** What the session has refused of that, until it is done again. */
+  private readonly rejected = new Set<Crossing[]>()
   private readonly drawings: RefusedDrawings
   /** What the session has just refused of the person's, as it went back. */
   private takenBack: readonly DocChange[] = []
@@ -220,7 +222,7 @@ export class CrossedTime {
         (hasMoved ? changedTimes(event.changes, client.doc) : null)
       const unseen = event.isMissed ? time : allGoneBack(event.changes, client.doc, time)
       if (unseen) this.places.noteUnseen(unseen)
-      if (time && !event.isMissed && !client.isMerging) this.crossOwn(time, this.followed)
+      if (time && !event.isMissed && !client.isMerging) this.crossOwn(time, this.drawnSince())
       return
     }
     const { committed, batch } = event
@@ -235,7 +237,12 @@ export class CrossedTime {
     this.noteFresh(committed, batch.from)
     if (time) {
       this.places.noteUnseen(time)
-      this.crossOwn(time)
+      const lanes = this.moveOn(time, committed)
+      const isAgain = (op: DocOp): boolean => lanes.has(op.id) && this.drawings.moves.has(op)
+      this.crossOwn(
+        time,
+        client.unconfirmedEdits().filter((op) => !isAgain(op)),
+      )
     }
     if (!moved) this.crossTheirs(committed)
     this.drawings.noteOthers(committed, time)
@@ -409,9 +416,13 @@ export class CrossedTime {
       const again = crossings.map(({ clips, lanes, ...crossing }) => ({
         ...crossing,
         clips: clips.filter((id) => ids.has(id)),
-        lanes: lanes.filter(({ id }) => ids.has(id)),
+        lanes: lanes.flatMap((lane) => (ids.has(lane.id) ? { ...lane } : [])),
       }))
-      this.clock.after(AGAIN_MS, () => this.follow(again))
+      this.rejected.add(again)
+      this.clock.after(AGAIN_MS, () => {
+        this.rejected.delete(again)
+        this.follow(again)
+      })
     }
     return refused.size > 0
   }
@@ -458,10 +469,43 @@ export class CrossedTime {
     return tracksIn(time, doc).union(new Set(made))
   }
 
+  /**
+   * Others have moved lanes with time that the app is yet to move after the person's. The session refuses that now, and
+   * it goes on from there. Gives those lanes.
+   */
+  private moveOn(time: ChangedTime, committed: readonly DocChange[]): ReadonlySet<string> {
+    const splices = committed.filter((change) => change.kind === 'splice')
+    const moved = Map.groupBy(splices, ({ id }) => id)
+    const lanes = new Set<string>()
+    for (const crossings of new Set([...this.followed.values(), ...this.rejected])) {
+      const left: Drawn[] = []
+      for (const lane of crossings.flatMap((one) => one.lanes)) {
+        const { id, points } = lane
+        const changes = moved.get(id)
+        if (!changes) continue
+        const gone = asTexts(changes.flatMap(({ removed }) => removed))
+        const way = onTrack(time, this.ctx.client.doc.get(id)?.parent ?? null)
+        const stayed = points.difference(gone)
+        lane.points = stayed.union(movedTexts(points.intersection(gone), way))
+        left.push({ id, points: stayed })
+        lanes.add(id)
+      }
+      // Once these are in place, the time may have been before them, too.
+      if (left.length > 0) crossings.push({ time, clips: [], lanes: left, awaited: new Set() })
+    }
+    return lanes
+  }
+
+  /** Without what was drawn before time that the session has refused: that is in place again. */
+  private drawnSince(): DocOp[] {
+    const edits = this.ctx.client.unconfirmedEdits().filter(({ id }) => !this.followed.has(id))
+    const moves = new Map(edits.flatMap((op, at) => (this.hasMoved(op) ? [[op.id, at]] : [])))
+    return edits.filter(({ id }, at) => at >= (moves.get(id) ?? 0))
+  }
+
   /** What the person has put into the song without having heard of the time. */
-  private crossOwn(time: ChangedTime, followed?: ReadonlyMap<string, unknown>): void {
+  private crossOwn(time: ChangedTime, edits: readonly DocOp[]): void {
     const { client } = this.ctx
-    const edits = client.unconfirmedEdits().filter(({ id }) => !followed?.has(id))
     const arranged = new Set(edits.flatMap((op) => (isArranging(op) ? op.id : [])))
     const moved = new Set(time.ids)
     // Of time that two people have moved, one is refused or both stand.
@@ -519,7 +563,7 @@ export class CrossedTime {
   }
 
   /** Together, as the session may have taken back the time before it answers. */
-  private follow(crossings: readonly Crossing[]): void {
+  private follow(crossings: Crossing[]): void {
     const { client, submit } = this.ctx
     const { latest } = this.places
     // If that is refused, it is done again from the start.
