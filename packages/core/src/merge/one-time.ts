@@ -36,6 +36,26 @@ export function inOneTime(work: Work, session: Doc, moves: Moves | null): Timed 
   return time
 }
 
+/** How far time alone has moved a clip or a locator; null if somebody has dragged it. */
+function shiftByTime(
+  before: DocNode,
+  now: DocNode | undefined,
+  key: BeatKey,
+  { time, steps }: SideMoves,
+): number | null {
+  const beat = Number(before.props[key])
+  if (!now) return shiftAt(steps, beat)
+  if (now.parent !== before.parent) return null
+  const to = Number(now.props[key])
+  if (isOfAll(time) && near(to, time.nearestTo(beat))) return shiftAt(steps, beat)
+  // Whoever drags clips leaves the locators where they are.
+  return near(to, beat) && (key === 'time' || !isOfAll(time)) ? 0 : null
+}
+
+/** Where one side has dragged something, in the time that the other side has moved. */
+const inTimeOf = ({ since }: SideMoves, beat: number): number =>
+  isOfAll(since) ? since.nearestTo(beat) : beat
+
 class OneTime implements Timed {
   readonly base: Doc
   readonly mine: Doc
@@ -55,49 +75,43 @@ class OneTime implements Timed {
 
   /** Of what was there before, the sides differ only in what somebody has dragged. */
   place(node: DocNode, key: BeatKey): void {
-    const { base, mine, former, session, inSession } = this
+    const { base, mine, former, session } = this
     const { ours, theirs } = this.moves
     const { id } = node
     const beatOf = ({ props }: DocNode): number => Number(props[key])
-    const beat = beatOf(node)
-    const [here, there] = [former.mine.get(id), session.get(id)]
-    /** How far time alone has moved it there; null if somebody has dragged it. */
-    const shiftOf = (now: DocNode | undefined, { time, steps }: SideMoves): number | null => {
-      if (now && now.parent !== node.parent) return null
-      if (!now || (isOfAll(time) && near(beatOf(now), time.nearestTo(beat))))
-        return shiftAt(steps, beat)
-      // Whoever drags clips leaves the locators where they are.
-      return near(beatOf(now), beat) && (key === 'time' || !isOfAll(time)) ? 0 : null
-    }
-    /** Where one side has dragged it, in the time that the other side has moved. */
-    const dragged = (now: DocNode, { since }: SideMoves): number =>
-      isOfAll(since) ? since.nearestTo(beatOf(now)) : beatOf(now)
     const put = (doc: Doc, parent: string | null, to: number): void => {
       if (doc.get(id)!.parent !== parent) doc.apply({ op: 'move', id, parent: parent! })
       doc.apply({ op: 'set', id, props: { [key]: to } })
     }
-    const [ownShift, theirShift] = [shiftOf(here, ours), shiftOf(there, theirs)]
-    if (!here && !there) {
-      put(base, node.parent, theirs.time.nearestTo(beat) + ownShift!)
-    } else if (!there) {
-      // What one side deleted hasn't been edited by the other if it only moved with time.
-      const to = ownShift === null ? dragged(here!, ours) : beatOf(here!) + theirShift!
-      put(mine, here!.parent, to)
-      if (ownShift !== null) put(base, here!.parent, to)
-    } else if (!here) {
-      if (theirShift !== null) put(base, there.parent, beatOf(there))
-    } else if (ownShift === null && theirShift === null) {
-      const others = dragged(there, theirs)
-      put(mine, here.parent, dragged(here, ours))
-      if (!near(others, beatOf(there))) inSession.push({ op: 'set', id, props: { [key]: others } })
-    } else {
+    const [here, there] = [former.mine.get(id), session.get(id)]
+    const ownShift = shiftByTime(node, here, key, ours)
+    const theirShift = shiftByTime(node, there, key, theirs)
+    if (here && there) {
+      if (ownShift === null && theirShift === null) return this.placeDragged(here, there, key)
       put(base, there.parent, beatOf(there))
-      if (ownShift === null) put(mine, here.parent, dragged(here, ours))
-      else if (theirShift === null) put(mine, there.parent, dragged(there, theirs))
+      if (ownShift === null) put(mine, here.parent, inTimeOf(ours, beatOf(here)))
+      else if (theirShift === null) put(mine, there.parent, inTimeOf(theirs, beatOf(there)))
       // Time was perhaps deleted over its beginning.
-      else if (near(beatOf(there), beat)) put(mine, there.parent, beatOf(here))
+      else if (near(beatOf(there), beatOf(node))) put(mine, there.parent, beatOf(here))
       else put(mine, there.parent, beatOf(there) + ownShift)
-    }
+    } else if (here) {
+      // What one side deleted hasn't been edited by the other if it only moved with time.
+      const to = ownShift === null ? inTimeOf(ours, beatOf(here)) : beatOf(here) + theirShift!
+      put(mine, here.parent, to)
+      if (ownShift !== null) put(base, here.parent, to)
+    } else if (there) {
+      if (theirShift !== null) put(base, there.parent, beatOf(there))
+    } else put(base, node.parent, theirs.time.nearestTo(beatOf(node)) + ownShift!)
+  }
+
+  /** Both have dragged it, which is for the merge to tell. */
+  private placeDragged(here: DocNode, there: DocNode, key: BeatKey): void {
+    const { id } = here
+    const { ours, theirs } = this.moves
+    const [own, others] = [Number(here.props[key]), Number(there.props[key])]
+    this.mine.apply({ op: 'set', id, props: { [key]: inTimeOf(ours, own) } })
+    const to = inTimeOf(theirs, others)
+    if (!near(to, others)) this.inSession.push({ op: 'set', id, props: { [key]: to } })
   }
 
   /** What only one side has made follows the other side's time. */
