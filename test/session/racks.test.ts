@@ -815,6 +815,7 @@ test("one's own sound in a disputed rack is heard again after theirs, also once 
   await settle()
   await clock.finish(ben.kill())
   await clock.finish(ben.join())
+  await ann.do.addInner({ id, at: '0.0', device: GLASS })
   await settle()
   for (const isOwn of [true, false, true]) {
     const glass = inside(ben, id).find(({ name }) => name === 'Glass')!

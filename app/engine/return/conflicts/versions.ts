@@ -1,6 +1,14 @@
 // What a version of a conflict needs, and what stands in its way, in the session as it is now.
-import { SONG_ID, lastOne, specFor, valuesEqual } from '@vantoro/core'
-import type { CreateOp, Doc, DocNode, DocOp } from '@vantoro/core'
+import {
+  SONG_ID,
+  isFileRef,
+  isNestedSoundKey,
+  lastOne,
+  parseNestedSoundKey,
+  specFor,
+  valuesEqual,
+} from '@vantoro/core'
+import type { CreateOp, Doc, DocNode, DocOp, Props } from '@vantoro/core'
 import { textProp } from '../../context/index.ts'
 import type { ConflictRecord } from './records.ts'
 
@@ -23,7 +31,30 @@ export function versionNow(doc: Doc, version: DocOp[], other: readonly DocOp[]):
   const ops = version.flatMap((op) =>
     op.op === 'create' && back.has(op.id) ? changesTo(doc.get(op.id)!, op) : op,
   )
-  return instrumentNow(doc, scenesNow(doc, ops))
+  return instrumentNow(doc, scenesNow(doc, soundsNow(doc, ops)))
+}
+
+const soundsIn = (props: Props): string[] =>
+  Object.keys(props).filter((key) => props[key] !== null && isNestedSoundKey(key))
+
+const layoutOf = (key: string): string | undefined => parseNestedSoundKey(key)?.sig
+
+/**
+ * A rack's contents take away the sounds for another layout, which a collaborator may have given it since: those
+ * would pass for the sounds of the plug-ins that are in their places now.
+ */
+function soundsNow(doc: Doc, ops: DocOp[]): DocOp[] {
+  return ops.map((op) => {
+    if (op.op !== 'set' || !isFileRef(op.props.preset)) return op
+    const layouts = new Set(soundsIn(op.props).map(layoutOf))
+    const others = soundsIn(doc.get(op.id)?.props ?? {}).filter(
+      (key) => !layouts.has(layoutOf(key)),
+    )
+    // Without a sound the version doesn't say of which layout it is.
+    if (layouts.size === 0 || others.length === 0) return op
+    const gone = Object.fromEntries(others.map((key) => [key, null]))
+    return { ...op, props: { ...gone, ...op.props } }
+  })
 }
 
 /** A clip whose scene was removed since comes into the last one, or next to it. */
