@@ -1019,7 +1019,6 @@ test('whoever drags or edits a clip before their Live shows that it was consolid
 test('whoever changes a clip is told if somebody replaces it whose Live has yet to show that', async (t) => {
   const edits: ((ann: Musician, id: string) => unknown)[] = [
     (ann, id) => ann.do.set({ id, props: { muted: true } }),
-    (ann, id) => ann.do.notes({ clip: id, add: [{ props: { pitch: 72, start: 2, duration: 1 } }] }),
     (ann, id) => ann.do.draw({ id, target: 'mixer:volume', points: [[1, 0.5]] }),
   ]
   for (const edit of edits) {
@@ -1034,6 +1033,43 @@ test('whoever changes a clip is told if somebody replaces it whose Live has yet 
     await settle()
     assertSameSets(ann, ben)
     assert.deepEqual(codes(ann), ['change_undone'])
+  }
+})
+
+test('what others do to a clip is in the new one that a busy Live has just made of it, cut off or joined with more', async (t) => {
+  type Gesture = (ben: Musician, clip: string) => Promise<unknown>
+  const gestures: [Gesture, expected: unknown[]][] = [
+    [({ do: hand }, clip) => hand.split({ clip, at: 12 }), [12, 'Solo', [60, 61, 72]]],
+    [
+      (ben) => ben.do.consolidate({ track: firstTrack(ben), at: 0, length: 16 }),
+      [0, 'Solo', [60, 60, 61, 62, 72]],
+    ],
+  ]
+  for (const [gesture, expected] of gestures) {
+    const { ann, ben, clock, settle } = await band(t, { people: { ann: ONE_TRACK, ben: {} } })
+    const notes = [60, 62].map((pitch, start) => ({ pitch, start, duration: 1 }))
+    for (const start of [0, 8]) {
+      const props = { view: 'arrangement', start, length: 8, name: 'Part' }
+      await ann.do.addClips({ track: firstTrack(ann), props, notes })
+    }
+    await settle()
+    await keepLiveBusy(ann, ben)
+    const { id } = onFirstTrack(ann, 'clip').at(-1)!
+    await ann.do.set({ id, props: { name: 'Solo' } })
+    const { id: second } = ann.live.set.tree.children(id, 'note').at(-1)!
+    const add = [{ props: { pitch: 72, start: 6, duration: 1 } }]
+    await ann.do.notes({ clip: id, add, modify: [{ id: second, props: { pitch: 61 } }] })
+    await clock.runAsync('500 ms')
+    await gesture(ben, onFirstTrack(ben, 'clip').at(-1)!.id)
+    await settle()
+    assertSameSets(ann, ben)
+    const made = onFirstTrack(ann, 'clip').at(-1)!
+    const pitches = ann.live.set.tree
+      .children(made.id, 'note')
+      .map(({ props }) => Number(props.pitch))
+      .sort((a, b) => a - b)
+    assert.deepEqual([made.props.start, made.props.name, pitches], expected)
+    assert.deepEqual(codes(ann), [])
   }
 })
 

@@ -164,17 +164,19 @@ export class DroppedOps {
     const { client } = this.ctx
     const edits = client.unconfirmedEdits()
     const latest = [...this.latest].flat()
-    const made = new Set(
-      committed.flatMap((change) => (change.kind === 'create' ? contentText(change.node) : [])),
+    // Whoever made them may have changed them at once.
+    const made = committed.flatMap((change) =>
+      change.kind === 'create' ? (client.confirmedDoc.get(change.node.id) ?? change.node) : [],
     )
+    const contents = new Set(made.map(contentText))
     // Nobody misses the colour of a clip that has no successor.
-    for (const op of made.size > 0 ? [...edits, ...latest] : edits)
-      if (gone.get(op.id)?.type === 'clip' && this.isLostSetting(op, committed))
+    for (const op of made.length > 0 ? [...edits, ...latest] : edits)
+      if (gone.get(op.id)?.type === 'clip' && this.isLostSetting(op, committed, made))
         this.ctx.problem(editLost(op.id))
     for (const op of latest) {
       const node = gone.get(op.id)
       if (!node || !IN_CLIPS.has(node.type) || !gone.has(node.parent!)) continue
-      const isThere = made.has(contentText(node)) || inTakeLane(client.doc, op, node) !== null
+      const isThere = contents.has(contentText(node)) || inTakeLane(client.doc, op, node) !== null
       if (!isThere) this.ctx.problem(editLost(node.parent!))
     }
     for (const op of edits) {
@@ -189,13 +191,17 @@ export class DroppedOps {
   }
 
   /** It isn't lost where what is left of the clip gets it, or a new one has it. */
-  private isLostSetting(op: DocOp, committed: readonly DocChange[]): boolean {
+  private isLostSetting(
+    op: DocOp,
+    committed: readonly DocChange[],
+    made: readonly DocNode[],
+  ): boolean {
     const { doc, confirmedDoc } = this.ctx.client
     return (
       op.op === 'set' &&
       Object.keys(op.props).some(isClipSetting) &&
       !inTakeLane(doc, op) &&
-      !committed.some((change) => change.kind === 'create' && hasSettings(change.node, op)) &&
+      !made.some((node) => hasSettings(node, op)) &&
       !copiedClips(committed, confirmedDoc).some(({ clip }) => clip.id === op.id)
     )
   }

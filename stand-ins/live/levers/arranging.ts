@@ -8,7 +8,7 @@ import { changeNotes } from '../actions/notes.ts'
 import { remove } from '../actions/remove.ts'
 import type { Live } from '../live.ts'
 import { Refusal } from '../set/objects.ts'
-import type { LiveObject } from '../set/objects.ts'
+import type { LiveObject, Props } from '../set/objects.ts'
 import type { OpenSet } from '../set/open-set.ts'
 import { byHand, writeSample } from './lever.ts'
 
@@ -121,7 +121,7 @@ export const moveTime = (live: Live, { at, length, by }: Stretch & { by: number 
 /** One new clip in place of a track's clips in the stretch; sound is written to a new file. */
 export const consolidate = (
   live: Live,
-  { track: id, at, length }: Stretch & { track: string },
+  { track: id, at, length, props: given }: Stretch & { track: string; props?: Props },
 ): string =>
   byHand(live, 'Consolidate', () => {
     const { set } = live
@@ -140,7 +140,7 @@ export const consolidate = (
       return heard.filter(({ start }) => start >= startOf(clip) - at && start < endOf(clip) - at)
     })
     for (const clip of parts) remove(set, clip)
-    const props = { view: 'arrangement', start: at, length }
+    const props = { view: 'arrangement', start: at, length, ...given }
     if (track.props.kind !== 'audio') {
       const clip = addClip(set, { track, props })
       changeNotes(set, clip, { add: notes.map((note) => ({ props: note })) })

@@ -2,6 +2,7 @@
 // again: it stands in what became of its clip, unless somebody who saw it took it away, or its person was told.
 import { deepEqual } from 'node:assert/strict'
 import { nearlyEqual, pause, textOf } from '@vantoro/core'
+import type { DocChange } from '@vantoro/core'
 import { seededRandom } from '@vantoro/core/testing'
 import type { SeededRandom } from '@vantoro/core/testing'
 import type { Live } from '../../../stand-ins/live/index.ts'
@@ -79,18 +80,36 @@ export class ClipSettings {
       if (typeof value !== 'boolean' && key !== 'pitchCoarse') {
         const setting: Setting = { key, value, by: musician, clip, isOver: false }
         settings.add(setting)
-        // Their change is undone then, and they are told so.
-        const cancel = session.client.on('dropped', ({ dropped, ops }) => {
-          if (dropped.some(({ i, keys }) => ops[i]?.id === clip && keys?.includes(key)))
-            settings.delete(setting)
-        })
-        computer.clock.after(TOLD_MS, cancel)
+        const subscriptions = [
+          // Their change is undone then, and they are told so.
+          session.client.on('dropped', ({ dropped, ops }) => {
+            if (dropped.some(({ i, keys }) => ops[i]?.id === clip && keys?.includes(key)))
+              settings.delete(setting)
+          }),
+          session.client.on('change', (event) => {
+            if (event.origin === 'remote')
+              setting.isOver ||= this.replaces(event.committed, setting)
+          }),
+        ]
+        for (const cancel of subscriptions) computer.clock.after(TOLD_MS, cancel)
         // Live refuses it, as in a frozen track.
         done.catch(() => settings.delete(setting))
       }
       await done
     })
     await pause(computer.clock, random.int(400))
+  }
+
+  /** Whether others have given a later one instead, maybe to the clip in which they had just joined it with more. */
+  private replaces(committed: readonly DocChange[], setting: Setting): boolean {
+    const given = [...this.settings]
+    const later = given.slice(given.indexOf(setting) + 1)
+    return committed.some(
+      (change) =>
+        change.kind === 'set' &&
+        isSame(change.prev, setting.value) &&
+        later.some(({ value }) => isSame(change.value, value)),
+    )
   }
 
   /** Runs what somebody does by hand: they know what they take away. */

@@ -31,9 +31,13 @@ const MARKED = 'mixer:volume'
 
 const midi = ({ kind }: Record<string, unknown>): boolean => kind === 'midi'
 const isVoice = ({ name }: Record<string, unknown>): boolean => name === 'Voice'
+/** Marks a clip with notes of several others. It may have the name that somebody gave one of those meanwhile. */
+const JOINED = { velocityAmount: 1 }
 /** Of a clip that was there from the start, which gave all of its notes their pitch. */
-const pitchOf = ({ name }: Record<string, unknown>): number | undefined =>
-  typeof name === 'string' && name.startsWith('Part ') ? parseInt(name.slice(5)) : undefined
+const pitchOf = ({ name, velocityAmount }: Record<string, unknown>): number | undefined =>
+  typeof name === 'string' && name.startsWith('Part ') && velocityAmount !== JOINED.velocityAmount
+    ? parseInt(name.slice(5))
+    : undefined
 
 /** So that several people have their hands on one clip. */
 const isLastPart = (props: Record<string, unknown>): boolean => pitchOf(props) === 40 + CLIPS - 1
@@ -57,7 +61,7 @@ export const ARRANGING: Record<string, Action> = {
     return hand.crop({ clip, at: Number(start) + random.int(2), length: 2 + random.int(BAR) })
   },
   consolidate: ({ hand, any, beat }) =>
-    hand.consolidate({ track: any('track', midi), at: beat, length: 2 * BAR }),
+    hand.consolidate({ track: any('track', midi), at: beat, length: 2 * BAR, props: JOINED }),
   erase: ({ hand, any }) => hand.erase({ id: any('clip', midi) }),
   write: ({ musician: { live }, hand, any, random }) => {
     const clip = any('clip', (props) => pitchOf(props) !== undefined)
@@ -203,8 +207,12 @@ async function workAtHome(
 }
 
 /** What was flattened while others worked in its track may stay in one Live alone. Its person was told so. */
-async function removeUnsharedAudio({ musicians, settle }: Band): Promise<void> {
-  for (const { live, session, problems, do: hand } of musicians) {
+async function removeUnsharedAudio(
+  { musicians, settle }: Band,
+  settings: ClipSettings,
+): Promise<void> {
+  for (const musician of musicians) {
+    const { live, session, problems, do: hand } = musician
     const { client, sync } = session
     const told = new Set(
       problems.flatMap(({ code, nodeId }) => (code === 'kind_mismatch' && nodeId) || []),
@@ -215,7 +223,7 @@ async function removeUnsharedAudio({ musicians, settle }: Band): Promise<void> {
       const isTold =
         told.has(sync.ids.toDoc(id)) || (type === 'clip' && track?.props.kind !== kindHere(parent))
       if ((type === 'clip' || type === 'device') && isTold && !client.doc.has(sync.ids.toDoc(id)))
-        await unlessRefused(() => hand.erase({ id }))
+        await unlessRefused(() => settings.by(musician, 'erase', () => hand.erase({ id })))
     }
   }
   await settle()
@@ -365,7 +373,7 @@ export async function runRandomArranging(seed: number, actions = 25): Promise<vo
     await settle(60)
     await decideConflicts(group)
     await waitOutThawLimit(group)
-    await removeUnsharedAudio(group)
+    await removeUnsharedAudio(group, settings)
     assertSameSets(musicians[0]!, ...musicians.slice(1))
     // What somebody decides about a clip parts it from its automation.
     const isDecided = logged.some(({ fields }) => Number(fields?.conflicts) > 0)

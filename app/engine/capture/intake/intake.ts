@@ -27,6 +27,7 @@ import type { NodeEdits } from './node-edits.ts'
 import { inJudgingOrder, syncOrder } from './order.ts'
 import { ownTime } from './own-time.ts'
 import { piecesAsShown, placeAsShown } from './unshown-edges.ts'
+import { copiedAsShown, repeatUnshown } from './unshown-edits.ts'
 
 /** A viewer's edits are undone this soon. */
 const VIEWER_UNDO_MS = 50
@@ -115,6 +116,8 @@ export class Intake {
     const moved = this.ownTime(changes.upserts, deleted)
     places?.beginReport(moved)
     const sounding = audioOutCame(shadow, changes.upserts)
+    const made = [...this.early.all, ...upserts.filter(isNewClip).map(({ up }) => up)]
+    const shown = scope.mayShare ? copiedAsShown(scope, changes, made) : []
     const touched = shadow.apply(changes)
 
     for (const { up, before } of upserts) {
@@ -142,6 +145,7 @@ export class Intake {
     this.shareOvertaken(upserts)
     for (const upsert of inJudgingOrder(scope, reported))
       this.shareUpsert(upsert, pieces.get(upsert.up.id))
+    if (shown.length > 0) repeatUnshown(scope, made, shown)
     scope.ctx.changedInMaking.clear()
     for (const one of waiting) {
       for (const live of survivorsOf(scope, one.docId)) this.sharePlace(live)
@@ -469,6 +473,9 @@ export class Intake {
 /** Live records into it in the Arrangement. */
 const isTake = ({ props }: Pick<LiveNode, 'props'>): boolean =>
   props._recording === true && props.view === 'arrangement'
+
+const isNewClip = ({ up, before }: Pick<Upsert, 'up' | 'before'>): boolean =>
+  up.type === 'clip' && !before
 
 /** The clips and devices that the document has in this track or scene, and that Live still has. */
 function survivorsOf(scope: CaptureScope, docId: string): LiveNode[] {

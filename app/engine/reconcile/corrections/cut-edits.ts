@@ -38,7 +38,6 @@ export class CutEdits {
   private readonly unseen = new Set<CopiedClip>()
   /** What others have just edited: the person may be cutting the clip without it. */
   private readonly edits = new Set<DocOp[]>()
-  private readonly written = new Set<DocOp[]>()
   private submitting: string | null = null
 
   constructor(
@@ -53,7 +52,7 @@ export class CutEdits {
   }
 
   onDocChange(event: SyncChange): void {
-    const { client, clock, unseen, edits, written } = this
+    const { client, clock, unseen, edits } = this
     if (event.origin === 'remote') {
       const { confirmedDoc } = client
       const theirs = editsOf(
@@ -65,7 +64,7 @@ export class CutEdits {
         clock.after(UNSEEN_MS, () => edits.delete(theirs))
         this.repeatInOwn(theirs)
       }
-      this.noteWritten(event.committed)
+      this.copyNotes(event.committed)
       const cuts = copiedClips(event.committed, confirmedDoc)
       for (const cut of cuts) this.noteUnseen(cut)
       this.deleteWhole(cuts.filter(({ by }) => by === 0))
@@ -77,7 +76,6 @@ export class CutEdits {
       )
       // The rest of the gesture follows.
       if (makesClip && edits.size > 0) clock.after(0, () => this.repeatInOwn([...edits].flat()))
-      if (makesClip && written.size > 0) clock.after(0, () => this.copyNotes([...written].flat()))
     }
   }
 
@@ -148,24 +146,17 @@ export class CutEdits {
     return node?.type === 'envelope'
   }
 
-  private noteWritten(committed: readonly DocChange[]): void {
-    const { client, clock, written } = this
+  /** The session takes a cut without others' notes only if the person has written some in the new clip at once. */
+  private copyNotes(committed: readonly DocChange[]): void {
+    const { doc, confirmedDoc } = this.client
     const notes = editsOf(
       committed.filter((change) => change.kind === 'create' && change.node.type === 'note'),
-      client.confirmedDoc,
+      confirmedDoc,
     )
     if (notes.length === 0) return
-    written.add(notes)
-    clock.after(UNSEEN_MS, () => written.delete(notes))
-    this.copyNotes(notes)
-  }
-
-  /** The session takes a cut without others' notes only if the person has written some in the new clip at once. */
-  private copyNotes(written: readonly DocOp[]): void {
-    const { doc } = this.client
     // A clip that they drew over the end has only their own.
     const pieces = this.ownCopies().filter(({ by }) => by === 0)
-    const copies = pieces.flatMap((one) => written.flatMap(editInCopy(one, doc)))
+    const copies = pieces.flatMap((one) => notes.flatMap(editInCopy(one, doc)))
     this.submitOnceTaken(copies.filter((op) => op.op === 'create'))
   }
 

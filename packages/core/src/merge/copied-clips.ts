@@ -1,6 +1,6 @@
 // Somebody edits a clip or its notes while somebody else cuts the clip in two, or consolidates its end with other clips.
 // The new clip has copies of what is edited, so the edit is repeated there: that may be where it is heard.
-import { deriveId, envelopeId, nearlyEqual, textOf } from '../base/index.ts'
+import { deriveId, envelopeId, nearlyEqual, textOf, valuesEqual } from '../base/index.ts'
 import type { Doc, DocChange, DocNode, DocOp, Props, SetOp } from '../document/index.ts'
 import { isArrangementClip } from '../words/index.ts'
 import { cutClips, withoutCopies, zeroOf } from './cut-clips.ts'
@@ -18,16 +18,47 @@ const SETTINGS =
 
 export const isClipSetting = (key: string): boolean => SETTINGS.test(key)
 
-function settingsFor({ id }: DocNode, { props }: SetOp): DocOp[] {
-  const settings = Object.entries(props).filter(([key]) => isClipSetting(key))
+/** What nobody hears. */
+export const isClipLabel = (key: string): boolean => key === 'name' || key === 'color'
+
+export function settingsFor(
+  { id }: Pick<DocNode, 'id'>,
+  { props }: SetOp,
+  isMeant = isClipSetting,
+): SetOp[] {
+  const settings = Object.entries(props).filter(([key]) => isMeant(key))
   return settings.length > 0 ? [{ op: 'set', id, props: Object.fromEntries(settings) }] : []
+}
+
+/**
+ * Gives the new clip what others have set of the one that it copies, `before`, unless its person has set that, too. Live
+ * gives a joined clip its track's colour.
+ */
+export function settingsInCopy(
+  doc: Pick<Doc, 'get'>,
+  copy: DocNode,
+  before: DocNode,
+  op: SetOp,
+  isMeant = isClipSetting,
+): SetOp[] {
+  const track = doc.get(copy.parent!)
+  const isCopied = (key: string): boolean =>
+    [null, '', before.props[key], track?.props[key]].some((value) =>
+      valuesEqual(value ?? null, copy.props[key] ?? null),
+    )
+  return settingsFor(copy, op, (key) => isMeant(key) && isCopied(key))
 }
 
 const later = (props: Props, by: number): Props =>
   'start' in props ? { ...props, start: Number(props.start) + by } : props
 
+type Nodes = Pick<Doc, 'get' | 'children'>
+
 /** Finds the copies of notes in the new clip of `doc`. */
-function copiesIn({ piece, by }: CopiedClip, doc: Doc): (note: DocNode) => DocNode | undefined {
+export function copiesIn(
+  { piece, by }: CopiedClip,
+  doc: Nodes,
+): (note: DocNode) => DocNode | undefined {
   let byPitch: Map<unknown, DocNode[]> | undefined
   return (note) => {
     byPitch ??= Map.groupBy(doc.children(piece.id, 'note'), ({ props }) => props.pitch)
@@ -91,7 +122,7 @@ export function editsOf(changes: readonly DocChange[], doc: Doc): DocOp[] {
 }
 
 /** Gives the edit of a clip or its notes as it is done in the new clip of `doc`. `before` has the clip if `doc` doesn't. */
-export function editInCopy(copied: CopiedClip, doc: Doc, before = doc): (op: DocOp) => DocOp[] {
+export function editInCopy(copied: CopiedClip, doc: Nodes, before = doc): (op: DocOp) => DocOp[] {
   const { clip, piece, by } = copied
   const copyOf = copiesIn(copied, doc)
   return (op) => {

@@ -9,7 +9,16 @@ export type {
   Same,
 } from './types.ts'
 export { conflictId } from './conflict-records.ts'
-export { copiedClips, editInCopy, editsOf, envelopeInCopy, isClipSetting } from './copied-clips.ts'
+export {
+  copiedClips,
+  copiesIn,
+  editInCopy,
+  editsOf,
+  envelopeInCopy,
+  isClipLabel,
+  isClipSetting,
+  settingsInCopy,
+} from './copied-clips.ts'
 export type { CopiedClip } from './copied-clips.ts'
 export { cutOps, partOf, partsBeside } from './clip-part.ts'
 export { cutClips, withoutCopies, zeroOf } from './cut-clips.ts'

@@ -3,7 +3,7 @@
 // what was written in the new one.
 import { deriveId, valuesEqual } from '../base/index.ts'
 import { diffDocs } from '../document/index.ts'
-import type { Doc, DocNode, DocOp, SetOp } from '../document/index.ts'
+import type { Doc, DocNode, DocOp } from '../document/index.ts'
 import { clipSpan, laneOf } from '../words/index.ts'
 import { SAME_BEAT, arrangedClips, near, startOf } from './arranged-clips.ts'
 import { NO_TIME } from './both-times.ts'
@@ -11,7 +11,14 @@ import type { Moves } from './both-times.ts'
 import { partOf } from './clip-part.ts'
 import { beside, rounded } from './clip-pieces.ts'
 import type { Beats, Piece } from './clip-pieces.ts'
-import { editInCopy, editsOf, isClipSetting } from './copied-clips.ts'
+import {
+  editInCopy,
+  editsOf,
+  isClipLabel,
+  isClipSetting,
+  settingsFor,
+  settingsInCopy,
+} from './copied-clips.ts'
 import { zeroOf } from './cut-clips.ts'
 import type { MovedTime } from './followed-time.ts'
 import { piecesIn } from './found-pieces.ts'
@@ -80,19 +87,6 @@ function joinsIn(base: Doc, { doc, time, piecesOf }: Side, other: Doc): Join[] {
   })
 }
 
-/** What nobody hears. */
-const LABELS = ['name', 'color']
-
-/** Whether whoever joined the clips has given that label to the new one. Live gives it the track's colour. */
-const isLabelled = (doc: Doc, joined: DocNode, before: DocNode, label: SetOp): boolean =>
-  Object.keys(label.props).some((key) => {
-    const given = [null, '', before.props[key], doc.get(joined.parent!)?.props[key]]
-    return !given.includes(joined.props[key] ?? null)
-  })
-
-const labelsOf = ({ id, props }: SetOp): SetOp[] =>
-  LABELS.flatMap((key) => (key in props ? { op: 'set', id, props: { [key]: props[key]! } } : []))
-
 /** Whether somebody has done more to a clip than to write in it, or on it. */
 function isRearranged(base: Doc, { id }: DocNode, { time, piecesOf }: Side): boolean {
   const clip = base.get(id)!
@@ -103,7 +97,7 @@ function isRearranged(base: Doc, { id }: DocNode, { time, piecesOf }: Side): boo
     Object.keys({ ...clip.props, ...piece.props }).some(
       (key) =>
         isClipSetting(key) &&
-        !LABELS.includes(key) &&
+        !isClipLabel(key) &&
         !valuesEqual(clip.props[key] ?? null, piece.props[key] ?? null),
     )
   return (
@@ -175,11 +169,8 @@ function editsInJoined(
     const editIn = editInCopy({ clip, piece: joined, by }, doc, base)
     return edits.flatMap((op): DocOp[] => {
       if (op.op === 'set' && op.id === clip.id) {
-        const labels = labelsOf(op)
-        if (isGone) inBase.push(...labels)
-        return labels
-          .filter((label) => !isLabelled(doc, joined, base.get(clip.id)!, label))
-          .map((label) => ({ ...label, id: joined.id }))
+        if (isGone) inBase.push(...settingsFor(clip, op, isClipLabel))
+        return settingsInCopy(doc, joined, base.get(clip.id)!, op, isClipLabel)
       }
       const note = op.op === 'create' ? other.get(op.id) : base.get(op.id)
       if (note?.parent !== clip.id || !isIn(note, part)) return []

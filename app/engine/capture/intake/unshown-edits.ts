@@ -1,0 +1,122 @@
+// Live copies clips as it shows them, where their person cuts one in two or joins several. What others have done to them by
+// then, and a busy Live shows only seconds later, belongs in the new clip too.
+import {
+  copiesIn,
+  editInCopy,
+  isArrangementClip,
+  isClipLabel,
+  isClipSetting,
+  settingsInCopy,
+  zeroOf,
+} from '@vantoro/core'
+import type { Doc, DocNode, DocOp, Json, Props, SetOp } from '@vantoro/core'
+import { SAME_BEAT, sameValue } from '../../context/index.ts'
+import type { LiveChanges, LiveNode } from '../../live/index.ts'
+import type { CaptureScope } from '../scope.ts'
+
+/** A clip that the person has just cut or deleted, as Live showed it until then. */
+export interface ShownClip {
+  clip: DocNode
+  notes: ReadonlyMap<string, DocNode>
+  path: Json | undefined
+  /** What others have done to it since. */
+  edits: readonly DocOp[]
+}
+
+const asNode = (scope: CaptureScope, live: LiveNode, props: Props): DocNode =>
+  ({
+    ...live,
+    id: scope.docIdOf(live),
+    parent: scope.ctx.ids.toDoc(live.parent),
+    props: { ...props },
+  }) as DocNode
+
+function changesOf({ id, props }: DocNode, shown: DocNode): SetOp[] {
+  const changed = Object.entries(props).filter(
+    ([key, value]) => key in shown.props && !sameValue(value, shown.props[key], key),
+  )
+  return changed.length > 0 ? [{ op: 'set', id, props: Object.fromEntries(changed) }] : []
+}
+
+function shownClip(scope: CaptureScope, live: LiveNode, now: DocNode): ShownClip {
+  const { ctx, doc } = scope
+  const clip = asNode(scope, live, scope.docProps(live))
+  const inside = ctx.shadow.children(live.id, 'note').map((note) => asNode(scope, note, note.props))
+  const notes = new Map(inside.map((note) => [note.id, note]))
+  const written = doc.children(now.id, 'note').flatMap((note): DocOp[] => {
+    const shown = notes.get(note.id)
+    return shown ? changesOf(note, shown) : [{ op: 'create', ...note } as DocOp]
+  })
+  const removed = inside
+    .filter(({ id }) => !doc.has(id))
+    .map(({ id }): DocOp => ({ op: 'delete', id }))
+  const edits = [...changesOf(now, clip), ...written, ...removed]
+  return { clip, notes, path: live.props._path, edits }
+}
+
+/** Reads the mirror before it has Live's report. What is gone comes first: its rest is a new clip. */
+export function copiedAsShown(
+  scope: CaptureScope,
+  { deletes, upserts }: LiveChanges,
+  made: readonly LiveNode[],
+): ShownClip[] {
+  const tracks = new Set(made.map(({ parent }) => parent))
+  const cut = upserts.flatMap(({ id, props }) => ('length' in props ? id : []))
+  return [...deletes, ...cut].flatMap((id): ShownClip | [] => {
+    const live = scope.ctx.shadow.get(id)
+    const now = live && tracks.has(live.parent) ? scope.nodeOf(live) : undefined
+    return isArrangementClip(now) ? shownClip(scope, live!, now) : []
+  })
+}
+
+const isHeard = ({ props }: DocNode, note: Props): boolean => {
+  const beat = Number(note.start) - Number(props.startMarker ?? 0)
+  return beat > -SAME_BEAT && beat < Number(props.length) - SAME_BEAT
+}
+
+/** What others have done to the clip, as it is done in the new one. Null if that has nothing of it. */
+function editsInCopy(
+  doc: Doc,
+  piece: DocNode,
+  live: LiveNode,
+  { clip, notes, path, edits }: ShownClip,
+): { isCutOff: boolean; ops: DocOp[] } | null {
+  const isCutOff = Number(live.props.startMarker) > Number(clip.props.startMarker)
+  const copied = { clip, piece, by: isCutOff ? 0 : zeroOf(clip) - zeroOf(live as DocNode) }
+  const nodes = { get: (id: string) => notes.get(id), children: doc.children.bind(doc) }
+  const isCopied =
+    notes.size > 0
+      ? [...notes.values()].some(copiesIn(copied, nodes))
+      : isCutOff && live.props._path === path
+  if (!isCopied) return null
+  const editIn = editInCopy(copied, nodes)
+  const ops = edits.flatMap((op) => {
+    if (op.op === 'set' && op.id === clip.id)
+      return settingsInCopy(doc, piece, clip, op, isCutOff ? isClipSetting : isClipLabel)
+    const isSilent = op.op === 'create' && !isCutOff && !isHeard(clip, op.props)
+    return isSilent ? [] : editIn(op)
+  })
+  return { isCutOff, ops }
+}
+
+/** Once the session has the new clips. */
+export function repeatUnshown(
+  scope: CaptureScope,
+  made: readonly LiveNode[],
+  shown: readonly ShownClip[],
+): void {
+  for (const { id } of made) {
+    const live = scope.ctx.shadow.get(id)
+    const piece = live && scope.nodeOf(live)
+    if (!isArrangementClip(piece)) continue
+    const copies = shown
+      .filter(({ clip }) => clip.parent === piece.parent)
+      .flatMap((one) => editsInCopy(scope.doc, piece, live!, one) ?? [])
+    // Of equal loops, it is the rest of one.
+    const cutOff = copies.find(({ isCutOff }) => isCutOff)
+    for (const op of (cutOff ? [cutOff] : copies).flatMap(({ ops }) => ops)) {
+      scope.ctx.submit(op)
+      scope.giveBack(op.id)
+    }
+  }
+}
