@@ -1073,6 +1073,24 @@ test('what others do to a clip is in the new one that a busy Live has just made 
   }
 })
 
+test('whoever names a piece of a clip as somebody else undoes the cut is told', async (t) => {
+  const { ann, ben, clock, settle } = await band(t, { people: { ann: ONE_TRACK, ben: {} } })
+  const props = { view: 'arrangement', start: 0, length: 8 }
+  await ann.do.addClips({ track: firstTrack(ann), props, notes: [{ pitch: 60 }] })
+  await settle()
+  await ben.do.split({ clip: onFirstTrack(ben, 'clip')[0]!.id, at: 4 })
+  await settle()
+  const piece = onFirstTrack(ann, 'clip').find(({ props: { start } }) => start === 4)!
+  ben.computer.network.latency = [200, 200]
+  await ann.do.set({ id: piece.id, props: { name: 'Solo' } })
+  // The session has it, and he doesn't yet.
+  await clock.runAsync('150 ms')
+  await clock.finish(ben.session.undo.undoStep())
+  await settle()
+  assertSameSets(ann, ben)
+  assert.deepEqual([onFirstTrack(ann, 'clip').length, codes(ann)], [1, ['change_undone']])
+})
+
 test('nobody is told of the colour that they gave a clip just before somebody else deletes it', async (t) => {
   const { ann, ben, clock, settle } = await band(t, { people: { ann: ONE_TRACK, ben: {} } })
   const props = { view: 'arrangement', start: 0, length: 8 }

@@ -73,6 +73,9 @@ const hasSettings = ({ type, props }: DocNode, op: SetOp): boolean =>
   type === 'clip' &&
   Object.entries(op.props).every(([key, value]) => sameValue(value, props[key] ?? null, key))
 
+const isLonger = (change: DocChange): boolean =>
+  change.kind === 'set' && change.key === 'length' && Number(change.value) > Number(change.prev)
+
 /** Without its beat, which a new clip may change. */
 const contentText = ({ type, props }: DocNode): string =>
   type === 'note'
@@ -169,8 +172,9 @@ export class DroppedOps {
       change.kind === 'create' ? (client.confirmedDoc.get(change.node.id) ?? change.node) : [],
     )
     const contents = new Set(made.map(contentText))
-    // Nobody misses the colour of a clip that has no successor.
-    for (const op of made.length > 0 ? [...edits, ...latest] : edits)
+    // Nobody misses the colour of a clip without a successor: a new one, or one that is longer, as where a cut is undone.
+    const hasSuccessor = made.length > 0 || committed.some(isLonger)
+    for (const op of hasSuccessor ? [...edits, ...latest] : edits)
       if (gone.get(op.id)?.type === 'clip' && this.isLostSetting(op, committed, made))
         this.ctx.problem(editLost(op.id))
     for (const op of latest) {
