@@ -367,6 +367,57 @@ test('automation moves with the time of two people though one of them draws in i
   }
 })
 
+test('who takes deleted time back at once leaves automation where it was, though others have just drawn there', async (t) => {
+  // Before the session has refused to move the lane, and just as the app moves it again.
+  for (const undoMs of [100, 1040]) {
+    const { ann, ben, clock, settle } = await bandWithClips(t, [0, 8, 16, 24])
+    const points = [2, 11, 17, 30].map((beat) => [beat, 0.5])
+    await draw(ann, VOLUME, points)
+    await settle()
+    for (const { computer } of [ann, ben]) computer.network.latency = [500, 500]
+    const all = [...points.slice(0, 3), [25, 1], [30, 0.5]]
+    await draw(ben, VOLUME, all)
+    await clock.runAsync(300)
+    await ann.do.deleteTime({ at: 8, length: 4 })
+    await clock.runAsync(undoMs)
+    for (const [take, beats] of [
+      ['undoStep', [2, 11, 17, 25, 30]],
+      ['redoStep', [2, 13, 21, 26]],
+    ] as const) {
+      await clock.finish(ann.session.undo[take]())
+      await settle()
+      assertSameSets(ann, ben)
+      const there = laneOf(ann, VOLUME)?.points.map(([beat]) => beat)
+      assert.deepEqual(there, beats, `${take} after ${undoMs} ms`)
+    }
+  }
+})
+
+test('what others draw in bars that somebody is just deleting is there again after the Undo of that', async (t) => {
+  // Ben's app takes it out after the bars, or Ann's, also as it moves the lane again that Ben has just kept her off.
+  for (const [first, drawsMs] of [
+    [17, 50],
+    [17, -200],
+    [9, -200],
+  ] as const) {
+    const { ann, ben, clock, settle } = await bandWithClips(t, [0, 8, 16, 24])
+    const points = [first, 18].map((beat) => [beat, 0.5])
+    await draw(ann, VOLUME, points)
+    await settle()
+    for (const { computer } of [ann, ben]) computer.network.latency = [200, 200]
+    const all = [...points, [10, 1]].sort(([a], [b]) => a! - b!)
+    const at = (ms: number, act: () => Promise<unknown>) => pause(clock, 300 + ms).then(act)
+    void at(0, () => ann.do.deleteTime({ at: 8, length: 4 }))
+    void at(drawsMs, () => draw(ben, VOLUME, all))
+    await settle()
+    assert.equal(laneOf(ann, VOLUME)?.points.at(-1)![0], 14)
+    await clock.finish(ann.session.undo.undoStep())
+    await settle()
+    assertSameSets(ann, ben)
+    assert.deepEqual(laneOf(ann, VOLUME)?.points, all, `${first}, ${drawsMs} ms`)
+  }
+})
+
 test('automation follows inserted time also if a new clip stayed behind that its person had yet to see', async (t) => {
   const { ann, ben, clock, settle } = await band(t, {
     people: { ann: { live: { tracks: 1 } }, ben: {} },

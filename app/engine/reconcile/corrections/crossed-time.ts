@@ -7,6 +7,7 @@ import {
   hasPoints,
   isArrangementClip,
   pointsOf,
+  valuesEqual,
 } from '@vantoro/core'
 import type {
   BatchRecord,
@@ -134,20 +135,23 @@ const isArranging = (op: DocOp): boolean =>
 const isInSong = (node: DocNode | undefined): boolean =>
   node?.type === 'locator' || isArrangementClip(node)
 
-/** What the person has done to clips and locators that the session is yet to confirm. */
+/** What the person has done to clips and locators that the session is yet to confirm, but for what they have taken back. */
 export function unconfirmedClips(client: Context['client']): DocChange[] {
   const { doc, confirmedDoc } = client
-  return client.unconfirmedEdits().flatMap((op): DocChange[] => {
-    const node = doc.get(op.id)
-    if (node?.type !== 'locator' && !isArrangementClip(node)) return []
-    if (op.op === 'create') return [{ kind: 'create', node }]
-    const before = confirmedDoc.get(op.id)?.props
-    if (op.op !== 'set' || !before) return []
-    return Object.entries(op.props).map(([key, value]) => {
-      const prev = before[key]
-      return { kind: 'set', id: op.id, key, value, ...(prev !== undefined && { prev }) }
-    })
-  })
+  return [...Map.groupBy(client.unconfirmedEdits(), ({ id }) => id)].flatMap(
+    ([id, ops]): DocChange[] => {
+      const node = doc.get(id)
+      if (node?.type !== 'locator' && !isArrangementClip(node)) return []
+      const before = confirmedDoc.get(id)?.props
+      if (!before) return ops.some(({ op }) => op === 'create') ? [{ kind: 'create', node }] : []
+      const keys = new Set(ops.flatMap((op) => (op.op === 'set' ? Object.keys(op.props) : [])))
+      return [...keys].flatMap((key): DocChange | [] => {
+        const [value, prev] = [node.props[key]!, before[key]]
+        if (valuesEqual(value, prev)) return []
+        return { kind: 'set', id, key, value, ...(prev !== undefined && { prev }) }
+      })
+    },
+  )
 }
 
 /** Where the time has put a clip or locator. */
@@ -320,10 +324,13 @@ export class CrossedTime {
     }
     const time = places.latest
     // Somebody has just drawn in lanes that moved with the clips: they follow as the session has them now.
-    const splices = refused.flatMap((op) => (op.op === 'splice' && this.hasMoved(op) ? op : []))
-    const others = new Set(refused).difference(new Set(splices))
+    const undone = this.drawings.undoneMoves(refused)
+    const splices = refused.flatMap((op) =>
+      op.op === 'splice' && !undone.has(op) && this.hasMoved(op) ? op : [],
+    )
+    const others = new Set(refused).difference(undone).difference(new Set(splices))
     const drawn = this.drawings.repeat([...others])
-    if (!time || splices.length === 0) return new Set(drawn)
+    if (!time || splices.length === 0) return undone.union(new Set(drawn))
     const ids = new Set(splices.map(({ id }) => id))
     for (const crossing of crossings)
       if (crossing.isOwn) crossing.lanes = crossing.lanes.filter(({ id }) => !ids.has(id))
@@ -334,7 +341,7 @@ export class CrossedTime {
     this.clock.after(0, () => this.follow([{ time, clips: [], lanes, awaited: new Set() }]))
     for (const op of splices)
       this.drawings.copyAgain(op, onTrack(time, confirmedDoc.get(op.id)?.parent ?? null))
-    return new Set([...splices, ...drawn])
+    return undone.union(new Set([...splices, ...drawn]))
   }
 
   /** Whether it brought a lane after the person's time, maybe with copies. */

@@ -52,6 +52,8 @@ export class RefusedDrawings {
   private readonly earlier = new WeakSet<DocOp>()
   /** These brought only what the person had drawn before. */
   readonly repeated = new WeakSet<DocOp>()
+  /** With these the person has moved lanes and taken that back. */
+  private readonly undone = new WeakSet<DocOp>()
   /** With these the app has only moved lanes after their clips. */
   readonly moves = new WeakSet<DocOp>()
   /** How lanes moved with refused time: the session is yet to refuse that as well. */
@@ -140,6 +142,25 @@ export class RefusedDrawings {
           else if (isThere(change, this.rangeOf(op))) inSight.delete(op)
         }
     }
+  }
+
+  /** Lanes that the person has moved and that are back by now: neither is done again. */
+  undoneMoves(refused: readonly DocOp[]): Set<DocOp> {
+    const { undone, places } = this
+    const splices = refused.filter((op) => op.op === 'splice')
+    for (const [at, op] of splices.entries()) {
+      const former = this.former.get(op)
+      if (!former || undone.has(op) || places.inSight.has(op)) continue
+      const points = [...former]
+      applySplice(points, op)
+      const since = [...splices.slice(at + 1), ...this.drawings()].filter(({ id }) => id === op.id)
+      const back = since.findIndex((later) => {
+        applySplice(points, later)
+        return samePoints(points, former)
+      })
+      if (back >= 0) for (const one of [op, ...since.slice(0, back + 1)]) undone.add(one)
+    }
+    return new Set(splices.filter((op) => undone.has(op)))
   }
 
   /** Gives those that go out again, and those that took such back. */

@@ -16,6 +16,9 @@ import { cutByTime, joinByTime } from './cut-by-time.ts'
 import { idOfChange } from './plan-inverse.ts'
 import type { HistoryStep, StepChange } from './step-lists.ts'
 
+/** Nobody erases so soon what they have drawn. */
+const REMOVED_MS = 800
+
 export type Splice = Extract<StepChange, { kind: 'splice' }>
 
 /** Where a beat is now; `isGone`: it was in deleted time, which closed there. */
@@ -216,8 +219,8 @@ function asSplice(change: StepChange, doc: Doc): Splice | [] {
 }
 
 /** What others have drawn since. */
-export const drawnIn = (changes: readonly DocChange[], doc: Doc): Splice[] =>
-  changes.flatMap((change) => asSplice({ ...change, isOthers: true }, doc))
+export const drawnIn = (changes: readonly DocChange[], at: number, doc: Doc): Splice[] =>
+  changes.flatMap((change) => asSplice({ ...change, isOthers: true, at }, doc))
 
 const moveBack = (points: readonly Point[], back: MovedTime): Point[] =>
   points.map(([beat, ...values]) => [movedBeat(beat!, back), ...values])
@@ -248,6 +251,21 @@ export const placesClip = (change: DocChange): boolean =>
     ? change.key === 'start'
     : change.kind === 'create' && isArrangementClip(change.node)
 
+/** What others drew without having heard that its time was deleted, by what removed it then: somebody's app, at once. */
+function goneDrawings(drawn: readonly Splice[]): Map<Splice, Splice> {
+  const gone = new Map<Splice, Splice>()
+  for (const [at, removal] of drawn.entries()) {
+    const isGone = ({ id, points, removed, at: drawnAt }: Splice): boolean =>
+      id === removal.id &&
+      removed.length === 0 &&
+      valuesEqual(points, removal.removed) &&
+      removal.at! - drawnAt! < REMOVED_MS
+    const drawing = removal.points.length === 0 && drawn.slice(0, at).findLast(isGone)
+    if (drawing) gone.set(removal, drawing)
+  }
+  return gone
+}
+
 /** What others draw behind moved time goes back with it. `since`: what the document has, and not yet the steps. */
 export function followDrawn(
   steps: readonly HistoryStep[],
@@ -260,17 +278,26 @@ export function followDrawn(
     const back = timeBack(step, doc, placed)
     for (const change of step.changes) if (placesClip(change)) placed.add(idOfChange(change))
     if (!back) continue
-    drawn = drawn.map((splice) => {
-      if (!back.tracks.has(doc.get(splice.id)?.parent ?? null)) return splice
-      step.changes.push(splice)
-      return {
-        ...splice,
-        from: movedBeat(splice.from, back),
-        to: movedBeat(splice.to, back),
-        points: moveBack(splice.points, back),
-        removed: moveBack(splice.removed, back),
-      }
-    })
+    const isAlong = ({ id }: Splice): boolean => back.tracks.has(doc.get(id)?.parent ?? null)
+    // Deleted time comes back with it.
+    const gone = goneDrawings(back.by > 0 ? drawn.filter(isAlong) : [])
+    for (const { isOthers: _, ...removal } of gone.keys())
+      step.changes.push({ ...removal, isUnshown: true })
+    const known = new Set([...gone].flat())
+    const others = drawn
+      .filter((splice) => !known.has(splice))
+      .map((splice) => {
+        if (!isAlong(splice)) return splice
+        step.changes.push(splice)
+        return {
+          ...splice,
+          from: movedBeat(splice.from, back),
+          to: movedBeat(splice.to, back),
+          points: moveBack(splice.points, back),
+          removed: moveBack(splice.removed, back),
+        }
+      })
+    drawn = [...gone.values(), ...others]
   }
 }
 

@@ -1,7 +1,7 @@
 // What the session refused is no step of the person's, also where somebody else has done the same.
-import { isArrangementClip, valuesEqual } from '@vantoro/core'
+import { isArrangementClip, pointsOf, valuesEqual } from '@vantoro/core'
 import type { Doc, DocOp } from '@vantoro/core'
-import { isDrawn, movedAsOne } from '../../context/index.ts'
+import { movedAsOne, pointsBeside } from '../../context/index.ts'
 import type { Splice } from './moved-time.ts'
 import { isDoneBy } from './refused-undos.ts'
 import type { HistoryStep, StepChange, StepLists } from './step-lists.ts'
@@ -33,7 +33,7 @@ export function forgetRefused(
         if (isPut && makesRoom(change) && busy.some((op) => isDoneBy(op, change))) return []
         if (change.kind === 'splice') {
           // An Undo took back what the session hasn't taken either.
-          if (!isRefused(change, refused) || (step.made && isDrawn(change, doc))) return change
+          if (!isDrawnBy(change, refused) || (step.made && isThere(change, doc))) return change
           if (movedAsOne(step.changes, doc)) movedAgain.set(change.id, step)
           return []
         }
@@ -54,10 +54,24 @@ export function forgetRefused(
   return movedAgain
 }
 
+/** Whatever others have drawn beside it. */
+function isThere({ id, points, removed }: Splice, doc: Doc): boolean {
+  const lane = doc.get(id)
+  const present = lane ? pointsOf(lane) : []
+  const gone = pointsBeside(removed, points)
+  return (
+    pointsBeside(points, present).length === 0 && pointsBeside(gone, present).length === gone.length
+  )
+}
+
 const makesRoom = (change: StepChange): boolean =>
   change.kind === 'create' || (change.kind === 'set' && PLACE.includes(change.key))
 
-const isRefused = ({ id, from, to, points, isUnshown }: Splice, ops: readonly DocOp[]): boolean =>
+/** Whether one of the operations has drawn that. */
+export const isDrawnBy = (
+  { id, from, to, points, isUnshown }: Splice,
+  ops: readonly DocOp[],
+): boolean =>
   ops.some(
     (op) =>
       op.op === 'splice' &&

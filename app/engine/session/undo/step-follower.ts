@@ -1,7 +1,7 @@
 // Keeps the person's steps true as others rearrange the song: they go on to mean the same objects and places.
 import { cutClips, isArrangementClip, valuesEqual } from '@vantoro/core'
 import type { Cut, DocChange, DocNode, DocOp, SyncChange, SyncClient } from '@vantoro/core'
-import { changedTime, changedTimes } from '../../context/index.ts'
+import { changedTime, changedTimes, movedAsOne } from '../../context/index.ts'
 import type { ChainsClient, ChangedTime } from '../../context/index.ts'
 import { followCut } from './cut-clips.ts'
 import { noteCuts } from './cut-ends.ts'
@@ -17,7 +17,7 @@ import {
 } from './moved-time.ts'
 import type { Splice } from './moved-time.ts'
 import { idOfChange } from './plan-inverse.ts'
-import { forgetRefused, isForgotten } from './refused-steps.ts'
+import { forgetRefused, isDrawnBy, isForgotten } from './refused-steps.ts'
 import { isDoneBy } from './refused-undos.ts'
 import { append } from './step-lists.ts'
 import type { HistoryStep, StepChange, StepLists } from './step-lists.ts'
@@ -77,9 +77,12 @@ export class StepFollower {
     this.options = options
   }
 
-  /** How long what others drew may still take to follow moved time. */
-  get drawnFollowsIn(): number {
-    return this.drawnAt + DRAWN_FOLLOWS_MS - this.options.now()
+  /** How long what others drew may still take to follow time that the step has moved. */
+  drawnFollowsIn({ changes }: HistoryStep): number {
+    const hasDrawn =
+      changes.some(({ isOthers }) => isOthers) ||
+      (this.drawn.length > 0 && movedAsOne(changes, this.options.client.doc) !== null)
+    return hasDrawn ? this.drawnAt + DRAWN_FOLLOWS_MS - this.options.now() : 0
   }
 
   clear(): void {
@@ -95,7 +98,7 @@ export class StepFollower {
     }
     if (event.origin === 'resync' && event.isMissed) this.followArranging(event.changes)
     // Also what the app itself moves after time that others moved at once.
-    if (event.origin === 'remote') this.noteDrawn(event.changes)
+    if (event.origin === 'remote') this.noteDrawn(this.withoutOwn(event.changes))
     else if (event.origin === 'local' && event.kind === 'decision') {
       this.takeCuts(event.changes)
       this.noteDrawn(event.changes.filter((change) => !this.isOwnMove(change)))
@@ -242,13 +245,22 @@ export class StepFollower {
       const at = steps.indexOf(again.step)
       followDrawn(at < 0 ? steps : steps.slice(0, at), before, [], this.options.client.doc)
     }
-    append(again.step, [change], again.step.last)
+    // Live's own Undo would bring the lane back without that.
+    const move: StepChange = before.length > 0 ? { ...change, isUnshown: true } : change
+    append(again.step, [move], again.step.last)
     return true
+  }
+
+  /** What the session is yet to answer comes again after each change of others'. */
+  private withoutOwn(changes: readonly DocChange[]): readonly DocChange[] {
+    if (!changes.some(({ kind }) => kind === 'splice')) return changes
+    const edits = this.options.client.unconfirmedEdits().filter(({ op }) => op === 'splice')
+    return changes.filter((change) => change.kind !== 'splice' || !isDrawnBy(change, edits))
   }
 
   private noteDrawn(changes: readonly DocChange[]): void {
     if (!this.options.isOn()) return
-    const drawn = drawnIn(changes, this.options.client.doc)
+    const drawn = drawnIn(changes, this.options.now(), this.options.client.doc)
     if (drawn.length === 0) return
     this.drawnAt = this.options.now()
     for (const splice of drawn) if (!this.theirTime.hasMoved(splice)) this.drawn.push(splice)

@@ -16,7 +16,7 @@ export interface CutOff {
 
 /**
  * `isUnshown`: Live had another value than the session before, and its own Undo would put that back.
- * `isOthers`: drawn since by others, where the step had moved time.
+ * `isOthers`: drawn since by others, where the step had moved time; `at`: when that came.
  * `isTheirs`: others had done just that before the session had it.
  * `cutOff`: of a clip's length: what the step cut off there.
  * `partOf`: of a deleted clip: the one off which others' time has cut it.
@@ -25,6 +25,7 @@ export interface CutOff {
 export type StepChange = DocChange & {
   isUnshown?: true
   isOthers?: true
+  at?: number
   isTheirs?: true
   cutOff?: CutOff
   partOf?: string

@@ -500,9 +500,10 @@ export class UndoHistory extends Emitter<{ state: [state: UndoState] }> {
   }
 
   private async takeBackNow(which: Which): Promise<UndoResult> {
-    const wait = this.follower.drawnFollowsIn
-    if (wait > 0 && this.nextStep(which)?.changes.some(({ isOthers }) => isOthers))
-      await pause(this.options.clock, wait)
+    this.live?.placeAll()
+    const last = this.lists[which].at(-1)
+    const wait = last ? this.follower.drawnFollowsIn(last) : 0
+    if (wait > 0) await pause(this.options.clock, wait)
     const byLive = await this.throughLive(which, this.nextStep(which))
     if (byLive) return byLive
     // Live may have declined because the person has done something since, which it is yet to tell.
