@@ -580,6 +580,11 @@ const LAST_MOMENT = {
     annEdits: true,
     heard: 'bens',
   },
+  'is saved with the Set, which its person keeps for a while': {
+    saves: true,
+    keepsSet: true,
+    heard: 'bens',
+  },
   'is lost with Live': { saves: false, heard: 'saved' },
 }
 for (const [what, { saves, heard: wanted, ...more }] of Object.entries(LAST_MOMENT)) {
@@ -592,8 +597,16 @@ for (const [what, { saves, heard: wanted, ...more }] of Object.entries(LAST_MOME
     if (saves) await ben.do.save({})
     await ben.do.crash()
     if ('annEdits' in more) await put(ann, 'anns')
+    const noRoom = 'keepsSet' in more && (() => Promise.reject(new Error('no room')))
+    const copies = noRoom && t.mock.method(ben.session.bridge, 'saveSetCopy', noRoom)
+    ben.agreesToReplace = !copies
     await clock.finish(ben.computer.startLive({ plugins: PLUGINS, setFile }))
     await wait()
+    if (copies) {
+      copies.mock.restore()
+      ok(ben.session.pairAgain())
+      await wait()
+    }
     equal(statuses(ben).length, 'annEdits' in more ? contents.length : 0)
     conflictsOf(ben).keep('mine', 'all')
     await wait()

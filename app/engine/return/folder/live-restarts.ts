@@ -110,9 +110,10 @@ export class LiveRestarts {
     this.setLook = undefined
   }
 
-  /** The same Live still holds it, and the pairing looks at every word again. */
+  /** Where the same Live still holds it, the pairing looks at every word again. */
   private forgetCut(): void {
-    for (const [key, { cut }] of this.work.sent) if (cut) this.work.sent.delete(key)
+    for (const [key, { cut, goneAt }] of this.work.sent)
+      if (cut && goneAt === undefined) this.work.sent.delete(key)
   }
 
   /** Whether the open Set's file was written between the change and the end of the Live that had it. */

@@ -73,7 +73,8 @@ export function pairingHooks(
       workers.watchdog?.start()
     },
     paused(change) {
-      run.folder.clear()
+      // In a Set that its person keeps, what waits may still be shared once they sync again.
+      if (!change.kept) run.folder.clear()
       run.emit('setChanged', change)
     },
     reloaded(path, writtenAt) {
