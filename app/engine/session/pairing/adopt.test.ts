@@ -331,6 +331,37 @@ const CASES: [name: string, nodes: Row[], objects: Row[], pairs: object, confide
     1,
   ],
   [
+    'loops that are all alike have moved behind the one whose beginning was deleted',
+    [track('drum', 'D')].concat(
+      [0, 4, 8, 12].flatMap((start) => [
+        lain(`lop${start}`, 'drum', start),
+        note(`not${start}`, `lop${start}`, 3),
+      ]),
+    ),
+    [track('drum', 'D')].concat(
+      ([[0], [4, 2], [6], [10]] as const).flatMap(([start, length = 4]) => [
+        [
+          'l' + start,
+          'clip',
+          'drum',
+          { ...lain('', '', start, 'Loop', length)[3], startMarker: 4 - length },
+        ],
+        note(`n${start}`, `l${start}`, 3),
+      ]),
+    ),
+    {
+      l0: 'lop0',
+      n0: 'not0',
+      l4: 'lop4',
+      n4: 'not4',
+      l6: 'lop8',
+      n6: 'not8',
+      l10: 'lop12',
+      n10: 'not12',
+    },
+    1,
+  ],
+  [
     'a loop that was cut is its first piece, although another one was copied as well',
     [track('drum', 'D')].concat(
       [0, 4, 8].flatMap((start) => [

@@ -3,6 +3,7 @@
 import { lowerBound } from '@vantoro/core'
 import type { DocNode, Json, Point, Props } from '@vantoro/core'
 import type { LiveNode } from '../../live/index.ts'
+import { pairRow } from './equal-rows.ts'
 
 /** In beats. */
 const SAME_PLACE = 1e-6
@@ -96,62 +97,86 @@ export function pairClips(
   }
 
   pairBy(likenessOf, (_, free, rivals) => (free.length === 1 && rivals === 1 ? free[0] : undefined))
-  // A copy is like what it was made of, also if that was edited since and stands where it did.
   const contents = new Set(nodes.map(likenessOf))
-  const isChanged = (live: Live): boolean => live.inArrangement && !contents.has(likenessOf(live))
-  const changed = Map.groupBy(
-    lives.filter(isChanged).map((live) => ({ live, notes: new Set(live.notes) })),
-    ({ live }) => laneOf(live),
+  /** The notes of each that is like no clip was before. */
+  const changed = new Map(
+    lives
+      .filter((live) => live.inArrangement && !contents.has(likenessOf(live)))
+      .map((live) => [live, new Set(live.notes)]),
   )
-  const pairWithEdited = (node: Node, waysOf: (node: Node) => number[]): void => {
-    const lane = node.inArrangement ? (changed.get(laneOf(node)) ?? []) : []
-    const versions = lane.filter(({ live, notes }) =>
-      node.sample ? node.sample === live.sample : hasMost(notes, node.notes),
-    )
-    if (versions.length === 0) return
-    const ways = waysOf(node)
-    const isAlong = (live: Live): boolean => ways.some((by) => isNear(live.zero, node.zero + by))
-    const copy = pairs.get(node)
-    if (copy && isAlong(copy)) return
-    const edited = versions.find(
-      ({ live }) => (isAlong(live) || isNear(live.zero, node.zero)) && !isPart(node, live, 'start'),
-    )
-    if (!edited) return
-    pairs.set(node, edited.live)
-    lane.splice(lane.indexOf(edited), 1)
-  }
-  const movesBeside = (node: Node): number[] => {
+  const livesIn = Map.groupBy(
+    lives.toSorted((a, b) => a.start - b.start),
+    laneOf,
+  )
+  const versionsOf = (node: Node): Live[] =>
+    (livesIn.get(laneOf(node)) ?? []).filter((live) => {
+      const notes = changed.get(live)
+      if (!notes) return false
+      const isLike = node.sample ? node.sample === live.sample : hasMost(notes, node.notes)
+      return isLike && !isPart(node, live, 'start')
+    })
+  // A copy is like what it was made of, also if that was edited since and stands where it did.
+  for (const [node, copy] of pairs) {
+    const versions = isNear(copy.zero, node.zero) ? [] : versionsOf(node)
+    if (versions.length === 0) continue
     const others = new Map(pairs)
     others.delete(node)
-    return movesOf([...others], locators)(node)
+    const ways = movesOf([...others], locators)(node)
+    const isAlong = (live: Live): boolean => ways.some((by) => isNear(live.zero, node.zero + by))
+    const edited = versions.find((live) => isAlong(live) || isNear(live.zero, node.zero))
+    if (!edited || isAlong(copy)) continue
+    pairs.set(node, edited)
+    changed.delete(edited)
   }
-  for (const [node, live] of pairs)
-    if (!isNear(live.zero, node.zero)) pairWithEdited(node, movesBeside)
-  const findMoves = movesOf([...pairs, ...piecesOf(nodes, lives, pairs)], locators)
-  const moves = new Map(nodes.map((node) => [node, pairs.has(node) ? [0] : findMoves(node)]))
-  const ways = [0, 1].map((way) => (node: Node) => moves.get(node)![way] ?? 0)
-  const counts = [nodes, lives].map((all) => Map.groupBy(all, likenessOf))
-  const isCopied = (node: Node): boolean => {
-    const [before, now] = counts.map((alike) => alike.get(likenessOf(node))?.length ?? 0)
-    return now! > before!
+  const taken = new Set(pairs.values())
+  const isFound = (row: readonly Node[]): ((live: Live) => boolean) => {
+    const one = row[0]!
+    const contents = new Set(row.map(({ content }) => content))
+    const versions = new Set(versionsOf(one))
+    return (live) =>
+      !taken.has(live) &&
+      live.name === one.name &&
+      !(one.sample && live.sample && one.sample !== live.sample) &&
+      (contents.has(live.content) || versions.has(live))
   }
-  /** Of a clip and its copies the one that stood still is the original, unless time has moved them all. */
-  const original = (node: Node, free: Live[], rivals: number): Live | undefined =>
-    (rivals === 1 || isCopied(node)) && moves.get(node)!.some((by) => isNear(by, 0))
-      ? free.find((live) => isNear(live.start, node.start))
-      : undefined
-  pairBy(likenessOf, original)
+  const rowOf = (node: Node): string =>
+    node.inArrangement && !pairs.has(node)
+      ? JSON.stringify([laneOf(node), node.name, node.sample, node.notes])
+      : ''
+  const rows = Map.groupBy(nodes, rowOf)
+  rows.delete('')
+  const known = [...pairs]
+  let moves = movesOf(known, locators)
+  // Clips that have no equal tell by how much others have moved.
+  for (const isAlone of [true, false]) {
+    for (const row of rows.values()) {
+      if ((row.length === 1) !== isAlone) continue
+      const one = row[0]!
+      const found = (livesIn.get(laneOf(one)) ?? []).filter(isFound(row))
+      const [head, another] = found.filter((live) =>
+        isNear(live.start - live.zero, one.start - one.zero),
+      )
+      // Cut in two, it is where its beginning is, also if that was moved away.
+      if (isAlone && head && !another) pairs.set(one, head)
+      const isEdited = ({ notes }: Live): boolean => notes.join() !== one.notes.join()
+      for (const [node, live] of pairRow(row, found, moves, isEdited)) {
+        known.push([node, live])
+        if (!pairs.has(node)) pairs.set(node, live)
+      }
+      for (const node of row) if (pairs.has(node)) taken.add(pairs.get(node)!)
+    }
+    moves = movesOf(known, locators)
+  }
+  const ways = [0, 1].map((way) => (node: Node) => moves(node)[way] ?? 0)
   for (const by of ways)
     pairBy(likenessOf, (node, free) =>
       free.find((live) => isNear(live.start, node.start + by(node))),
     )
-  const inOrder = pairsInOrder(nodes, lives, pairs)
-  pairBy(likenessOf, (node, free) => {
-    if (free.length > 0) pairWithEdited(node, () => ways.map((by) => by(node)))
-    if (pairs.has(node)) return undefined
-    const distance = (live: Live): number => Math.abs(live.start - node.start - ways[0]!(node))
-    return inOrder.get(node) ?? free.toSorted((a, b) => distance(a) - distance(b)).at(0)
-  })
+  const distance = (node: Node, live: Live): number =>
+    Math.abs(live.start - node.start - ways[0]!(node))
+  pairBy(likenessOf, (node, free) =>
+    free.toSorted((a, b) => distance(node, a) - distance(node, b)).at(0),
+  )
   // What is left was changed. Of a clip that was cut, each piece plays the same where it did.
   const paired = new Set(pairs.values())
   const left = [
@@ -162,19 +187,9 @@ export function pairClips(
     left.map((one) => [one, JSON.stringify([laneOf(one), one.sample, one.notes])]),
   )
   const heldBy = (one: PlacedClip): string => held.get(one) ?? ''
-  /** With the beat at which it begins. */
-  const headOf = (one: PlacedClip): string => {
-    const plays = heldBy(one)
-    return plays && `${plays} ${(one.start - one.zero).toFixed(6)}`
-  }
-  pairBy(heldBy, original)
-  for (const edge of ['start', 'end', 'zero'] as const) {
+  for (const edge of ['start', 'end', 'zero'] as const)
     for (const by of [...ways, () => 0])
       pairBy(heldBy, (node, free) => free.find((live) => isNear(live[edge], node[edge] + by(node))))
-    // Its beginning may have been moved away.
-    if (edge === 'start')
-      pairBy(headOf, (_, free, rivals) => (free.length === 1 && rivals === 1 ? free[0] : undefined))
-  }
   for (const edge of ['start', 'end'] as const) {
     for (const by of [...ways, () => 0])
       pairBy(laneOf, (node, free) =>
@@ -193,63 +208,6 @@ export function pairClips(
     free.length === 1 && rivals === 1 ? free[0] : undefined,
   )
   return [...pairs].map(([node, live]) => [node.clip, live.clip])
-}
-
-/** If as many are alike as there were, none has passed another. */
-function pairsInOrder(
-  nodes: readonly Node[],
-  lives: readonly Live[],
-  pairs: ReadonlyMap<Node, Live>,
-): Map<Node, Live> {
-  const paired = new Set(pairs.values())
-  const byStart = (a: PlacedClip, b: PlacedClip): number => a.start - b.start
-  const left = Map.groupBy(
-    lives.filter((live) => live.inArrangement && !paired.has(live)),
-    likenessOf,
-  )
-  const alike = Map.groupBy(
-    nodes.filter((node) => node.inArrangement && !pairs.has(node)),
-    likenessOf,
-  )
-  return new Map(
-    [...alike].flatMap(([likeness, some]): [Node, Live][] => {
-      const there = left.get(likeness)?.toSorted(byStart) ?? []
-      return there.length === some.length
-        ? some.toSorted(byStart).map((node, i) => [node, there[i]!])
-        : []
-    }),
-  )
-}
-
-/** Each clip that was cut, as where time was inserted, with what is left of it. */
-function piecesOf(
-  nodes: readonly Node[],
-  lives: readonly Live[],
-  pairs: ReadonlyMap<Node, Live>,
-): [Node, Live][] {
-  const paired = new Set(pairs.values())
-  const playsOf = (one: PlacedClip): string =>
-    one.inArrangement && (one.sample || one.notes.length > 0)
-      ? JSON.stringify([laneOf(one), one.sample, one.notes])
-      : ''
-  const left = Map.groupBy(lives, (live) => (paired.has(live) ? '' : playsOf(live)))
-  const cut = Map.groupBy(nodes, (node) => (pairs.has(node) ? '' : playsOf(node)))
-  return [...cut].flatMap(([plays, [node, another]]): [Node, Live][] => {
-    const parts = left.get(plays) ?? []
-    if (!plays || !node || another) return []
-    const { looping, loopEnd } = node.clip.props
-    // In the later rounds of a loop the beats don't tell what is heard.
-    const isRound = looping === true && node.end - node.zero > Number(loopEnd) + SAME_PLACE
-    const isWhole = parts.some((live) => lengthOf(live) > lengthOf(node) - SAME_PLACE)
-    if (isRound || isWhole || parts.length < 2) return []
-    const shift = ({ zero }: Live): number => Math.abs(zero - node.zero)
-    const byBeat = Map.groupBy(parts, ({ start, zero }) => start - zero)
-    // Of several alike, the others are copies.
-    return [...byBeat.values()].map((alike) => [
-      node,
-      alike.reduce((one, other) => (shift(other) < shift(one) ? other : one)),
-    ])
-  })
 }
 
 /** By how much a clip in the Arrangement may have moved in time with its neighbours; the likeliest first. */
@@ -272,6 +230,8 @@ function movesOf(
   const isOfTime = ([, by]: Point, i: number): boolean =>
     [locators[i - 1], locators[i + 1]].some((other) => other && isNear(other[1]!, by!))
   const all = [...pointsOf(known), ...locators.filter(isOfTime)].sort(([a], [b]) => a! - b!)
+  // The song begins where it did.
+  if (all.length > 0) all.unshift([-Infinity, 0])
   const byTrack = new Map(
     [...Map.groupBy(known, ([{ track }]) => track)].map(([track, some]) => [track, pointsOf(some)]),
   )
@@ -279,7 +239,7 @@ function movesOf(
     const at = lowerBound(points, beat - SAME_PLACE)
     return points.slice(Math.max(0, at - 1), at + 1)
   }
-  return ({ track, inArrangement, start }) => {
+  return ({ track, inArrangement, start, end }) => {
     if (!inArrangement) return []
     const own = around(byTrack.get(track) ?? [], start).map(([, by]) => by!)
     if (own.length === 2 && isNear(own[0]!, own[1]!)) return own
@@ -290,7 +250,9 @@ function movesOf(
     const [before = 0, after = 0] = places
     // Deleted time has left no room for it there, unless it stayed all the same.
     const isGone =
-      before < after && moved[1]! < before + SAME_PLACE && moved[0]! > after - SAME_PLACE
+      before < after &&
+      moved[0]! > after - SAME_PLACE &&
+      end - start + moved[1]! < after + SAME_PLACE
     if (isGone) return [NaN, 0]
     const [nearest, other] = beside
       .reverse()
