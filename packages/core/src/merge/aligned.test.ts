@@ -189,3 +189,23 @@ test('of which clip each side has left another part, the person decides', () => 
   const [, asked] = merged([VERSE], [[60, 16, 2]], [[60, 20, 3, 4]])
   deepEqual(asked.length > 0, true)
 })
+
+test("what somebody has written in a clip isn't gone because they have drawn the same over its beginning", () => {
+  const work = { base: song([VERSE], 'base'), mine: song([[60, 20, 4, 4]], 'mine') }
+  const note = { pitch: 72, start: 0.25, duration: 1 }
+  const drawn = { kind: 'midi', view: 'arrangement', start: 14, startMarker: 0, length: 6 }
+  for (const op of [
+    { op: 'create', id: 'written', type: 'note', parent: 'c060', props: note },
+    { op: 'create', id: 'drawn', type: 'clip', parent: KEYS, props: drawn },
+    {
+      op: 'create',
+      id: 'same',
+      type: 'note',
+      parent: 'drawn',
+      props: { ...note, pitch: 60, start: 3 },
+    },
+  ] as const)
+    work.mine.apply(op)
+  const { mine } = aligned(work, song([[60, 40, 8]], 'them'))
+  deepEqual(mine.get('written')?.parent, 'c060')
+})

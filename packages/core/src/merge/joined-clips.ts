@@ -140,8 +140,11 @@ function apart(base: Doc, side: Side, { clip, parts }: Join): DocOp[] {
     const now = doc.get(restored.at(-1)!.id)!
     const there = doc.children(now.id, 'note').filter((note) => isIn(note, part))
     const before = new Set(there.map((note) => soundOf(note, now)))
-    for (const note of there)
-      if (!sounds.has(soundOf(note, now))) ops.push({ op: 'delete', id: note.id })
+    const joined = new Set(heardIn(base, part).map((note) => soundOf(note, part.clip)))
+    for (const note of there) {
+      const sound = soundOf(note, now)
+      if (joined.has(sound) && !sounds.has(sound)) ops.push({ op: 'delete', id: note.id })
+    }
     for (const note of notes) {
       const start = Number(note.props.start) + zeroOf(clip) - zeroOf(now)
       const written = { ...note, props: { ...note.props, start } }
