@@ -616,12 +616,23 @@ test('automation that is dragged or duplicated with a clip goes back with it whe
   await draw(ann, VOLUME, points)
   await settle()
   const { id } = ann.live.set.tree.children(trackOf(ann), 'clip')[1]!
+  const trimFirst = (): Promise<unknown> => {
+    const [clip] = ben.live.set.tree.children(trackOf(ben), 'clip')
+    const [at, length] = [Number(clip!.props.start) + 0.5, Number(clip!.props.length) - 0.5]
+    return ben.do.crop({ clip: clip!.id, at, length })
+  }
   // The session hears of the automation before Ben hears that the clips were refused, or only after that.
   for (const latency of [100, 10]) {
     for (const { computer } of [ann, ben]) computer.network.latency = [latency, latency]
     for (const act of [
       () => ben.do.moveTime({ at: 8, length: 8, by: 32 }),
       () => ben.do.duplicateTime({ at: 12, length: 4 }),
+      async () => {
+        await ben.do.duplicateTime({ at: 12, length: 4 })
+        // He has heard that the copies were refused, and of their automation not yet.
+        await clock.runAsync(300)
+        await trimFirst()
+      },
     ]) {
       for (const length of [7, 8]) await ann.do.set({ id, props: { length } })
       await clock.runAsync(50)

@@ -68,6 +68,8 @@ export class SongPlaces implements SongTimes {
   private moved: Moved | null = null
   /** Or the clips that they have dragged, with where the session had them. */
   private dragged: readonly (DraggedClip & { there: number })[] = []
+  /** The clips that took their automation along in it: not those whose beginning was trimmed. */
+  private took: ReadonlySet<string> = new Set()
   /** What it has put into the song. */
   private readonly placed = new Set<string>()
   /** Tracks that the person has just made, maybe of others. */
@@ -157,6 +159,8 @@ export class SongPlaces implements SongTimes {
   /** The mirror is still as it was. */
   beginReport({ time: moved, drag }: OwnMoves): void {
     const { doc } = this.ctx.client
+    const ids = moved?.ids ?? drag.map(({ id }) => id)
+    this.took = new Set(ids.map((id) => this.ctx.ids.toDoc(id)))
     this.dragged = drag.flatMap((clip) => {
       const node = doc.get(this.ctx.ids.toDoc(clip.id))
       return node
@@ -183,7 +187,7 @@ export class SongPlaces implements SongTimes {
 
   toSession(place: LivePlace): number {
     const { id, track, beat, before } = place
-    this.clipMoves.noteDragged(place)
+    if (this.took.has(id)) this.clipMoves.noteDragged(place)
     const { moved, placed, reported } = this
     placed.add(id)
     const node = this.ctx.client.doc.get(id)
