@@ -10,7 +10,7 @@ import { failure, intercept } from '../../app/engine/storage/storage.testing.ts'
 import { assertSameSets } from '../world/index.ts'
 import type { Musician } from '../world/index.ts'
 import { PLUGINS, duo } from './contents.testing.ts'
-import { named } from './returning.testing.ts'
+import { named, statuses } from './returning.testing.ts'
 import { lostNotices, verdicts } from './drive.testing.ts'
 
 function owedBy({ computer }: Musician, room: string): OwedLedger {
@@ -288,6 +288,35 @@ test('an owed file that only a version of a conflict names is uploaded too', asy
   await clock.finish(ann.leave())
   ben.session.sync.conflicts.restore(1)
   await settle()
+  match(soundOf(ben), /bells/)
+})
+
+test("an owed file is uploaded although its owner's Live plays their version of a conflict over it", async (t) => {
+  const { ann, ben, settle, clock, track } = await duo(t)
+  const id = await ann.do.load({ track, device: 'Glass', plugin: true })
+  await settle()
+  await clock.finish(ann.leave())
+  await ann.do.pickSound({ id, sound: 'gongs' })
+  await ben.do.pickSound({ id, sound: 'drums' })
+  await settle()
+  await clock.finish(ann.join())
+  await settle()
+  ann.session.sync.conflicts.ab(1)
+  await settle()
+  const file = () => fileHash(ben.session.client.doc.get(id)?.props.pluginState)
+  const before = file()
+  ann.computer.network.bytesPerSecond = 20_000
+  await ann.do.pickSound({ id, sound: `bells${ann.computer.randomBytes(200_000).toString('hex')}` })
+  await clock.until(() => file() !== before)
+  ann.session.sync.conflicts.ab(1)
+  await clock.runAsync('3 s')
+  await clock.finish(ann.kill())
+
+  ann.computer.network.bytesPerSecond = Infinity
+  await clock.finish(ann.join())
+  await settle(90)
+  deepEqual(statuses(ann), ['open'])
+  match(soundOf(ann), /gongs/)
   match(soundOf(ben), /bells/)
 })
 

@@ -209,15 +209,19 @@ export class OwedLook {
   }
 
   /**
-   * Those inside racks, and those that a version of a conflict names: a collaborator may restore it when
-   * this computer is off.
+   * Those inside racks, those that the session has where Live plays the person's version of a conflict, and those
+   * that a version names: a collaborator may restore it when this computer is off.
    */
   private otherFilesOf(sha256s: ReadonlySet<string>): Map<string, FileRef> {
     const { ctx, workers } = this.scope
     const inRacks = ctx.client.doc
       .all()
       .flatMap(({ props }) => listOf(props.presetFiles).filter(isFileRef))
-    const files = [...workers.conflicts.files(), ...inRacks]
+    const previews = ctx.client.holds().flatMap((id) => ctx.client.heldOps(id) ?? [])
+    const underPreviews = previews.flatMap(({ id }) =>
+      Object.values(ctx.client.confirmedDoc.get(id)?.props ?? {}).filter(isFileRef),
+    )
+    const files = [...workers.conflicts.files(), ...inRacks, ...underPreviews]
     const owed = files.filter((ref) => sha256s.has(ref.sha256) && !('data' in ref))
     return new Map(owed.map(({ sha256, name, size }) => [sha256, { sha256, name, size }]))
   }
