@@ -43,6 +43,14 @@ async function addClipsAt(starts: number[], { do: hand }: Musician, track: strin
   }
 }
 
+const insertBars: Act = (who) => who.do.insertTime({ at: 8, length: 4 })
+
+const CUT_VERSE: Clip[] = [
+  [4, 4, 'verse', 0.4],
+  [12, 4, 'verse', 0.4],
+  [16, 4, 'chorus', 0.4],
+]
+
 /** What lies in the song then. */
 const CASES: [what: string, atHome: Act, others: Act, clips: Clip[]][] = [
   [
@@ -104,6 +112,18 @@ const CASES: [what: string, atHome: Act, others: Act, clips: Clip[]][] = [
       [12, 2, 'take', 0.4],
       [14, 6, 'chorus', 0.4],
     ],
+  ],
+  [
+    'a clip that somebody drags at home across time that others insert is cut there, too',
+    change('Verse', { start: 4 }),
+    insertBars,
+    CUT_VERSE,
+  ],
+  [
+    'a clip that others drag across time that somebody inserts at home is cut there, too',
+    insertBars,
+    change('Verse', { start: 4 }),
+    CUT_VERSE,
   ],
   [
     'what others have left of a clip as they deleted time goes with the clip that somebody deletes at home',

@@ -56,6 +56,11 @@ function shiftByTime(
 const inTimeOf = ({ since }: SideMoves, beat: number): number =>
   isOfAll(since) ? since.nearestTo(beat) : beat
 
+/** Where the other side has inserted time, a dragged clip is cut as if it had lain there before. */
+const cutDragged = (doc: Doc, node: DocNode, key: BeatKey, { since }: SideMoves): DocOp[] =>
+  (key === 'start' && isOfAll(since) && !isInDeleted(node, since) && cutByTime(doc, node, since)) ||
+  []
+
 class OneTime implements Timed {
   readonly base: Doc
   readonly mine: Doc
@@ -89,8 +94,13 @@ class OneTime implements Timed {
     if (here && there) {
       if (ownShift === null && theirShift === null) return this.placeDragged(here, there, key)
       put(base, there.parent, beatOf(there))
-      if (ownShift === null) put(mine, here.parent, inTimeOf(ours, beatOf(here)))
-      else if (theirShift === null) put(mine, there.parent, inTimeOf(theirs, beatOf(there)))
+      if (ownShift === null) {
+        put(mine, here.parent, inTimeOf(ours, beatOf(here)))
+        for (const op of cutDragged(former.mine, here, key, ours)) mine.apply(op)
+      } else if (theirShift === null) {
+        put(mine, there.parent, inTimeOf(theirs, beatOf(there)))
+        this.inSession.push(...cutDragged(session, there, key, theirs))
+      }
       // Time was perhaps deleted over its beginning.
       else if (near(beatOf(there), beatOf(node))) put(mine, there.parent, beatOf(here))
       else put(mine, there.parent, beatOf(there) + ownShift)
