@@ -126,6 +126,18 @@ const CASES: [what: string, atHome: Act, others: Act, clips: Clip[]][] = [
     CUT_VERSE,
   ],
   [
+    'a clip that others have replaced by the same one goes where somebody drags it at home',
+    change('Verse', { start: 40 }),
+    (who, track) => {
+      const props = { view: 'arrangement', start: 0, length: 8, name: 'Verse' }
+      return who.do.addClips({ track, props, path: who.computer.writeFile('Verse.wav', 'verse') })
+    },
+    [
+      [8, 8, 'chorus', 0.4],
+      [40, 8, 'verse', 0.4],
+    ],
+  ],
+  [
     'what others have left of a clip as they deleted time goes with the clip that somebody deletes at home',
     (who) => who.do.erase({ id: named(who, 'Verse') }),
     (who) => who.do.deleteTime({ at: 0, length: 4 }),

@@ -78,12 +78,13 @@ class Search {
       const from = beatIn(clip, one, begin)
       const piece = { clip: one, from, to: from + lengthOf(one) }
       const isInside = from > -SAME_BEAT && piece.to < lengthOf(clip) + SAME_BEAT
-      // A whole one is a copy.
-      if (!isInside || lengthOf(one) > lengthOf(clip) - SAME_BEAT) return []
       const isInPlace = near(startOf(one) - from, begin)
+      const isWhole = lengthOf(one) > lengthOf(clip) - SAME_BEAT
+      // A whole one is a copy, unless it has taken the place of the clip.
+      if (!isInside || (isWhole && (now || !isInPlace))) return []
       const alike = this.likeness(clip, piece, isInPlace)
       // Somebody may have written in it since.
-      if (alike < (isInPlace ? 0.5 : 1)) return []
+      if (alike < (isInPlace && !isWhole ? 0.5 : 1)) return []
       const distances = [begin, startOf(clip)].map((beat) => Math.abs(startOf(one) - from - beat))
       const isNamesake = one.props.name === (now ?? clip).props.name
       const by = Math.min(...distances)
