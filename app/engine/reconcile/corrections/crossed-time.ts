@@ -13,13 +13,11 @@ import type {
   BatchRecord,
   Clock,
   CreateOp,
-  Doc,
   DocChange,
   DocNode,
   DocOp,
   Point,
   Props,
-  SpliceOp,
   SyncChange,
 } from '@vantoro/core'
 import {
@@ -39,6 +37,16 @@ import {
 import type { ChangedTime, DraggedClip, SyncContext } from '../../context/index.ts'
 import { isDefaultPoint, ownPoints } from '../../sets/index.ts'
 import { liveOf } from '../lookups.ts'
+import {
+  asSplice,
+  asTexts,
+  drawnIn,
+  movedTexts,
+  movesPoints,
+  pointsIn,
+  textsIn,
+} from './drawn-points.ts'
+import type { Drawn } from './drawn-points.ts'
 import { allGoneBack } from './gone-back.ts'
 import { RefusedDrawings } from './refused-drawings.ts'
 import type { SongPlaces } from './song-places.ts'
@@ -64,12 +72,6 @@ type Places = Pick<
 >
 type Context = Pick<SyncContext, 'client' | 'ids' | 'shadow' | 'submit'>
 
-/** Points of one lane, each as a text. */
-interface Drawn {
-  id: string
-  points: ReadonlySet<string>
-}
-
 interface Crossing {
   time: ChangedTime
   /** What that has crossed. */
@@ -80,52 +82,6 @@ interface Crossing {
   /** The person has moved the time, and the session may refuse that. */
   isOwn?: true
 }
-
-const asTexts = (points: readonly Point[]): Set<string> => new Set(points.map(String))
-
-function textsIn(doc: Doc, id: string): Set<string> {
-  const lane = doc.get(id)
-  return asTexts(lane ? pointsOf(lane) : [])
-}
-
-/** Whether the operation moved points of the lane with time, or removed its last ones with that. */
-function movesPoints(
-  { from, points }: SpliceOp,
-  { placeOf }: ChangedTime,
-  before: Point[],
-): boolean {
-  const isGone = ([beat]: Point): boolean => placeOf(beat!) === null
-  if (points.length === 0)
-    return before.some(isGone) && before.every((point) => isGone(point) === point[0]! >= from)
-  const moved = new Set(
-    before.flatMap(([beat]) => {
-      const place = placeOf(beat!)
-      return place === null || place === beat ? [] : place.toFixed(3)
-    }),
-  )
-  return points.some(([beat]) => moved.has(beat!.toFixed(3)))
-}
-
-/** What came into lanes. */
-const drawnIn = (changes: readonly DocChange[]): Drawn[] =>
-  changes.flatMap((change): Drawn | [] => {
-    const [now, before] =
-      change.kind === 'create'
-        ? [pointsOf(change.node), []]
-        : change.kind === 'splice'
-          ? [change.points, change.removed]
-          : []
-    const points = asTexts(now ?? []).difference(asTexts(before ?? []))
-    return points.size > 0 ? { id: 'node' in change ? change.node.id : change.id, points } : []
-  })
-
-function pointsIn(op: DocOp): Point[] {
-  if (op.op === 'splice') return op.points
-  return op.op === 'create' ? ((op.props.points ?? []) as Point[]) : []
-}
-
-const asSplice = (op: DocOp): Pick<SpliceOp, 'from' | 'to' | 'points'> =>
-  op.op === 'splice' ? op : { from: -Infinity, to: Infinity, points: pointsIn(op) }
 
 const isMove = (change: DocChange): boolean => change.kind === 'set' && change.key === 'start'
 
@@ -615,6 +571,3 @@ export class CrossedTime {
     }
   }
 }
-
-const movedTexts = (points: ReadonlySet<string>, time: ChangedTime): Set<string> =>
-  asTexts([...points].flatMap((text) => movedPoint(text.split(',').map(Number), time)))
