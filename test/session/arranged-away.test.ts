@@ -2,7 +2,7 @@
 import { deepEqual } from 'node:assert/strict'
 import { readFileSync } from 'node:fs'
 import { test } from 'node:test'
-import { textOf } from '@vantoro/core'
+import { pause, textOf } from '@vantoro/core'
 import { assertSameSets } from '../world/index.ts'
 import type { Musician } from '../world/index.ts'
 import { named, song, statuses } from './returning.testing.ts'
@@ -214,6 +214,27 @@ for (const [what, atHome, others, clips] of CASES)
     )
     deepEqual(statuses(ben), [])
   })
+
+test('a clip that is dragged at home to where others trim its beginning moves as far, although they still worked as the app closed', async (t) => {
+  const { ann, ben, clock, settle, away } = await song(t)
+  const track = await ann.do.addTracks({ name: 'Voice', kind: 'audio' })
+  const props = { view: 'arrangement', start: 0, length: 8, name: 'Verse' }
+  await ann.do.addClips({ track, props, path: ann.computer.writeFile('verse.wav', 'verse') })
+  await settle()
+  t.mock.method(ben.session.sync, 'release', async () => {
+    await change('Verse', { color: 5 })(ann, track)
+    await pause(clock, 2500)
+  })
+  await away(async () => {
+    await change('Verse', { start: 2 })(ben, track)
+    await trim(2)(ann, track)
+    await ben.do.save({})
+    await clock.finish(ben.restartLive())
+  })
+  assertSameSets(ann, ben)
+  const [clip] = ann.live.set.tree.children(track, 'clip')
+  deepEqual([clip!.props.start, clip!.props.length], [4, 6])
+})
 
 for (const isHome of [true, false])
   test(`what somebody ${isHome ? 'online' : 'at home'} writes in a clip that another joins with the next one is in the joined clip`, async (t) => {

@@ -268,7 +268,9 @@ export class Persistence {
     await this.saves.look()
     // A pairing that began meanwhile may have put another Set into the mirror.
     if (!status.ready) return
-    const point = { ...this.point(), ...(forced && { closing: true as const }) }
+    // While the app closes, Live still gets what others do.
+    const isClosing = forced || this.last?.closing === true
+    const point = { ...this.point(), ...(isClosing && { closing: true as const }) }
     await this.replaceLatest(point)
     this.lastWritten = stamp
     const told = this.tell(point.id)
