@@ -54,7 +54,10 @@ function shownClip(scope: CaptureScope, live: LiveNode, now: DocNode): ShownClip
   return { clip, notes, path: live.props._path, edits }
 }
 
-/** Reads the mirror before it has Live's report. What is gone comes first: its rest is a new clip. */
+/**
+ * The clips that the new ones may copy, if others have edited any of them. Reads the mirror before it has Live's report.
+ * What is gone comes first: its rest is a new clip.
+ */
 export function copiedAsShown(
   scope: CaptureScope,
   { deletes, upserts }: LiveChanges,
@@ -62,11 +65,13 @@ export function copiedAsShown(
 ): ShownClip[] {
   const tracks = new Set(made.map(({ parent }) => parent))
   const cut = upserts.flatMap(({ id, props }) => ('length' in props ? id : []))
-  return [...deletes, ...cut].flatMap((id): ShownClip | [] => {
+  const shown = [...deletes, ...cut].flatMap((id): ShownClip | [] => {
     const live = scope.ctx.shadow.get(id)
     const now = live && tracks.has(live.parent) ? scope.nodeOf(live) : undefined
     return isArrangementClip(now) ? shownClip(scope, live!, now) : []
   })
+  // To compare them with all new ones takes seconds where hundreds are replaced at once.
+  return shown.some(({ edits }) => edits.length > 0) ? shown : []
 }
 
 const isHeard = ({ props }: DocNode, note: Props): boolean => {
