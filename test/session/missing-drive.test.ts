@@ -264,6 +264,20 @@ test('a blob is emptied although nobody has noticed yet that the drive is gone',
   equal(heard(ben, CONTENTS.blob), '')
 })
 
+test('what somebody draws just after they have emptied a blob without the drive stays', async (t) => {
+  const { blob } = CONTENTS
+  const { ben, clock, put, plug, wait } = await onDrive(t, [blob])
+  await plug(false)
+  await put(ben, 'bens')
+  await ben.do.drawData({ id: named(ben, 'Steps'), data: '' })
+  await clock.runAsync('3 s')
+  await put(ben, 'newer')
+  match(heard(ben, blob), /newer/)
+  await plug(true)
+  await wait()
+  match(heard(ben, blob), /newer/)
+})
+
 test("a new plug-in's first sound is no conflict when the app was killed before it could share it", async (t) => {
   const { ann, ben, clock, plug, wait } = await onDrive(t, [])
   const smoke = { ...CONTENTS.sound, name: 'Smoke' }

@@ -1,7 +1,7 @@
 import { deepEqual, equal } from 'node:assert/strict'
 import { test } from 'node:test'
 import { nestedSoundKey, noopLogger } from '@vantoro/core'
-import type { Props, SyncChange } from '@vantoro/core'
+import type { OpKind, Props, SyncChange } from '@vantoro/core'
 import { ManualClock } from '@vantoro/core/testing'
 import type { FolderFound } from '../../capture/index.ts'
 import type { FailedShare, ShareKind } from '../../context/index.ts'
@@ -74,9 +74,9 @@ function rig() {
     saved,
     world,
     ledger,
-    write: (origin: 'local' | 'resync', key = 'pluginState') => {
+    write: (origin: 'local' | 'resync', key = 'pluginState', kind: OpKind = 'edit') => {
       const changes: SyncChange['changes'] = [{ kind: 'set', id: 'synth', key, value: 1 }]
-      ledger.onDocChange({ origin, kind: 'edit', changes } as SyncChange)
+      ledger.onDocChange({ origin, kind, changes } as SyncChange)
     },
     restart: async () => {
       ledger.liveLost()
@@ -131,11 +131,13 @@ test('the pass sorts out every kind of entry', async () => {
   }
 })
 
-test('what waits gives way in Live to what its person gives the session instead', () => {
-  const { ledger, calls, write } = rig()
-  ledger.shareFailed({ ...SHARE, kind: 'sound' }, GONE, PROBLEM)
-  write('local')
-  deepEqual([calls, ledger.entries().sent], [['gaveWay'], []])
+test('what waits gives way in Live only to a version that its person chooses, not to their next edit', () => {
+  for (const kind of ['decision', 'edit'] as const) {
+    const { ledger, calls, write } = rig()
+    ledger.shareFailed({ ...SHARE, kind: 'sound' }, GONE, PROBLEM)
+    write('local', 'pluginState', kind)
+    deepEqual([calls, ledger.entries().sent], [kind === 'decision' ? ['gaveWay'] : [], []])
+  }
 })
 
 test('a failure is reported only when the folder is not its cause', async () => {

@@ -183,7 +183,7 @@ export class PendingWork {
       if (event.origin === 'local') {
         const isInner = parseNestedSoundKey(change.key) !== null
         if (!isInner || (change.value != null && !carriers.has(change.id)))
-          this.wroteHere(change.id, change.key)
+          this.wroteHere(change.id, change.key, event.kind === 'decision')
       } else this.wroteThere(change, event.origin === 'remote' ? event.batch.actor.name : undefined)
       for (const [key, given] of this.giving) {
         if (given.docId !== change.id || !watches(given, change.key)) continue
@@ -209,12 +209,13 @@ export class PendingWork {
     )
   }
 
-  private wroteHere(docId: string, docKey: string): void {
+  /** `isDecision`: any other write is what the person has just done in Live, which has that already. */
+  private wroteHere(docId: string, docKey: string, isDecision: boolean): void {
     this.replaced.forget(docId, docKey)
     for (const [key, entry] of this.sent) {
       if (entry.docId !== docId || !watches(entry, docKey)) continue
       this.sent.delete(key)
-      if (standsInLive(entry)) this.deps.outlet().gaveWay(entry)
+      if (isDecision && standsInLive(entry)) this.deps.outlet().gaveWay(entry)
     }
     for (const [key, reshare] of this.reshares) {
       const { entry } = reshare
