@@ -70,6 +70,10 @@ export const clipsOf = ({ live: { set } }: Musician) =>
 export function soundsOf({ live: { set } }: Musician, track: string): Sound[] {
   return set.tree.children(track, 'clip').flatMap(({ id: clip, props }) => {
     const [from, length] = [Number(props.startMarker), Number(props.length)]
+    const round = Number(props.loopEnd) - Number(props.loopStart)
+    /** Behind its end, a loop goes on with its beginning. */
+    const heardAt = (start: number): number =>
+      props.looping ? (((start - from) % round) + round) % round : start - from
     const notes = set.tree.children(clip, 'note').map(({ props: { pitch, velocity, start } }) => ({
       number: Number(pitch) * 100 + Number(velocity),
       start: Number(start),
@@ -77,11 +81,12 @@ export function soundsOf({ live: { set } }: Musician, track: string): Sound[] {
     const part = typeof props._path === 'string' ? partOf(props._path) : undefined
     const beats = beatsOf(part ?? 0).map((number) => ({ number, start: startOf(number) }))
     return (part === undefined ? notes : beats)
-      .filter(({ start }) => start >= from && start < from + length)
-      .map(({ number, start }) => ({
+      .map(({ number, start }) => ({ number, at: heardAt(start) }))
+      .filter(({ at }) => at >= 0 && at < length)
+      .map(({ number, at }) => ({
         number,
         clip,
-        beat: Number(props.start) + start - from,
+        beat: Number(props.start) + at,
         isHeard: !props.take,
         isSlow: isDeepStrictEqual(props.warps, SLOW),
       }))

@@ -133,7 +133,13 @@ class Round {
       if (isInSlots) return type === 'clip' && !AT_WORK_IN_SLOTS.includes(textOf(props.name))
       return type === 'clip' && (start > beat || start + Number(props.length) < beat)
     }
-    const any = picker(live, random, isElsewhere)
+    const pick = picker(live, random, isElsewhere)
+    const any: typeof pick = (...wanted) => {
+      const id = pick(...wanted)
+      const inClip = sounds.filter(({ clip }) => clip === id)
+      if (name === 'slide') for (const { number } of inClip) this.slid.add(partOf(`${number}`))
+      return id
+    }
     this.done.push(`${by.name}: ${name} at beat ${beat} after ${ms} ms`)
     const changes = new Map<string, number>()
     const recordedOver = new Set<string>()
@@ -144,8 +150,6 @@ class Round {
     )
     // Others may have moved it away from under the take.
     for (const thing of recordedOver) changes.set(thing, Math.min(changes.get(thing) ?? 0, -1))
-    if (name !== 'slide') return
-    for (const [thing, change] of changes) if (change < 0) this.slid.add(partOf(thing))
   }
 
   /** Others' cuts take other beats of a clip that somebody slides: only how many it has left can be told. */
