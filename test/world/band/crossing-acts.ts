@@ -63,8 +63,12 @@ export const ACTS: Record<string, Action> = {
     await hand.play({ at: beat + random.int(5) })
     const clip = await hand.record({ track: track! })
     await pause(musician.computer.clock, seconds * 1000)
-    await hand.finishTake({ clip, seconds })
-    await hand.stop()
+    try {
+      await hand.finishTake({ clip, seconds })
+    } finally {
+      // Also once a collaborator's clip has ended the take.
+      await hand.stop()
+    }
   },
   write,
   mark: (turn) => {
