@@ -70,10 +70,12 @@ export const clipsOf = ({ live: { set } }: Musician) =>
 export function soundsOf({ live: { set } }: Musician, track: string): Sound[] {
   return set.tree.children(track, 'clip').flatMap(({ id: clip, props }) => {
     const [from, length] = [Number(props.startMarker), Number(props.length)]
-    const round = Number(props.loopEnd) - Number(props.loopStart)
+    const [loopStart, loopEnd] = [Number(props.loopStart), Number(props.loopEnd)]
     /** Behind its end, a loop goes on with its beginning. */
     const heardAt = (start: number): number =>
-      props.looping ? (((start - from) % round) + round) % round : start - from
+      props.looping && loopStart <= start && start < from
+        ? loopEnd - from + start - loopStart
+        : start - from
     const notes = set.tree.children(clip, 'note').map(({ props: { pitch, velocity, start } }) => ({
       number: Number(pitch) * 100 + Number(velocity),
       start: Number(start),
