@@ -209,3 +209,39 @@ test("what somebody has written in a clip isn't gone because they have drawn the
   const { mine } = aligned(work, song([[60, 40, 8]], 'them'))
   deepEqual(mine.get('written')?.parent, 'c060')
 })
+
+test('the end of a clip stays that others join with the next one and move away, while its beginning is dragged', () => {
+  const [bass, moved]: Clip[] = [
+    [62, 24, 8, 0, BASS],
+    [62, 48, 8, 0, BASS],
+  ]
+  const base = song([VERSE, NEXT, bass!], 'base')
+  const mine = song([[60, 40, 8], NEXT, bass!], 'mine')
+  const session = song([[60, 16, 4], [61, 52, 4, 4], moved!], 'them')
+  const note = { pitch: 60, duration: 1 }
+  for (const doc of [base, mine, session])
+    doc.apply({
+      op: 'create',
+      id: 'end',
+      type: 'note',
+      parent: 'c060',
+      props: { ...note, start: 6 },
+    })
+  const joined = { kind: 'midi', view: 'arrangement', start: 44, startMarker: 0, length: 8 }
+  for (const op of [
+    { op: 'create', id: 'joined', type: 'clip', parent: KEYS, props: joined },
+    { op: 'create', id: 'n1', type: 'note', parent: 'joined', props: { ...note, start: 2 } },
+    {
+      op: 'create',
+      id: 'n2',
+      type: 'note',
+      parent: 'joined',
+      props: { ...note, pitch: 61, start: 5 },
+    },
+  ] as const)
+    session.apply(op)
+  const ends = arrangedClips(aligned({ base, mine }, session).session).filter(
+    ({ props }) => props.start === 44 && props.startMarker === 4,
+  )
+  deepEqual(ends.length, 1)
+})

@@ -5,7 +5,7 @@ import { deriveId, valuesEqual } from '../base/index.ts'
 import { diffDocs } from '../document/index.ts'
 import type { Doc, DocNode, DocOp } from '../document/index.ts'
 import { clipSpan, laneOf } from '../words/index.ts'
-import { SAME_BEAT, arrangedClips, near, startOf } from './arranged-clips.ts'
+import { SAME_BEAT, arrangedClips, endOf, near, startOf } from './arranged-clips.ts'
 import { NO_TIME } from './both-times.ts'
 import type { Moves } from './both-times.ts'
 import { partOf } from './clip-part.ts'
@@ -67,11 +67,11 @@ function joinsIn(base: Doc, { doc, time, piecesOf }: Side, other: Doc): Join[] {
     if (pieces.has(clip.id)) return []
     const [from, to] = clipSpan(clip)
     const parts = (onTrack.get(clip.parent) ?? []).flatMap((one): JoinedPart | [] => {
-      const start = time.nearestTo(startOf(one))
-      const beats = {
-        from: Math.max(0, from - start),
-        to: Math.min(Number(one.props.length), to - start),
-      }
+      const length = Number(one.props.length)
+      // Its end may have been joined before time moved inside it.
+      const starts = [time.nearestTo(startOf(one)), time.nearestTo(endOf(one)) - length]
+      const start = starts.find((beat) => from < beat + length && beat < to) ?? starts[0]!
+      const beats = { from: Math.max(0, from - start), to: Math.min(length, to - start) }
       const isGone = piecesOf(one).every(
         (piece) => Math.min(piece.to, beats.to) - Math.max(piece.from, beats.from) < SAME_BEAT,
       )

@@ -376,6 +376,14 @@ test('a clip that is drawn in the same instant as a refused edit on another trac
     dropped(ben, follows)?.map(({ i }) => i),
     [0, 1, 2],
   )
+  session.clock.run(2000)
+  dropped(ann, [{ op: 'delete', id: 'c002' }, set('c001', { start: 12 })])
+  const late = [{ op: 'delete', id: 'c002' }, set('c001', { start: 4 })] as DocOp[]
+  const drawn = [addClip('b030', 60, 't002', 'Bridge'), note('b030', 63)]
+  assert.deepEqual(
+    dropped(ben, [...late, ...drawn])?.map(({ i }) => i),
+    [0, 1],
+  )
 })
 
 test('no copy stands alone of what somebody else has just deleted or renamed', () => {

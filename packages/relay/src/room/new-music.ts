@@ -91,8 +91,6 @@ export function clipsDrawnApart(
   former: ReadonlySet<string>,
   isRenamed: (clip: { id: string }) => boolean,
 ): ReadonlySet<DocOp> {
-  // What is gone may play on in a new clip.
-  if (ops.some(({ op, id }) => op !== 'create' && !doc.has(id))) return new Set()
   const created = ops.filter((op) => op.op === 'create')
   const made = Map.groupBy(created, ({ parent }) => parent)
   const clips = created.filter(isNewClip)
