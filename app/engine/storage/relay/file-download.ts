@@ -2,6 +2,7 @@
 // complete file with the right hash is renamed into place.
 import { createHash } from 'node:crypto'
 import type { Hash } from 'node:crypto'
+import type { EventEmitter } from 'node:events'
 import { createReadStream, createWriteStream } from 'node:fs'
 import { mkdir, rm, stat } from 'node:fs/promises'
 import { dirname } from 'node:path'
@@ -152,7 +153,7 @@ class Download {
     // Flushed before it gets its name: a power cut must not leave an empty file under a hash.
     const options = { flags, flush: true, highWaterMark: HELD_BYTES }
     const written = createWriteStream(this.partial, options)
-    const closed = new Promise<void>((resolve) => written.once('close', () => resolve()))
+    const closed = closeOf(written)
     // Until then it may make the file anew that is removed here, and Windows keeps one that is open.
     await pipeline(this.checked(body, digest, start), written).finally(() => closed)
     if (digest.digest('hex') !== sha256) {
@@ -167,14 +168,19 @@ class Download {
   private async readPartial(): Promise<{ hash: Hash; length: number }> {
     const hash = createHash('sha256')
     let length = 0
+    const options = { highWaterMark: BLOCK_BYTES, signal: this.stop.signal }
+    const file = createReadStream(this.partial, options)
+    const closed = closeOf(file)
     try {
-      const options = { highWaterMark: BLOCK_BYTES, signal: this.stop.signal }
-      for await (const block of createReadStream(this.partial, options)) {
+      for await (const block of file) {
         hash.update(block as Buffer)
         length += (block as Buffer).length
       }
     } catch (error) {
       if (errorCode(error) !== 'ENOENT') throw error
+    } finally {
+      // What reaches beyond the file's end is removed, and Windows keeps a file that is open.
+      await closed
     }
     return { hash, length }
   }
@@ -202,5 +208,8 @@ class Download {
     this.stopTimer = this.file.clock.after(ms, () => this.stop.abort(new Error('download stalled')))
   }
 }
+
+const closeOf = (file: EventEmitter): Promise<void> =>
+  new Promise((resolve) => file.once('close', () => resolve()))
 
 const failed = (status: number): ApiError => new ApiError(status, `download failed (${status})`)
