@@ -132,10 +132,12 @@ export class Persistence {
   }
 
   /** To be called after `stop`: Live has got nothing more since, whatever the session takes. */
-  async noteEnd(): Promise<void> {
-    const { last, ctx } = this
-    const end = ctx.client.seq
-    if (last?.closing) await this.queue.run(() => this.store.saveLatest({ ...last, end }))
+  noteEnd(): Promise<void> {
+    const end = this.ctx.client.seq
+    // A point may still be on its way to disk, and Live may have been told of that one.
+    return this.queue.run(async () => {
+      if (this.last?.closing) await this.store.saveLatest({ ...this.last, end })
+    })
   }
 
   /** A Live that comes back is compared with what it was given until now. */
