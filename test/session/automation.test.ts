@@ -622,8 +622,13 @@ test('automation that is dragged or duplicated with a clip goes back with it whe
     return ben.do.crop({ clip: clip!.id, at, length })
   }
   // The session hears of the automation before Ben hears that the clips were refused, or only after that.
-  for (const latency of [100, 10]) {
+  for (const [latency, slowApplyTicks] of [
+    [100, 0],
+    [10, 0],
+    [50, 40],
+  ] as const) {
     for (const { computer } of [ann, ben]) computer.network.latency = [latency, latency]
+    ben.live.options.slowApplyTicks = slowApplyTicks
     for (const act of [
       () => ben.do.moveTime({ at: 8, length: 8, by: 32 }),
       () => ben.do.duplicateTime({ at: 12, length: 4 }),
@@ -632,6 +637,12 @@ test('automation that is dragged or duplicated with a clip goes back with it whe
         // He has heard that the copies were refused, and of their automation not yet.
         await clock.runAsync(300)
         await trimFirst()
+      },
+      async () => {
+        await ben.do.duplicateTime({ at: 12, length: 4 })
+        await clock.runAsync(300)
+        const props = { view: 'arrangement', start: 64, length: 8 }
+        await ben.do.addClips({ track: trackOf(ben), props, notes: [{ pitch: 60 }] })
       },
     ]) {
       for (const length of [7, 8]) await ann.do.set({ id, props: { length } })
@@ -642,6 +653,7 @@ test('automation that is dragged or duplicated with a clip goes back with it whe
       assert.deepEqual(
         laneOf(ann, VOLUME)?.points.filter(([beat]) => beat! >= 0),
         points,
+        `${latency} ${slowApplyTicks} ${String(act)}`,
       )
     }
   }
@@ -725,19 +737,23 @@ test('what somebody draws after they have deleted time goes back with its clip w
 
 test('of two who delete time at once, the refused one keeps what they draw in its clip', async (t) => {
   // Both have moved the clips behind, or only the refused one those where they draw.
-  for (const [others, lanesDelayMs, drawsMs, beat, there] of [
+  for (const [others, lanesDelayMs, drawsMs, beat, there, slowApplyTicks = 0] of [
     [8, 0, 100, 26, 26],
     [8, 0, 300, 26, 26],
     [40, 0, 100, 26, 34],
     [8, 80, -120, 34, 26],
+    // Ben's Live is busy, and tells only then that he has moved them.
+    [40, 0, 300, 26, 34, 25],
   ] as const) {
     const starts = [0, 8, 16, 24, 32, 40, 48]
     const { ann, ben, clock, settle } = await bandWithClips(t, starts, { lanesDelayMs })
     ben.live.options.lanesDelayMs = lanesDelayMs
-    await draw(ann, VOLUME, [[2, 0.25]])
+    await draw(ann, VOLUME, [[33, 0.25]])
     await settle()
     for (const { computer } of [ann, ben]) computer.network.latency = [150, 150]
-    const at = (ms: number, act: () => Promise<unknown>) => pause(clock, 200 + ms).then(act)
+    ben.live.options.slowApplyTicks = slowApplyTicks
+    const at = (ms: number, act: () => Promise<unknown>) => pause(clock, 400 + ms).then(act)
+    void at(-400, () => ann.do.set({ id: trackOf(ann), props: { volume: 0.5 } }))
     void at(-100, () => ann.do.deleteTime({ at: others, length: 8 }))
     void at(0, () => ben.do.deleteTime({ at: 24, length: 8 }))
     void at(drawsMs, () => draw(ben, VOLUME, [...laneOf(ben, VOLUME)!.points, [beat, 0.5]]))

@@ -102,8 +102,8 @@ export interface SongTimes {
   readonly inPlace: ReadonlyMap<string, ReadonlySet<string>>
   /** What the person has drawn with all in sight that others had drawn there, but for moved time; with when they did. */
   readonly inSight: WeakMap<DocOp, number>
-  /** How the lane changed in Live, where it may have been yet to follow what others had moved. */
-  readonly inLive: WeakMap<DocOp, { former: Point[]; points: Point[] }>
+  /** How and when the lane changed in Live, where it may have been yet to follow what others had moved. */
+  readonly inLive: WeakMap<DocOp, { former: Point[]; points: Point[]; at: number }>
   /** Whether the automation changed only with clips whose change the session has refused. */
   goesBack(op: SpliceOp): boolean
   /** What others have moved lately, and Live had yet to show on the track at that time. */

@@ -483,7 +483,7 @@ function editOps(
   // Time may have moved between one change and the next.
   for (const one of isAlone ? told.slice(-1) : told) {
     const drawn = drawOps(after, one, before, options)
-    for (const op of drawn) times?.inLive.set(op, { former: before, points: one.points })
+    for (const op of drawn) times?.inLive.set(op, { ...one, former: before })
     after = drawn.reduce(splicedNode, after)
     before = one.points
     ops.push(...drawn)

@@ -7,8 +7,6 @@ import type { LivePlace, SongTimes, SyncContext } from '../../context/index.ts'
 
 /** Until the session has answered what the person did to clips, and to their automation. */
 const ANSWERED_MS = 5000
-/** Until Live has told of the automation of refused clips, and the session has answered that. */
-const FOLLOWS_MS = 500
 
 const ALL = { from: -Infinity, to: Infinity }
 
@@ -20,6 +18,7 @@ interface Move {
 }
 
 interface Refused {
+  at: number
   track: string | null
   ways: readonly number[]
   /** What was cut away, from one beat to another. */
@@ -57,11 +56,9 @@ export class ClipMoves {
   }
 
   private note(clip: string, move: Move): void {
-    const { clock, moves, refused } = this
+    const { clock, moves } = this
     moves.set(clip, move)
     clock.after(ANSWERED_MS, () => moves.get(clip) === move && moves.delete(clip))
-    // That takes automation along again.
-    for (const one of refused) if (one.track === move.track) refused.delete(one)
   }
 
   noteRefused(ops: readonly DocOp[]): void {
@@ -74,20 +71,24 @@ export class ClipMoves {
       const [start, length] = [Number(clip?.props.start), Number(clip?.props.length)]
       const left = op.op === 'set' ? Number(op.props.length ?? length) : 0
       const cut: Refused['cut'] = [start + left, start + length]
-      const one: Refused = { track, ways: from.map((beat) => to - beat), cut }
+      const ways = from.map((beat) => to - beat)
+      const one: Refused = { at: this.clock.monotonic(), track, ways, cut }
       this.refused.add(one)
-      this.clock.after(FOLLOWS_MS, () => this.refused.delete(one))
+      this.clock.after(ANSWERED_MS, () => this.refused.delete(one))
     }
   }
 
   /** Whether the automation changed only with clips whose change the session has refused. `former`: the whole lane. */
   goesBack(op: SpliceOp, former = this.pointsOf(op)): boolean {
-    const refused = [...this.refused].filter(({ track }) => track === this.trackOf(op))
-    if (refused.length === 0) return false
     const told = this.inLive.get(op)
+    if (!told) return false
+    // What the person has done since takes automation along again.
+    const refused = [...this.refused].filter(
+      ({ at, track }) => track === this.trackOf(op) && told.at <= at,
+    )
+    if (refused.length === 0) return false
     const hasMoved = (by: number): boolean =>
-      movedBy(op, by, former) ||
-      (told !== undefined && movedBy({ ...ALL, points: told.points }, by, told.former))
+      movedBy(op, by, former) || movedBy({ ...ALL, points: told.points }, by, told.former)
     if (refused.some(({ ways }) => ways.some(hasMoved))) return true
     const removed = pointsWithin(former, op.from, op.to)
     const [there, left] = [removed, op.points].map((points) => new Set(points.map(String)))

@@ -69,9 +69,9 @@ export class RefusedDrawings {
     const { drawnAfter, former, places } = this
     const drawn = changes.flatMap((change) => (change.kind === 'splice' ? change : []))
     const before = new Map<string, Point[]>()
+    const fresh = this.drawings().filter((op) => !drawnAfter.has(op))
     // The latest first: each is taken off what is there now.
-    for (const op of this.drawings().reverse()) {
-      if (drawnAfter.has(op)) continue
+    for (const op of fresh.toReversed()) {
       const lane = this.ctx.client.doc.get(op.id)
       const place = drawn.findLastIndex(({ id }) => id === op.id)
       if (lane && place >= 0) {
@@ -81,9 +81,15 @@ export class RefusedDrawings {
         former.set(op, points)
         before.set(op.id, points)
       }
-      // What moved with that time is no drawing.
-      const hasMoved = haveMoved(pointsWithin(former.get(op) ?? [], op.from, op.to), op.points)
-      if (!hasMoved && (places.inSight.get(op) ?? Infinity) < places.latestAt) this.earlier.add(op)
+    }
+    // What moved with that time is no drawing. A busy Live may tell of the clips much later.
+    const hasMoved = (op: SpliceOp): boolean =>
+      haveMoved(pointsWithin(former.get(op) ?? [], op.from, op.to), op.points)
+    const last = fresh.findLast(hasMoved)
+    const told = last && places.clipMoves.inLive.get(last)
+    const movedAt = Math.min(places.latestAt, told?.at ?? Infinity)
+    for (const op of fresh) {
+      if (!hasMoved(op) && (places.inSight.get(op) ?? Infinity) < movedAt) this.earlier.add(op)
       drawnAfter.set(op, this.earlier.has(op) ? null : places.latest)
     }
   }
