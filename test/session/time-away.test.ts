@@ -616,6 +616,21 @@ for (const [gesture, times, ms, end, lanesDelayMs] of [
     deepEqual([statuses(ben), ann.session.client.seq], [[], seq])
   })
 
+test("clips that others drag after the app's end aren't in Live yet, though time that its person inserted puts them there", async (t) => {
+  const { ann, ben, track, clock, settle } = await song(t)
+  const drums = await twoTracks(ann, track, [0, 8, 16, 48], ofTrack)
+  await settle()
+  await clock.finish(ben.kill())
+  await ben.do.insertTime({ at: 8, length: 24 })
+  for (const parent of [track, drums]) void change(ann, `At 8 of ${parent}`, { start: 32 })
+  await clock.runAsync('2 s')
+  await clock.finish(ben.join())
+  await settle()
+  assertSameSets(ann, ben)
+  const starts = [0, 16, 8, 48].map((start) => valueOf(ann, `At ${start} of ${drums}`, 'start'))
+  deepEqual(starts, [0, 40, 56, 72])
+})
+
 test('parts without names that are moved at home are known by their notes, not by where others stood', async (t) => {
   const { ann, ben, clock, settle } = await song(t)
   const track = await ann.do.addTracks({ name: 'Parts' })

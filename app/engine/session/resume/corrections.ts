@@ -213,14 +213,19 @@ export function hasArrived(
   return [...made, ...moved].includes(true) && !(moved.length > 1 && isOtherTime(ops, base, mine))
 }
 
-/** Behind time that somebody inserted, and as much that the person inserted elsewhere, the clips stand alike. */
+/** Behind time that the person has inserted, clips stand as if others had inserted as much elsewhere, or dragged them. */
 function isOtherTime(ops: readonly DocOp[], base: Doc, mine: Doc): boolean {
   const own = movedTime(base, mine)
   if (!own) return false
   const after = base.clone()
   for (const op of ops) after.apply(op)
   const theirs = movedTime(base, after)
-  return theirs?.steps.some((step) => stepsAt(step, own).length === 0) === true
+  if (theirs) return theirs.steps.some((step) => stepsAt(step, own).length === 0)
+  return ops.every((op) => {
+    const [before, now] = [base, mine].map((doc) => doc.get(op.id)?.props.start)
+    const isThere = op.op === 'set' && 'start' in op.props && same(op.props.start, now, 'start')
+    return !isThere || same(own.placeOf(Number(before)), now, 'start')
+  })
 }
 
 /**
