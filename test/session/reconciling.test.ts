@@ -1073,6 +1073,19 @@ test('what others do to a clip is in the new one that a busy Live has just made 
   }
 })
 
+test('whoever colours a clip that their busy Live has just got is told if others have deleted it by then', async (t) => {
+  const people = { ann: ONE_TRACK, ben: { live: { slowApplyTicks: 20 } } }
+  const { ann, ben, clock, settle } = await band(t, { people })
+  const id = await ann.do.addClips({ track: firstTrack(ann), props: { view: 'arrangement' } })
+  await clock.until(() => ben.live.set.tree.has(id))
+  const coloured = ben.live.do.set({ id, props: { color: 5 } })
+  await ann.do.erase({ id })
+  await clock.finish(coloured)
+  await settle()
+  assertSameSets(ann, ben)
+  assert.deepEqual(codes(ben), ['change_undone'])
+})
+
 test('whoever names a piece of a clip as somebody else undoes the cut is told', async (t) => {
   const { ann, ben, clock, settle } = await band(t, { people: { ann: ONE_TRACK, ben: {} } })
   const props = { view: 'arrangement', start: 0, length: 8 }

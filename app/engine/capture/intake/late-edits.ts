@@ -48,10 +48,11 @@ export class LateEdits {
   note(live: LiveNode, up: LiveNode, { before, moved }: BatchFacts): void {
     const { scope } = this
     const docId = scope.docIdOf(live)
+    const inMaking = scope.ctx.changedInMaking.get(live.id)
     const changed = Object.entries(up.props).filter(
       ([key, value]) =>
         before?.[key] !== undefined &&
-        !valuesEqual(value, before[key]) &&
+        (!valuesEqual(value, before[key]) || inMaking?.has(key)) &&
         !(key === 'name' && isLivesOwnName(live.type, value)),
     )
     const props = scope.docProps({ ...up, props: Object.fromEntries(changed) })
