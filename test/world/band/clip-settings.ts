@@ -140,7 +140,18 @@ export class ClipSettings {
   async undo(musician: Musician): Promise<void> {
     const { session, computer, live } = musician
     const seen = this.seenIn(live)
+    const done: DocChange[] = []
+    const cancel = session.client.on('change', ({ origin, changes }) => {
+      if (origin === 'local') done.push(...changes)
+    })
     await session.undo.undoStep()
+    cancel()
+    // Whoever takes back a clip of their own has removed it, unless others come back for it or grow.
+    const hasSuccessor = done.some(
+      (change) => change.kind === 'create' || (change.kind === 'set' && change.key === 'length'),
+    )
+    for (const change of hasSuccessor ? [] : done)
+      if (change.kind === 'delete') this.gone.add(change.node.id)
     for (const setting of this.settings) if (setting.by === musician) seen.add(setting)
     computer.clock.after(UNDONE_MS, () => this.end(seen, live))
   }
