@@ -232,35 +232,44 @@ test('a consolidated clip that the session refuses takes nothing along that othe
   }
 })
 
-test('a clip that somebody draws just as others move music there leaves that in a take lane', async (t) => {
-  const { ann, ben, clock, settle } = await band(t, {
-    people: { ann: { live: { tracks: 1 } }, ben: {} },
+for (const { deleted, drawn, left, isHeard } of [
+  { deleted: 12, drawn: 14, left: [40, 52, 56, 58, 62, 64], isHeard: false },
+  // The app has heard of that, and Live is yet to show it.
+  { deleted: 8, drawn: 8, left: [40, 48, 56, 64], isHeard: true },
+])
+  test(`a clip drawn at beat ${drawn} just as others delete time at beat ${deleted} leaves what came there in a take lane`, async (t) => {
+    const { ann, ben, clock, settle } = await band(t, {
+      people: { ann: { live: { tracks: 1 } }, ben: {} },
+    })
+    const pitches = (from: number, to: number) =>
+      Array.from({ length: to - from }, (_, place) => from + place)
+    const add = (who: Musician, pitch: number, start: number, length: number) =>
+      who.do.addClips({
+        track: trackOf(who),
+        props: { view: 'arrangement', start, length },
+        notes: pitches(0, length).map((beat) => ({
+          pitch: pitch + beat,
+          start: beat,
+          duration: 0.5,
+        })),
+      })
+    for (const start of [0, 8, 16]) await add(ann, 40 + start, start, 8)
+    await settle()
+    const last = ben.live.set.tree.children(trackOf(ben), 'clip').at(-1)!
+    await ann.do.deleteTime({ at: deleted, length: 4 })
+    const { client, sync } = ben.session
+    if (isHeard)
+      await clock.until(() => client.doc.get(sync.ids.toDoc(last.id))?.props.start === 12)
+    else await clock.runAsync(20)
+    await add(ben, 100, drawn, 4)
+    await settle()
+    assertSameSets(ann, ben)
+    const rest = left.flatMap((to, i) => (i % 2 ? pitches(left[i - 1]!, to) : []))
+    assert.deepEqual(heard(ann), [...rest, ...pitches(100, 104)])
+    const { tree } = ann.live.set
+    const take = tree.children(trackOf(ann), 'clip').find(({ props }) => props.take)
+    assert.equal(tree.children(take?.id ?? '', 'note').length, 8)
   })
-  const notes = (pitch: number, beats: number) =>
-    Array.from({ length: beats }, (_, start) => ({ pitch: pitch + start, start, duration: 0.5 }))
-  const add = (who: Musician, pitch: number, start: number, length: number) => {
-    const props = { view: 'arrangement', start, length }
-    return who.do.addClips({ track: trackOf(who), props, notes: notes(pitch, length) })
-  }
-  for (const start of [0, 8, 16]) await add(ann, 40 + start, start, 8)
-  await settle()
-  await ann.do.deleteTime({ at: 12, length: 4 })
-  await clock.runAsync(20)
-  await add(ben, 100, 14, 4)
-  await settle()
-  assertSameSets(ann, ben)
-  const pitches = (from: number, to: number) => notes(from, to - from).map(({ pitch }) => pitch)
-  const expected = [
-    ...pitches(40, 52),
-    ...pitches(56, 58),
-    ...pitches(62, 64),
-    ...pitches(100, 104),
-  ]
-  assert.deepEqual(heard(ann), expected)
-  const { tree } = ann.live.set
-  const take = tree.children(trackOf(ann), 'clip').find(({ props }) => props.take)
-  assert.equal(tree.children(take?.id ?? '', 'note').length, 8)
-})
 
 test('the end that somebody cuts off a clip stays away though others insert time at that very beat', async (t) => {
   const { ann, ben, clock, settle } = await band(t, {

@@ -96,8 +96,8 @@ export class CutEdits {
   }
 
   /** What others have just cut off any clip. */
-  pieces(): string[] {
-    return [...this.unseen].map(({ piece }) => piece.id)
+  cuts(): CopiedClip[] {
+    return [...this.unseen]
   }
 
   /** Whether others have just cut the clip in two, or off another one. */

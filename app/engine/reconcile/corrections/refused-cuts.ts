@@ -12,7 +12,7 @@ import {
   spansOverlap,
   zeroOf,
 } from '@vantoro/core'
-import type { Clock, DocChange, DocNode, DocOp, SyncChange } from '@vantoro/core'
+import type { Clock, DocChange, DocNode, DocOp, SetOp, SyncChange } from '@vantoro/core'
 import { SAME_BEAT } from '../../context/index.ts'
 import type { SyncContext } from '../../context/index.ts'
 import { liveOf } from '../lookups.ts'
@@ -22,38 +22,33 @@ import type { CutEdits } from './cut-edits.ts'
 const LOOK_MS = 50
 const ANSWERED_MS = 1000
 
-const setsLength = (op: DocOp): boolean => op.op === 'set' && 'length' in op.props
+const setsLength = (op: DocOp): op is SetOp => op.op === 'set' && 'length' in op.props
 
-/** From where to where in what a clip plays. */
-type Part = readonly [from: number, to: number]
-
-const ALL: Part = [-Infinity, Infinity]
-
-/** What the new clip has covered. If a piece is left behind that, it was as long as the new one. */
-function coveredBy(op: DocOp, { props }: DocNode, length: number): Part {
-  if (op.op !== 'set') return ALL
+/** Where the new clip began in what the other one plays, or null if it covered all of that. */
+function coveredFrom(op: DocOp, { props }: DocNode, length: number): number | null {
+  if (op.op !== 'set') return null
   const marker = Number(op.props.startMarker ?? props.startMarker)
-  if ('start' in op.props) return [-Infinity, marker]
-  const from = marker + Number(op.props.length)
-  return [from, from + length]
+  return 'start' in op.props ? marker - length : marker + Number(op.props.length)
 }
 
 /** Whether the new clip lies on nothing else of it. */
-function isKnown(clip: DocNode, [from, to]: Part, over: DocNode): boolean {
+function isKnown(clip: DocNode, from: number | null, over: DocNode): boolean {
+  if (from === null) return true
   const [[start, end], [first, last]] = [clipSpan(clip), clipSpan(over)]
   const zero = zeroOf(clip)
   return (
-    Math.max(start, first) - zero > from - SAME_BEAT && Math.min(end, last) - zero < to + SAME_BEAT
+    Math.max(start, first) - zero > from - SAME_BEAT &&
+    Math.min(end, last) - zero < from + last - first + SAME_BEAT
   )
 }
 
 export class RefusedCuts {
   private readonly ctx: Pick<SyncContext, 'client' | 'ids' | 'shadow'>
   private readonly clock: Clock
-  private readonly edits: Pick<CutEdits, 'isCut' | 'pieces' | 'piecesOf' | 'submitFor'>
+  private readonly edits: Pick<CutEdits, 'isCut' | 'cuts' | 'piecesOf' | 'submitFor'>
   private readonly time: Pick<CrossedTime, 'isFollowing'>
-  /** By new clip or take: those that it was to cut, with what it had covered of each. */
-  private readonly under = new Map<string, Map<string, Part>>()
+  /** By new clip or take: those that it was to cut, with where it began in each. */
+  private readonly under = new Map<string, Map<string, number | null>>()
   /** By new clip: what Live has cut off behind it, which the session may have taken. Undo knows that piece. */
   private readonly behind = new Map<string, string>()
 
@@ -79,21 +74,22 @@ export class RefusedCuts {
     // New clips, and takes that have ended.
     const taken = cut.length > 0 ? new Set(ops).difference(new Set(refused)) : []
     for (const op of taken) {
-      const over = op.op === 'create' || setsLength(op) ? doc.get(op.id) : undefined
+      if (op.op !== 'create' && !setsLength(op)) continue
+      const over = doc.get(op.id)
       if (!isArrangementClip(over)) continue
       const { id, parent } = over
       const onTrack = cut.filter((one) => doc.get(one.id)?.parent === parent)
       if (onTrack.length === 0) continue
-      const [start, end] = clipSpan(over)
+      const [, end] = clipSpan(over)
       const behind = ops.find(
         (op) => op.op === 'create' && op.parent === parent && op.props.start === end,
       )
       if (behind) this.behind.set(id, behind.id)
-      const under = this.under.get(id) ?? new Map<string, Part>()
+      const under = this.under.get(id) ?? new Map<string, number | null>()
       this.under.set(id, under)
       for (const one of onTrack) {
-        const covered = coveredBy(one, doc.get(one.id)!, behind ? end - start : Infinity)
-        for (const part of [one.id, ...this.edits.piecesOf(one.id)]) under.set(part, covered)
+        const from = coveredFrom(one, doc.get(one.id)!, Number(op.props.length))
+        for (const part of [one.id, ...this.edits.piecesOf(one.id)]) under.set(part, from)
       }
       this.cutSoon(id)
       for (const one of refused) if (one.op === 'create' || onTrack.includes(one)) later.add(one)
@@ -112,13 +108,19 @@ export class RefusedCuts {
 
   /** Live cut what it showed: pieces that it is yet to get lie under the new clip uncut. */
   private noteDrawn(changes: readonly DocChange[]): void {
-    const pieces = this.edits.pieces()
-    if (pieces.length === 0) return
-    for (const change of changes)
-      if (change.kind === 'create' && isArrangementClip(change.node)) {
-        this.under.set(change.node.id, new Map(pieces.map((piece) => [piece, ALL])))
-        this.cutSoon(change.node.id)
-      }
+    const cuts = this.edits.cuts()
+    if (cuts.length === 0) return
+    for (const change of changes) {
+      const live = change.kind === 'create' && liveOf(this.ctx, change.node.id)
+      if (!live || !isArrangementClip(change.node)) continue
+      const { id } = change.node
+      const under = cuts.map(({ clip, piece }): [string, number] => {
+        const shown = liveOf(this.ctx, piece.id) ?? liveOf(this.ctx, clip.id) ?? clip
+        return [piece.id, Number(live.props.start) - zeroOf(shown)]
+      })
+      this.under.set(id, new Map(under))
+      this.cutSoon(id)
+    }
   }
 
   private cutSoon(id: string, ms = LOOK_MS): void {
@@ -134,7 +136,7 @@ export class RefusedCuts {
     // Or the session may still refuse it, and what it has covered would be gone all the same.
     const isSent = client.doc.has(id) && !client.confirmedDoc.has(id)
     if (isOnline && (isSent || this.time.isFollowing(id))) return this.cutSoon(id)
-    const ops = [...(this.under.get(id) ?? [])].flatMap(([other, covered]): DocOp[] => {
+    const ops = [...(this.under.get(id) ?? [])].flatMap(([other, from]): DocOp[] => {
       const [clip, over] = [client.doc.get(other), client.doc.get(id)]
       if (!isArrangementClip(clip) || !isArrangementClip(over)) return []
       const isUnder =
@@ -144,7 +146,7 @@ export class RefusedCuts {
       const piece = this.behind.get(id) ?? deriveId(other, 'behind', id)
       if (!isUnder) return []
       // Its place is taken then, and what the new one leaves free of it goes on playing.
-      if (!isKnown(clip, covered, over))
+      if (!isKnown(clip, from, over))
         return partsBeside(clip, [over]).flatMap((part) => {
           const copy = deriveId(other, 'beside', `${id} ${Number(part.start)}`)
           return client.doc.has(copy) ? [] : copyOps(client.doc, clip, copy, part)

@@ -14,7 +14,7 @@ export interface Cut {
 }
 
 /** Where in the song the clip's own time begins. */
-export const zeroOf = ({ props }: DocNode): number =>
+export const zeroOf = ({ props }: Pick<DocNode, 'props'>): number =>
   Number(props.start) - Number(props.startMarker ?? 0)
 
 const toOf = ({ props }: DocNode): number => Number(props.startMarker) + Number(props.length)
