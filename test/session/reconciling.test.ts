@@ -1036,6 +1036,33 @@ test('whoever changes a clip is told if somebody replaces it whose Live has yet 
   }
 })
 
+test('whoever changes a clip just before they go away is told if somebody replaced it who had yet to see that', async (t) => {
+  const absences: [isKilled: boolean, shownMs: number, told: string[]][] = [
+    [false, 200, ['change_undone']],
+    [true, 200, ['change_undone']],
+    [false, 3000, []],
+  ]
+  for (const [isKilled, shownMs, told] of absences) {
+    const { ann, ben, clock, settle } = await band(t, { people: { ann: ONE_TRACK, ben: {} } })
+    const props = { view: 'arrangement', start: 0, length: 8 }
+    const id = await ann.do.addClips({ track: firstTrack(ann), props, notes: [{ pitch: 60 }] })
+    await settle()
+    await keepLiveBusy(ann, ben)
+    await ann.do.set({ id, props: { muted: true } })
+    await clock.runAsync('300 ms')
+    if (isKilled) await clock.finish(ann.kill())
+    else ann.computer.network.cut()
+    await clock.runAsync(`${shownMs} ms`)
+    await ben.do.consolidate({ track: firstTrack(ben), at: 0, length: 8 })
+    await clock.runAsync('20 s')
+    if (isKilled) await clock.finish(ann.join())
+    else ann.computer.network.restore()
+    await settle()
+    assertSameSets(ann, ben)
+    assert.deepEqual(codes(ann), told)
+  }
+})
+
 test('what others do to a clip is in the new one that a busy Live has just made of it, cut off or joined with more', async (t) => {
   type Gesture = (ben: Musician, clip: string) => Promise<unknown>
   const gestures: [Gesture, expected: unknown[]][] = [

@@ -16,10 +16,12 @@ import {
 import type {
   Clock,
   CreateOp,
+  Doc,
   DocChange,
   DocNode,
   DocOp,
   DroppedOp,
+  MissedBatch,
   SetOp,
   SyncChange,
 } from '@vantoro/core'
@@ -39,6 +41,8 @@ const PARENT_LOOK_MS = 1500
 const PARENT_GONE_MS = 60_000
 /** So long after a change a busy Live may still tell that its person replaced the clip as it was before. */
 const UNSEEN_MS = 2500
+/** A connection may be down for so long before anybody notices. */
+const UNNOTICED_MS = 60_000
 
 type Context = Pick<
   SyncContext,
@@ -69,8 +73,7 @@ const livesOwnName: RefusalTest = (node, { props }, keys) =>
 
 const IN_CLIPS: ReadonlySet<string> = new Set(['note', 'envelope'])
 
-const hasSettings = ({ type, props }: DocNode, op: SetOp): boolean =>
-  type === 'clip' &&
+const hasValues = ({ props }: DocNode, op: SetOp): boolean =>
   Object.entries(op.props).every(([key, value]) => sameValue(value, props[key] ?? null, key))
 
 const isLonger = (change: DocChange): boolean =>
@@ -104,8 +107,8 @@ export class DroppedOps {
   private readonly cuts: Pick<RefusedCuts, 'noteRefused'>
   /** The oldest first. */
   private readonly deletedAt = new Map<string, number>()
-  /** What the person has just done to clips and in them, and to other things of the same settings. */
-  private readonly latest = new Set<DocOp[]>()
+  /** What the person has just done to clips and in them, and to other things of the same settings, in the relay's time. */
+  private latest: { ops: readonly DocOp[]; at: number }[] = []
 
   constructor(
     ctx: Context,
@@ -128,8 +131,13 @@ export class DroppedOps {
   }
 
   noteDeletes(event: SyncChange): void {
-    if (event.origin === 'remote') this.tellLostEdits(event.committed)
-    else if (event.origin === 'local' && event.kind === 'edit') this.noteLatest(event.changes)
+    const { client } = this.ctx
+    if (event.origin === 'remote') this.tellLostEdits(event, client.unconfirmedEdits())
+    else if (event.origin === 'resync') for (const one of event.missed ?? []) this.noteMissed(one)
+    else if (event.kind === 'edit' && client.status === 'synced') {
+      const now = this.clock.now()
+      this.noteLatest(event.changes, client.doc, client.toRelayTime(now) ?? now)
+    }
     const now = this.clock.monotonic()
     for (const [id, at] of this.deletedAt) {
       if (now - at < PARENT_GONE_MS) break
@@ -142,8 +150,14 @@ export class DroppedOps {
     }
   }
 
-  private noteLatest(changes: readonly DocChange[]): void {
-    const { doc } = this.ctx.client
+  /** In the session's order. `own`: the session after a batch that this person made. */
+  noteMissed(missed: MissedBatch, own?: Doc): void {
+    if (own) this.noteLatest(missed.committed, own, missed.batch.at)
+    // What the session has yet to take is merged.
+    else this.tellLostEdits(missed, [])
+  }
+
+  private noteLatest(changes: readonly DocChange[], doc: Doc, at: number): void {
     const ops = editsOf(
       changes.filter((change) => {
         const { type = '' } = ('node' in change ? change.node : doc.get(change.id)) ?? {}
@@ -152,21 +166,31 @@ export class DroppedOps {
       doc,
     )
     if (ops.length === 0) return
-    this.latest.add(ops)
-    this.clock.after(UNSEEN_MS, () => this.latest.delete(ops))
+    this.forgetLatest(at - UNNOTICED_MS)
+    this.latest.push({ ops, at })
+  }
+
+  private forgetLatest(until: number): void {
+    this.latest = this.latest.filter(({ at }) => at > until)
   }
 
   /** What the person has just changed of a deleted clip, or in it, comes too late. */
-  private tellLostEdits(committed: readonly DocChange[]): void {
+  private tellLostEdits({ committed, batch }: MissedBatch, edits: readonly DocOp[]): void {
+    const { client } = this.ctx
+    this.forgetLatest(batch.at - UNSEEN_MS)
     const gone = new Map(
       committed.flatMap((change) =>
-        change.kind === 'delete' ? [[change.node.id, change.node]] : [],
+        change.kind === 'delete' && !client.doc.has(change.node.id)
+          ? [[change.node.id, change.node]]
+          : [],
       ),
     )
     if (gone.size === 0) return
-    const { client } = this.ctx
-    const edits = client.unconfirmedEdits()
-    const latest = [...this.latest].flat()
+    const hadIt = (op: DocOp): boolean => {
+      const node = gone.get(op.id)
+      return node !== undefined && (op.op !== 'set' || hasValues(node, op))
+    }
+    const latest = this.latest.flatMap(({ ops }) => ops.filter(hadIt))
     // Whoever made them may have changed them at once.
     const made = committed.flatMap((change) =>
       change.kind === 'create' ? (client.confirmedDoc.get(change.node.id) ?? change.node) : [],
@@ -205,7 +229,7 @@ export class DroppedOps {
       op.op === 'set' &&
       Object.keys(op.props).some(isClipSetting) &&
       !inTakeLane(doc, op) &&
-      !made.some((node) => hasSettings(node, op)) &&
+      !made.some((node) => node.type === 'clip' && hasValues(node, op)) &&
       !copiedClips(committed, confirmedDoc).some(({ clip }) => clip.id === op.id)
     )
   }

@@ -1,6 +1,15 @@
 // Makes this Live follow the session's document. Changes mark nodes dirty; a run has them planned, sends
 // the commands, and acts on what Live made of them. What can't go in yet waits until it is woken.
-import type { DocChange, DocNode, DocOp, DroppedOp, Props, SyncChange } from '@vantoro/core'
+import type {
+  Doc,
+  DocChange,
+  DocNode,
+  DocOp,
+  DroppedOp,
+  MissedBatch,
+  Props,
+  SyncChange,
+} from '@vantoro/core'
 import { playsOther } from '../context/index.ts'
 import type {
   BlobManager,
@@ -99,6 +108,11 @@ export class Reconciler {
   /** Others may have moved time while the person was away. */
   noteReturn(): void {
     this.parts.crossedTime.noteBehind()
+  }
+
+  /** What the session took since the resume point, in order. `own`: the session after a batch that this person made. */
+  noteMissed(missed: MissedBatch, own?: Doc): void {
+    this.parts.dropped.noteMissed(missed, own)
   }
 
   /** What the app's undo or redo has changed. */

@@ -358,6 +358,7 @@ export { SyncClient } from './client/index.ts'
 export type {
   ClientSocket,
   KeptWork,
+  MissedBatch,
   OpKind,
   StatusInfo,
   SyncChange,

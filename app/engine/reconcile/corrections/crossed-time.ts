@@ -180,9 +180,9 @@ export class CrossedTime {
       const time =
         changedTime(event.changes, client.doc, since) ??
         (hasMoved ? changedTimes(event.changes, client.doc) : null)
-      const unseen = event.isMissed ? time : allGoneBack(event.changes, client.doc, time)
+      const unseen = event.missed ? time : allGoneBack(event.changes, client.doc, time)
       if (unseen) this.places.noteUnseen(unseen)
-      if (time && !event.isMissed && !client.isMerging) this.crossOwn(time, this.drawnSince())
+      if (time && !event.missed && !client.isMerging) this.crossOwn(time, this.drawnSince())
       return
     }
     const { committed, batch } = event

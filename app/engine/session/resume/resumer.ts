@@ -300,6 +300,21 @@ export class Resumer {
     return this.missedSince(point).flatMap((batch) => (this.isOwn(batch) ? batch.ops : []))
   }
 
+  /** What the person did just before the app ended, others may have deleted unseen. */
+  private tellLostEdits(point: ResumePoint, confirmed: Doc): void {
+    const missed = this.missedSince(point)
+    const last = missed.findLast((batch) => this.isOwn(batch))
+    if (!last) return
+    const session = confirmed.clone()
+    for (const batch of missed) {
+      if (batch.at > last.at + LAST_MOMENTS_MS) break
+      const results = batch.ops.map((op) => session.apply(op))
+      const committed = results.flatMap((one) => (one.status === 'applied' ? one.changes : []))
+      const own = this.isOwn(batch) ? session : undefined
+      this.options.workers.reconciler.noteMissed({ committed, batch }, own)
+    }
+  }
+
   /** Nothing later is in a saved Set than its point has. */
   private missedSince(point: ResumePoint): BatchRecord[] {
     if (isOfSave(point)) return []
@@ -513,6 +528,7 @@ export class Resumer {
     })
     reconciler.markAll()
     reconciler.noteReturn()
+    this.tellLostEdits(point, docs.point)
     const { sameLive, via, named, rewrite, look } = plan
     log.info('resumed the session', {
       from: FROM[sameLive ? 'latest' : via],

@@ -96,7 +96,7 @@ export class StepFollower {
       this.noteSame(event.committed)
       this.followArranging(event.committed)
     }
-    if (event.origin === 'resync' && event.isMissed) this.followArranging(event.changes)
+    if (event.origin === 'resync' && event.missed) this.followArranging(event.changes)
     // Also what the app itself moves after time that others moved at once.
     if (event.origin === 'remote') this.noteDrawn(this.withoutOwn(event.changes))
     else if (event.origin === 'local' && event.kind === 'decision') {

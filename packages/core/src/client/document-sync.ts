@@ -27,7 +27,7 @@ import type { Batch } from './outbox.ts'
 import { restoreOrder } from './reordered-batches.ts'
 import { PendingWrites } from './pending-writes.ts'
 import { Replica } from './replica.ts'
-import type { KeptWork, OpKind, SyncEvents, UnsharedWork } from './types.ts'
+import type { KeptWork, MissedBatch, OpKind, SyncEvents, UnsharedWork } from './types.ts'
 
 const MOST_DECISION_SENDS = 5
 
@@ -65,7 +65,7 @@ export class DocumentSync {
   private readonly idleWaiters: IdleWaiters
   private unreported: Drops[] = []
   /** Others' batches of the latest catch-up. */
-  private missedForeign: BatchRecord[] = []
+  private missedForeign: MissedBatch[] = []
   /** While a preview is released into a send, what the send changes gathers here. */
   private readonly collectors: DocChange[][] = []
 
@@ -207,7 +207,7 @@ export class DocumentSync {
       noteTaken(own, record.ops, taken)
       return true
     }
-    this.missedForeign.push(record)
+    this.missedForeign.push({ committed: this.replica.committed, batch: record })
     if (!taken) this.merge.noteForeignBatch(record)
     return true
   }
@@ -244,12 +244,13 @@ export class DocumentSync {
 
   /** Shows what was missed, except for deletes of what this person has unshared work in. */
   showMissed(): void {
-    const kept = this.keepWork(this.missedForeign, this.merge.heldConflicts())
+    const missed = this.missedForeign
     this.missedForeign = []
+    const batches = missed.map(({ batch }) => batch)
+    const kept = this.keepWork(batches, this.merge.heldConflicts())
     const changes = this.replica.changesSince(this.rebuildQuietly())
     for (const one of kept) this.options.emit('kept', one)
-    if (changes.length > 0)
-      this.options.emit('change', { origin: 'resync', changes, isMissed: true })
+    if (changes.length > 0) this.options.emit('change', { origin: 'resync', changes, missed })
   }
 
   /** Reports what was dropped while there was no connection. */

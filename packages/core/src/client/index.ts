@@ -3,6 +3,7 @@ export { SyncClient } from './sync-client.ts'
 export type {
   ClientSocket,
   KeptWork,
+  MissedBatch,
   OpKind,
   StatusInfo,
   SyncChange,

@@ -72,8 +72,13 @@ export type SyncChange =
   | { origin: 'local'; changes: DocChange[]; kind: OpKind; isShown?: true }
   /** `committed`: also what this person's own unconfirmed work hides, and that may be all. */
   | { origin: 'remote'; changes: DocChange[]; committed: DocChange[]; batch: BatchMessage }
-  /** `isMissed`: others made them while there was no connection. */
-  | { origin: 'resync'; changes: DocChange[]; isMissed?: true }
+  /** `missed`: others made them while there was no connection, in these batches as far as the relay still has them. */
+  | { origin: 'resync'; changes: DocChange[]; missed?: readonly MissedBatch[] }
+
+export interface MissedBatch {
+  committed: DocChange[]
+  batch: BatchRecord
+}
 
 /** Local work that a collaborator's delete took, and that is shown here all the same. */
 export interface KeptWork {
