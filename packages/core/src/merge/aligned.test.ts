@@ -245,3 +245,28 @@ test('the end of a clip stays that others join with the next one and move away, 
   )
   deepEqual(ends.length, 1)
 })
+
+test('what somebody has cut at home is made anew in the take lane into which others have put it', () => {
+  const cut: Clip[] = [
+    [60, 16, 4],
+    [60, 20, 4, 4],
+  ]
+  const work = { base: song([VERSE], 'base'), mine: song(cut, 'mine') }
+  const session = song([], 'them')
+  const props = { kind: 'midi', view: 'arrangement', start: 16, startMarker: 0, length: 8 }
+  const note = { pitch: 60, start: 1, duration: 1 }
+  for (const op of [
+    { op: 'create', id: 'lane', type: 'take', parent: KEYS, order: 'a0', props: {} },
+    { op: 'create', id: 'taken', type: 'clip', parent: KEYS, props: { ...props, take: 'lane' } },
+    { op: 'create', id: 'note', type: 'note', parent: 'taken', props: note },
+  ] as const)
+    session.apply(op)
+  const clips = arrangedClips(aligned(work, session).session)
+  deepEqual(
+    clips.map(({ id, props }) => [props.take, work.mine.has(id)]),
+    [
+      ['lane', false],
+      ['lane', false],
+    ],
+  )
+})

@@ -2,6 +2,7 @@
 // so the clip is cut on both sides wherever one of them has cut it, and every part is merged like any other clip.
 import { deriveId, envelopeId, textOf, valuesEqual } from '../base/index.ts'
 import type { CreateOp, Doc, DocNode, DocOp, Props } from '../document/index.ts'
+import { laneOf } from '../words/index.ts'
 import { near } from './arranged-clips.ts'
 import type { Moves } from './both-times.ts'
 import { partOf } from './clip-part.ts'
@@ -106,7 +107,10 @@ class Cutter {
   /** What both sides still play. */
   private shared(clip: DocNode, { ours, theirs, beats }: Part, isKept: boolean): void {
     const { base, mine, former, session, inSession } = this
-    const id = isKept ? theirs.clip.id : this.freeId(ours.clip.id, theirs.clip.id)
+    // No clip can change its lane, also not in Live.
+    const lane = laneOf(theirs.clip)
+    const here = laneOf(ours.clip) === lane ? ours.clip.id : deriveId(ours.clip.id, lane)
+    const id = isKept ? theirs.clip.id : this.freeId(here, theirs.clip.id)
     const edges = edgesAt(theirs, beats.theirs)
     const now = { ...theirs.clip, props: { ...theirs.clip.props, ...edges } }
     if (!isKept) inSession.push(copyOf(now, id, now.parent!))
