@@ -361,6 +361,27 @@ test('the end that one side cuts off a clip goes where the other trims it away, 
     }
 })
 
+test('a clip that is trimmed at home stays, though it lies over one that is yet to go into a take lane', async (t) => {
+  const { ann, ben, clock, settle } = await song(t)
+  const track = await ann.do.addTracks({ name: 'Parts' })
+  const add = (start: number, name: string) => {
+    const props = { view: 'arrangement', start, length: 8, name }
+    return ann.do.addClips({ track, props, notes: [{ pitch: 60 }] })
+  }
+  await add(100, 'Verse')
+  await settle()
+  void change(ben, 'Verse', { start: 116 })
+  await clock.runAsync('30 ms')
+  void add(116, 'Chorus')
+  await clock.runAsync('500 ms')
+  await clock.finish(ben.leave())
+  await ben.do.crop({ clip: named(ben, 'Verse'), at: 116, length: 4 })
+  await clock.finish(ben.join())
+  await settle()
+  assertSameSets(ann, ben)
+  deepEqual([valueOf(ann, 'Verse', 'length'), valueOf(ann, 'Chorus', 'length')], [4, 8])
+})
+
 test('copies that both sides make of one part of a clip, one of them away, both stay', async (t) => {
   const { ann, ben, away, settle } = await song(t)
   const track = await ann.do.addTracks({ name: 'Parts' })

@@ -87,6 +87,11 @@ export function givingWay({ base, session, merged, conflicts, inDeletedTime, mak
       !valuesEqual([...clipSpan(before)], [...clipSpan(clip)])
     )
   }
+  /** The session sees to those by itself: the earlier one will lie in a take lane. */
+  const wereOver = (...pair: DocNode[]): boolean => {
+    const [one, other] = pair.map(({ id }) => session.get(id))
+    return one !== undefined && one.parent === other?.parent && isOver(one, other)
+  }
   const isInDeletedTime = ({ id }: DocNode): boolean => inDeletedTime.includes(id)
   const isOld = (clip: DocNode): boolean =>
     isInDeletedTime(clip) || (isPlaced(clip, base) && wasHeard(base, merged, clip))
@@ -98,7 +103,7 @@ export function givingWay({ base, session, merged, conflicts, inDeletedTime, mak
       done.add(clip.id)
       const others = onTrack.get(clip.parent)!
       return others
-        .filter((other) => !done.has(other.id) && isOver(other, clip))
+        .filter((other) => !done.has(other.id) && isOver(other, clip) && !wereOver(other, clip))
         .flatMap((other) => {
           const old = [clip, other].filter(isOld)
           // Of two such it is the one that was there.
