@@ -406,3 +406,33 @@ test('time that others insert right after the app closes also moves the loops of
     [0, 16, 24, 32, 40],
   )
 })
+
+test('what others write in a loop is in it though an equal one of another colour was deleted with its time at home', async (t) => {
+  const { ann, ben, clock, settle, away } = await song(t)
+  const track = await ann.do.addTracks({ name: 'Loops' })
+  const clips: string[] = []
+  for (const color of [1, 2, 3, 4]) {
+    const props = { view: 'arrangement', start: 8 * clips.length, length: 8, color }
+    clips.push(await ann.do.addClips({ track, props, notes: [{ pitch: 60 }] }))
+  }
+  await settle()
+  await ben.do.save({})
+  await settle(5)
+  await away(async () => {
+    await clock.finish(ben.restartLive())
+    await ben.do.deleteTime({ at: 8, length: 8 })
+    await ann.do.notes({ clip: clips[2]!, add: [{ props: { pitch: 72, start: 3, duration: 1 } }] })
+    await ben.do.save({})
+    await clock.finish(ben.restartLive())
+  })
+  assertSameSets(ann, ben)
+  const { tree } = ann.live.set
+  const there = tree
+    .children(track, 'clip')
+    .map(({ id, props }) => [props.start, props.color, tree.children(id, 'note').length])
+  deepEqual(there, [
+    [0, 1, 1],
+    [8, 3, 2],
+    [16, 4, 1],
+  ])
+})

@@ -303,7 +303,7 @@ function placed<Clip extends { props: Props }>(
   scene: number | undefined,
   notes: readonly { props: Props }[],
 ): PlacedClip<Clip> {
-  const { view, kind, name, length } = clip.props
+  const { view, kind, name, length, color, muted, gain, pitchCoarse } = clip.props
   const inArrangement = view !== 'session'
   const start = inArrangement ? Number(clip.props.start) : (scene ?? Infinity)
   const zero = start - Number(clip.props.startMarker ?? 0)
@@ -316,6 +316,7 @@ function placed<Clip extends { props: Props }>(
     start,
     end: inArrangement ? start + Number(length) : start,
     zero,
+    look: JSON.stringify([color ?? null, muted, Math.round(Number(gain) / PRECISION), pitchCoarse]),
     name,
     notes: held.notes,
     content: JSON.stringify([name, held.content]),

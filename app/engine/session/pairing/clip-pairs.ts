@@ -17,6 +17,8 @@ export interface PlacedClip<Clip = { props: Props }> {
   end: number
   /** Where its own time begins. */
   zero: number
+  /** What else tells it from its equals, such as its colour. */
+  look: string
   name: Json | undefined
   /** The name of its sound file, if that is known. */
   sample?: string | undefined

@@ -3,7 +3,12 @@ import { test } from 'node:test'
 import { pairRow } from './equal-rows.ts'
 import type { InRow } from './equal-rows.ts'
 
-const ROW: InRow[] = [0, 4, 8, 12, 16].map((start) => ({ start, end: start + 4, zero: start }))
+const ROW = [0, 4, 8, 12, 16].map((start): InRow => ({
+  start,
+  end: start + 4,
+  zero: start,
+  look: '',
+}))
 
 /** Each clip that is there now, as the loop that begins at `was`, of which the first beats may be missing. */
 const CASES: [
@@ -101,6 +106,7 @@ for (const [what, now] of CASES)
       start,
       end: start + length,
       zero: start - without,
+      look: '',
     }))
     const pairs = pairRow(
       ROW,

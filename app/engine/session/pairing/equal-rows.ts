@@ -1,4 +1,4 @@
-// Equal loops that lie behind each other differ only in their places. Which is which is told by the fewest things
+// Equal loops that lie behind each other differ in little but their places. Which is which is told by the fewest things
 // that somebody can have done to all of them: moved what lies behind a beat, trimmed, deleted or copied some.
 import { SAME_BEAT } from '../../context/index.ts'
 
@@ -8,6 +8,8 @@ export interface InRow {
   end: number
   /** Where its own time begins. */
   zero: number
+  /** What else tells it from its equals, such as its colour. */
+  look: string
 }
 
 /** How unlikely each is; only their proportions count. */
@@ -16,6 +18,8 @@ const DELETED_OR_COPIED = 0.5
 const TRIMMED = 0.49
 const EDITED = 0.4
 const UNLIKE_OTHERS = 0.9
+/** Somebody may give a clip any colour, but seldom that of another one. */
+const LOOKS_LIKE_ANOTHER = 0.98
 const NOT_LIKELIEST = 0.01
 
 export const isNear = (a: number, b: number): boolean => Math.abs(a - b) < SAME_BEAT
@@ -47,6 +51,7 @@ export function pairRow<Before extends InRow, Now extends InRow>(
   const isStill = (clip: Before, now: Now | undefined): boolean =>
     now !== undefined &&
     (['start', 'end', 'zero'] as const).every((key) => isNear(clip[key], now[key])) &&
+    clip.look === now.look &&
     isNear(movesOf(clip)[0] ?? 0, 0) &&
     !isEdited(now)
   // Mostly all of them: the rest takes time that grows with its square.
@@ -66,7 +71,8 @@ function fewestChanges<Before extends InRow, Now extends InRow>(
   isEdited: (now: Now) => boolean,
 ): [Before, Now][] {
   const edits = found.map((now) => (isEdited(now) ? EDITED : 0))
-  const search = new ChangeSearch<Before>(found, edits, found.length > row.length)
+  const looks = new Set(row.map(({ look }) => look))
+  const search = new ChangeSearch<Before>(found, edits, looks, found.length > row.length)
   for (const clip of row) search.add(clip, movesOf(clip))
   return search.cheapest().map(({ clip, at }) => [clip!, found[at]!])
 }
@@ -75,16 +81,23 @@ function fewestChanges<Before extends InRow, Now extends InRow>(
 class ChangeSearch<Before extends InRow> {
   private readonly found: readonly InRow[]
   private readonly edits: readonly number[]
+  private readonly looks: ReadonlySet<string>
   private readonly hasCopies: boolean
   /** Those that end before each of `found`. */
   private readonly before: Step<Before>[]
   /** Those that end with a clip which has moved as far. */
   private readonly along: Map<number, Step<Before>>
 
-  constructor(found: readonly InRow[], edits: readonly number[], hasCopies: boolean) {
+  constructor(
+    found: readonly InRow[],
+    edits: readonly number[],
+    looks: ReadonlySet<string>,
+    hasCopies: boolean,
+  ) {
     const begin = { clip: undefined, at: -1, by: 0, cost: 0, withEnd: 0, last: undefined }
     this.found = found
     this.edits = edits
+    this.looks = looks
     this.hasCopies = hasCopies
     this.before = [begin, ...found.map(() => begin)]
     this.along = new Map([[0, begin]])
@@ -139,6 +152,7 @@ class ChangeSearch<Before extends InRow> {
       follow(first, first.cost + costOfTime + DELETED_OR_COPIED)
     cost += this.unlikeliness(by, moves)
     cost += this.edits[at]! - 2 * DELETED_OR_COPIED
+    if (now.look !== clip.look && this.looks.has(now.look)) cost += LOOKS_LIKE_ANOTHER
     const withEnd = cost + (isNear(to, clip.end) ? 0 : TRIMMED)
     return { clip, at, by, cost, withEnd, last }
   }
