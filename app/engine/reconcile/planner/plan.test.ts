@@ -159,6 +159,19 @@ test('the losers of a clash aren’t made, and no winner is put over one', () =>
   assert.deepEqual(synths.delete('mine').steps(), ['delete mine', 'create hers'])
 })
 
+test('moved time leaves back only what would cut the losers of a clash, or what waits for that', () => {
+  const sketch = twoTracks()
+  for (const [id, start] of Object.entries({ verse: 0, bridge: 4, under: 8, over: 13, outro: 20 }))
+    sketch.both('clip', id, 'bass', take(start)).set(id, { start: start + 4 })
+  sketch.set('over', { start: 14 })
+  const { commands, laneWaits } = sketch.plan({ clipOrder: (id) => (id === 'under' ? 1 : 2) })
+  assert.deepEqual(
+    commands.map(({ docId }) => docId),
+    ['over', 'outro'],
+  )
+  assert.deepEqual([...laneWaits].sort(), ['bridge', 'under', 'verse'])
+})
+
 test('a recording that has no file yet keeps no other clip out of Live', () => {
   const sketch = new Sketch().both('track', 'vox_', 'song', { kind: 'audio' })
   const audio = (start: number): Props => ({ ...take(start), kind: 'audio' })

@@ -3,6 +3,7 @@ import { SONG_ID, isFileRef, laneLosers, setOwn } from '@vantoro/core'
 import type { Doc, DocNode, FileRef, Props } from '@vantoro/core'
 import { instrumentLosers, locatorLosers, noteLimits, signature } from '../../context/index.ts'
 import type { IdMap, LiveNode, Shadow } from '../../live/index.ts'
+import { keptOutOfLane } from './lane-waits.ts'
 import type { PlanDeps } from './plan-deps.ts'
 import { emptyPlan } from './plan-result.ts'
 import type { PlanNotice, PlannedCommand } from './plan-result.ts'
@@ -53,6 +54,9 @@ export class Planning {
       this.lacksFile(id) ? -Infinity : this.deps.clipOrder?.(id),
     ),
   )
+
+  /** Of a track: the clips that wait because of those. */
+  readonly keptOutOfLane = memoized((track) => keptOutOfLane(this, track))
 
   /** Of a Live track: the scenes into whose slots it records now. */
   readonly recordedScenes = memoized((track) => {

@@ -1,12 +1,12 @@
 // The walk over the dirty nodes: each is found to be gone, new, changed, or waiting.
-import { SONG_ID, clipSpan, isArrangementClip, laneOf, spansOverlap } from '@vantoro/core'
+import { SONG_ID, isArrangementClip, laneOf } from '@vantoro/core'
 import type { DocNode } from '@vantoro/core'
 import type { LiveNode } from '../../live/index.ts'
-import { standsInLive } from '../lookups.ts'
 import { ClipContents, isLeftToModule } from './clip-contents.ts'
 import { newSample, planContentLoads } from './content-loads.ts'
 import { diffNode } from './diff-node.ts'
 import type { Findings } from './findings.ts'
+import { waitsForLane } from './lane-waits.ts'
 import { CLIP_ENVELOPES_NOT_APPLIED } from './messages.ts'
 import { planned } from './plan-result.ts'
 import type { Planning } from './planning.ts'
@@ -143,38 +143,6 @@ function visitNote(p: Planning, found: Findings, dn: DocNode, ln: LiveNode): voi
   // Nearly every note is as it should be when a whole Set is planned.
   const isSame = Object.keys(dn.props).every((key) => dn.props[key] === ln.props[key])
   if (!isSame || cuts.has(dn.id)) diffNode(p, found, dn, ln, {})
-}
-
-/** Live plays one clip at a time in a lane, and a clip put over another would cut it. */
-function waitsForLane(p: Planning, clip: DocNode): boolean {
-  if (isAheadOfTake(p, clip)) {
-    p.result.laneWaits.add(clip.id)
-    return true
-  }
-  const losers = p.laneLosers(clip.parent!)
-  if (losers.has(clip.id)) {
-    if (standsInLive(p, clip)) return false
-    p.result.laneWaits.add(clip.id)
-    return true
-  }
-  for (const id of losers) {
-    const loser = p.doc.get(id)!
-    if (!p.inLive(id) || laneOf(loser) !== laneOf(clip)) continue
-    // Where it still lies in Live, another clip would cut it.
-    const isElsewhere = !standsInLive(p, loser) && !standsInLive(p, clip)
-    if (!isElsewhere && !spansOverlap(clipSpan(loser), clipSpan(clip))) continue
-    p.result.laneWaits.add(clip.id)
-    p.defer(clip.id)
-    return true
-  }
-  return false
-}
-
-/** A running take records over whatever is put in front of it, however far that is. */
-function isAheadOfTake(p: Planning, clip: DocNode): boolean {
-  if (laneOf(clip) !== '' || standsInLive(p, clip)) return false
-  const [, end] = clipSpan(clip)
-  return p.runningTakes(p.ids.toLive(clip.parent!)).some((take) => end > clipSpan(take)[0])
 }
 
 /** Live changes no frozen track's kind. One that the session wants frozen is thawed at the last moment. */

@@ -1,0 +1,47 @@
+// Live plays one clip at a time in a lane, and a clip put over another would cut it. So where two clips of the session
+// overlap, the one that loses is yet to move into a take lane, and what would cut it in Live waits for that.
+import { clipSpan, isArrangementClip, laneOf, spansOverlap } from '@vantoro/core'
+import type { DocNode } from '@vantoro/core'
+import { standsInLive } from '../lookups.ts'
+import type { Planning } from './planning.ts'
+
+export function waitsForLane(p: Planning, clip: DocNode): boolean {
+  const track = clip.parent!
+  if (standsInLive(p, clip)) return false
+  const isKeptOut = p.keptOutOfLane(track).has(clip.id)
+  if (!isKeptOut && !p.laneLosers(track).has(clip.id) && !isAheadOfTake(p, clip)) return false
+  p.result.laneWaits.add(clip.id)
+  if (isKeptOut) p.defer(clip.id)
+  return true
+}
+
+/** A running take records over whatever is put in front of it, however far that is. */
+function isAheadOfTake(p: Planning, clip: DocNode): boolean {
+  if (laneOf(clip) !== '') return false
+  const [, end] = clipSpan(clip)
+  return p.runningTakes(p.ids.toLive(clip.parent!)).some((take) => end > clipSpan(take)[0])
+}
+
+/** Those that would cut a loser where it lies in Live, or one that is kept out itself. */
+export function keptOutOfLane(p: Planning, track: string): Set<string> {
+  const keptOut = new Set<string>()
+  const losers = p.laneLosers(track)
+  if (losers.size === 0) return keptOut
+  const moving = new Set(
+    p.doc
+      .children(track, 'clip')
+      .filter((clip) => isArrangementClip(clip) && !losers.has(clip.id) && !standsInLive(p, clip)),
+  )
+  const staying = [...losers].map((id) => p.doc.get(id)!)
+  for (const one of staying) {
+    const live = p.liveOf(one)
+    if (!live) continue
+    for (const clip of moving) {
+      if (laneOf(clip) !== laneOf(one) || !spansOverlap(clipSpan(clip), clipSpan(live))) continue
+      moving.delete(clip)
+      keptOut.add(clip.id)
+      staying.push(clip)
+    }
+  }
+  return keptOut
+}
