@@ -142,27 +142,36 @@ test('Undo of a deleted track also brings back what others did in it before they
   assert.deepEqual(tree.lane(trackOf(ann), target)?.points?.slice(-3), points)
 })
 
-test('a note is heard that somebody writes in a clip as another cuts it and writes in the new part', async (t) => {
-  const { ann, ben, clock, settle } = await band(t, {
-    people: { ann: { live: { tracks: 1 } }, ben: {} },
+for (const isCovered of [false, true])
+  test(`a note is heard that somebody writes in a clip as another ${isCovered ? 'draws one over its middle' : 'cuts it and writes in the new part'}`, async (t) => {
+    const { ann, ben, clock, settle } = await band(t, {
+      people: { ann: { live: { tracks: 1 } }, ben: {} },
+    })
+    const noteAt = (pitch: number, start: number) => ({ pitch, start, duration: 1 })
+    const props = { view: 'arrangement', start: 0, length: 8 }
+    const clip = await ann.do.addClips({ track: trackOf(ann), props, notes: [noteAt(60, 5)] })
+    await settle()
+    for (const { computer } of [ann, ben]) computer.network.latency = [80, 80]
+    await ann.do.notes({ clip, add: [{ props: noteAt(62, 6) }] })
+    await clock.runAsync('40 ms')
+    const track = trackOf(ben)
+    const clips = () => ben.live.set.tree.children(track, 'clip')
+    if (isCovered)
+      void ben.do.addClips({
+        track,
+        props: { ...props, start: 2, length: 2 },
+        notes: [noteAt(64, 0)],
+      })
+    else {
+      void ben.do.split({ clip: clips()[0]!.id, at: 4 })
+      await clock.runAsync('1 ms')
+      const part = clips().find((one) => one.props.start === 4)!
+      void ben.do.notes({ clip: part.id, add: [{ props: noteAt(64, 7) }] })
+    }
+    await settle()
+    assertSameSets(ann, ben)
+    assert.deepEqual(heard(ann), [60, 62, 64])
   })
-  const noteAt = (pitch: number, start: number) => ({ pitch, start, duration: 1 })
-  const props = { view: 'arrangement', start: 0, length: 8 }
-  const clip = await ann.do.addClips({ track: trackOf(ann), props, notes: [noteAt(60, 5)] })
-  await settle()
-  for (const { computer } of [ann, ben]) computer.network.latency = [80, 80]
-  await ann.do.notes({ clip, add: [{ props: noteAt(62, 6) }] })
-  await clock.runAsync('40 ms')
-  const { tree } = ben.live.set
-  const clips = () => tree.children(trackOf(ben), 'clip')
-  void ben.do.split({ clip: clips()[0]!.id, at: 4 })
-  await clock.runAsync('1 ms')
-  const part = clips().find((one) => one.props.start === 4)!
-  void ben.do.notes({ clip: part.id, add: [{ props: noteAt(64, 7) }] })
-  await settle()
-  assertSameSets(ann, ben)
-  assert.deepEqual(heard(ann), [60, 62, 64])
-})
 
 for (const isDeletedFirst of [false, true])
   test(`a clip is gone that one ${isDeletedFirst ? 'deletes before another cuts' : 'has cut before another deletes'} it, and Undo brings back all of it`, async (t) => {

@@ -1,6 +1,5 @@
 // Somebody cuts a clip in two, as also when they insert time inside it.
-import { nearlyEqual, valuesEqual } from '../base/index.ts'
-import type { Json } from '../base/index.ts'
+import { nearlyEqual } from '../base/index.ts'
 import type { Doc, DocChange, DocNode } from '../document/index.ts'
 import { isFileRef } from '../schema/index.ts'
 import { isArrangementClip } from '../words/index.ts'
@@ -45,13 +44,19 @@ export function cutClips(
   const madeInside = Map.groupBy(made, ({ node }) => node.parent)
   const goneFrom = Map.groupBy(gone, ({ parent }) => parent)
   /** What a clip plays, under whatever ids. */
-  const contentsOf = ({ id, props }: DocNode): Json => {
-    if (isFileRef(props.file)) return props.file.sha256
+  const contentsOf = ({ id, props }: DocNode): Set<string> => {
+    if (isFileRef(props.file)) return new Set([props.file.sha256])
     const inside = doc.has(id)
       ? doc.children(id)
       : (goneFrom.get(id) ?? madeInside.get(id)?.map(({ node }) => node) ?? [])
     const notes = inside.filter(({ type }) => type === 'note')
-    return notes.map((note) => JSON.stringify([note.props.pitch, note.props.start])).sort()
+    return new Set(notes.map((note) => JSON.stringify([note.props.pitch, note.props.start])))
+  }
+  /** In its place, the piece may lack what others have just written. */
+  const isCopied = (piece: DocNode, clip: DocNode): boolean => {
+    const [copied, all] = [contentsOf(piece), contentsOf(clip)]
+    const isInPlace = copied.size > 0 && nearlyEqual(zeroOf(piece), zeroOf(clip))
+    return copied.isSubsetOf(all) && (copied.size === all.size || isInPlace)
   }
   return pieces.flatMap((piece): Cut[] => {
     // Of equal loops it is the one that lay there.
@@ -60,7 +65,7 @@ export function cutClips(
       .filter(
         (one) =>
           Number(piece.props.startMarker) > Number(one.props.startMarker) &&
-          (isUnsharedRest(piece, one) || valuesEqual(contentsOf(one), contentsOf(piece))),
+          (isUnsharedRest(piece, one) || isCopied(piece, one)),
       )
       .sort((a, b) => shift(a) - shift(b))
     return clip ? [{ clip, piece, inside: madeInside.get(piece.id) ?? [] }] : []
