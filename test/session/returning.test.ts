@@ -382,6 +382,23 @@ test('a clip that is trimmed at home stays, though it lies over one that is yet 
   deepEqual([valueOf(ann, 'Verse', 'length'), valueOf(ann, 'Chorus', 'length')], [4, 8])
 })
 
+test('whoever changes a clip at home is told if somebody replaces it who has yet to see that', async (t) => {
+  const { ann, ben, clock, settle } = await song(t)
+  const track = await ann.do.addTracks({ name: 'Parts' })
+  const props = { view: 'arrangement', length: 8, name: 'Verse' }
+  await ann.do.addClips({ track, props, notes: [{ pitch: 60 }] })
+  await settle()
+  await clock.finish(ben.leave())
+  await change(ben, 'Verse', { muted: true })
+  ann.computer.network.latency = [500, 500]
+  await clock.finish(ben.join())
+  await clock.until(() => !ben.session.client.isMerging)
+  await ann.do.consolidate({ track, at: 0, length: 8 })
+  await settle()
+  assertSameSets(ann, ben)
+  deepEqual(codes(ben), ['change_undone'])
+})
+
 test('copies that both sides make of one part of a clip, one of them away, both stay', async (t) => {
   const { ann, ben, away, settle } = await song(t)
   const track = await ann.do.addTracks({ name: 'Parts' })

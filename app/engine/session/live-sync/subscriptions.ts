@@ -41,6 +41,7 @@ export function subscribeWorkers(ctx: SyncContext, workers: Workers, run: Run): 
     client.on('change', (change) => reconciler.onDocChange(change)),
     client.on('dropped', ({ dropped, ops }) => reconciler.onDropped(dropped, ops)),
     client.on('batch', (_, own) => own && reconciler.noteAnswer()),
+    client.on('mergeTaken', (taken) => reconciler.noteMissed(taken, client.confirmedDoc)),
     client.on('idle', () => reconciler.noteAnswer()),
     client.on('rejected', (rejected) => {
       if (!reconciler.noteRejected(rejected.ops)) ctx.problem(problemOf(rejected))

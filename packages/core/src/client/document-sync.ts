@@ -302,7 +302,11 @@ export class DocumentSync {
     if (before || message.dropped || !valuesEqual(batch.ops, message.ops)) this.rebuild()
     this.reportDrops(drops)
     this.options.emit('batch', message, true)
-    if (batch.merge) this.merge.answered(batch, message.ops, message.dropped ?? [])
+    if (batch.merge) {
+      const { committed } = this.replica
+      this.options.emit('mergeTaken', { committed, batch: message })
+      this.merge.answered(batch, message.ops, message.dropped ?? [])
+    }
     this.afterAnswer()
   }
 

@@ -111,6 +111,8 @@ export interface SyncEvents extends Record<string, unknown[]> {
   synced: [welcome: WelcomeMessage]
   change: [change: SyncChange]
   batch: [batch: BatchMessage, own: boolean]
+  /** The session has taken this part of the person's offline work. */
+  mergeTaken: [taken: MissedBatch]
   dropped: [dropped: { b: string; dropped: DroppedOp[]; ops: DocOp[] }]
   rejected: [rejected: { b: string; code: RejectCode; message: string; ops: DocOp[] }]
   kept: [kept: KeptWork]
