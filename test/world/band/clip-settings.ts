@@ -2,7 +2,7 @@
 // again: it stands in what became of its clip, unless somebody who saw it took it away, or its person was told.
 import { deepEqual } from 'node:assert/strict'
 import { nearlyEqual, pause, textOf } from '@vantoro/core'
-import type { DocChange } from '@vantoro/core'
+import type { Doc, DocChange } from '@vantoro/core'
 import { seededRandom } from '@vantoro/core/testing'
 import type { SeededRandom } from '@vantoro/core/testing'
 import type { Live } from '../../../stand-ins/live/index.ts'
@@ -35,7 +35,10 @@ interface Setting {
   isOver: boolean
 }
 
-const clipsIn = ({ set }: Live) => [...set.tree.all()].filter(({ type }) => type === 'clip')
+/** A Live's objects, or the session's. */
+type Song = Pick<Live['set']['tree'] | Doc, 'all'>
+
+const clipsIn = (song: Song) => [...song.all()].filter(({ type }) => type === 'clip')
 
 const isSame = (a: unknown, b: string | number): boolean =>
   typeof a === 'number' && typeof b === 'number' ? nearlyEqual(a, b, 1e-5) : a === b
@@ -115,14 +118,14 @@ export class ClipSettings {
   /** Runs what somebody does by hand: they know what they take away. */
   by<T>(musician: Musician, name: string, act: () => T): T {
     const { live, inSession } = musician
-    const seen = this.seenIn(live)
-    const before = new Map(clipsIn(live).map(({ id, props }) => [id, { ...props }]))
+    const seen = this.seenIn(live.set.tree)
+    const before = new Map(clipsIn(live.set.tree).map(({ id, props }) => [id, { ...props }]))
     const clips = new Set(before.keys())
     const result = act()
-    this.end(seen, live)
+    this.end(seen, live.set.tree)
     // As with any control, the last value counts, though a busy Live may not have shown the one before. Of a clip that was
     // cut in two, each part may get another one.
-    for (const { id, props } of clipsIn(live)) {
+    for (const { id, props } of clipsIn(live.set.tree)) {
       const clip = inSession ? musician.session.sync.ids.toDoc(id) : undefined
       for (const one of this.settings) {
         const was = before.get(id)?.[one.key]
@@ -131,7 +134,7 @@ export class ClipSettings {
       }
     }
     if (!REMOVING.has(name) || !inSession) return result
-    const gone = clips.difference(new Set(clipsIn(live).map(({ id }) => id)))
+    const gone = clips.difference(new Set(clipsIn(live.set.tree).map(({ id }) => id)))
     const ids = new Set(Array.from(gone, (id) => musician.session.sync.ids.toDoc(id)))
     for (const id of ids) this.gone.add(id)
     return result
@@ -139,13 +142,15 @@ export class ClipSettings {
 
   async undo(musician: Musician): Promise<void> {
     const { session, computer, live } = musician
-    const seen = this.seenIn(live)
+    const seen = this.seenIn(live.set.tree)
     const done: DocChange[] = []
     const cancel = session.client.on('change', ({ origin, changes }) => {
       if (origin === 'local') done.push(...changes)
     })
     await session.undo.undoStep()
     cancel()
+    // A busy Live shows it later.
+    this.end(seen, session.client.doc)
     // Whoever takes back a clip of their own has removed it, unless others come back for it or grow.
     const hasSuccessor = done.some(
       (change) => change.kind === 'create' || (change.kind === 'set' && change.key === 'length'),
@@ -153,15 +158,15 @@ export class ClipSettings {
     for (const change of hasSuccessor ? [] : done)
       if (change.kind === 'delete') this.gone.add(change.node.id)
     for (const setting of this.settings) if (setting.by === musician) seen.add(setting)
-    computer.clock.after(UNDONE_MS, () => this.end(seen, live))
+    computer.clock.after(UNDONE_MS, () => this.end(seen, live.set.tree))
   }
 
-  private end(seen: ReadonlySet<Setting>, live: Live): void {
-    for (const setting of seen.difference(this.seenIn(live))) setting.isOver = true
+  private end(seen: ReadonlySet<Setting>, song: Song): void {
+    for (const setting of seen.difference(this.seenIn(song))) setting.isOver = true
   }
 
   assertThere({ name, live, session }: Musician): void {
-    const there = this.seenIn(live)
+    const there = this.seenIn(live.set.tree)
     // What an Undo has brought back must have them.
     const isGone = ({ clip }: Setting): boolean =>
       this.gone.has(clip) && !session.client.doc.has(clip)
@@ -183,8 +188,8 @@ export class ClipSettings {
     deepEqual(texts, [], `${name}'s clips lack settings`)
   }
 
-  private seenIn(live: Live): Set<Setting> {
-    const clips = clipsIn(live)
+  private seenIn(song: Song): Set<Setting> {
+    const clips = clipsIn(song)
     return new Set(
       [...this.settings].filter(({ key, value }) =>
         clips.some(({ props }) => isSame(props[key], value)),
