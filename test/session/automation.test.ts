@@ -418,6 +418,39 @@ test('what others draw in bars that somebody is just deleting is there again aft
   }
 })
 
+test('what is drawn just as others delete bars and take that back is in its clip', async (t) => {
+  for (const [latency, lanesDelayMs, drawsMs, undoMs, beat, there = beat] of [
+    // It reaches the session after the Undo, or its app has just taken it out there.
+    [500, 0, -50, 100, 10],
+    [500, 0, 300, 2000, 10],
+    // The bars are gone before its app has shared it.
+    [10, 0, 100, 1000, 10],
+    // It was there first: the lane follows the bars later.
+    [200, 0, -400, 100, 18],
+    [200, 80, -200, 400, 18],
+    [10, 80, -200, 1000, 10],
+    // Its person has seen that the bars are gone.
+    [10, 0, 300, 400, 10, 14],
+  ] as const) {
+    const { ann, ben, clock, settle } = await bandWithClips(t, [0, 8, 16, 24], { lanesDelayMs })
+    ben.live.options.lanesDelayMs = lanesDelayMs
+    const points = [2, 11, 17, 30].map((one): Point => [one, 0.5])
+    await draw(ann, VOLUME, points)
+    await settle()
+    for (const { computer } of [ann, ben]) computer.network.latency = [latency, latency]
+    const inOrder = (all: Point[]): Point[] => all.sort(([a], [b]) => a! - b!)
+    const at = (ms: number, act: () => Promise<unknown>) => pause(clock, 500 + ms).then(act)
+    void at(0, () => ann.do.deleteTime({ at: 8, length: 4 }))
+    void at(undoMs, () => ann.session.undo.undoStep())
+    void at(drawsMs, () => draw(ben, VOLUME, inOrder([...laneOf(ben, VOLUME)!.points, [beat, 1]])))
+    await clock.runAsync('4 s')
+    await settle()
+    assertSameSets(ann, ben)
+    const all = inOrder([...points, [there, 1]])
+    assert.deepEqual(laneOf(ann, VOLUME)?.points, all, `${latency} ms, ${drawsMs}, ${undoMs}`)
+  }
+})
+
 test('automation follows inserted time also if a new clip stayed behind that its person had yet to see', async (t) => {
   const { ann, ben, clock, settle } = await band(t, {
     people: { ann: { live: { tracks: 1 } }, ben: {} },

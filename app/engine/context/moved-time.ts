@@ -3,9 +3,11 @@
 import {
   SONG_ID,
   arrangedClips,
+  clipSpan,
   cutClips,
   isArrangementClip,
   isFileRef,
+  movedPoint,
   movedPoints as movedInPlace,
   movedTime as movedSince,
   pointsWithin,
@@ -57,6 +59,24 @@ export const movedPoints = (
   time: Pick<ChangedTime, 'placeOf'>,
 ): Point[] => movedInPlace(points, time).sort(([a], [b]) => a! - b!)
 
+/** Whether somebody takes back what had deleted the bar of that beat. */
+export function bringsBack(later: ChangedTime, deleted: ChangedTime, beat: number): boolean {
+  // A dragged clip only covers it.
+  if (deleted.steps.length === 0 || deleted.placeOf(beat) !== null) return false
+  const closedAt = deleted.nearestTo(beat)
+  const end = later.placeOf(closedAt) ?? beat
+  return end > beat && Math.abs((deleted.placeOf(end) ?? NaN) - closedAt) < SAME_BEAT
+}
+
+/** Where a point is after all of them: also again in deleted time that was taken back. */
+export function movedThrough(point: Point, [time, ...later]: readonly ChangedTime[]): Point[] {
+  if (!time) return [point]
+  const moved = movedPoint(point, time)
+  if (moved.length > 0) return moved.flatMap((one) => movedThrough(one, later))
+  const back = later.findIndex((one) => bringsBack(one, time, point[0]!))
+  return back < 0 ? [] : movedThrough(point, later.slice(back + 1))
+}
+
 /** What of it moves automation of that track. */
 export const onTrack = (time: ChangedTime, track: string | null): ChangedTime =>
   time.drags?.get(track) ?? time
@@ -106,6 +126,8 @@ export interface SongTimes {
   readonly inLive: WeakMap<DocOp, { former: Point[]; points: Point[]; at: number }>
   /** Whether the automation changed only with clips whose change the session has refused. */
   goesBack(op: SpliceOp): boolean
+  /** The person has drawn these, of which some may have been in time that others had just deleted. */
+  noteDeleted(lane: string, points: readonly Point[], time: ChangedTime): void
   /** What others have moved lately, and Live had yet to show on the track at that time. */
   unseen(track: string | null, at?: number): ChangedTime[]
 }
@@ -186,19 +208,27 @@ export function movedAsOne(changes: readonly DocChange[], doc: Song): MovedClips
 export const isUnshared = ({ props }: DocNode): boolean =>
   props.kind === 'audio' && !isFileRef(props.file)
 
-/** Where a piece began that inserted time had cut off: whoever takes that time back makes the clip whole. */
+/** Where a piece began that moved time had cut off: whoever takes that back makes the clip whole. */
 function joinedFrom(changes: readonly DocChange[], doc: Song, by: number): number | undefined {
-  const ends = changes.flatMap((change) =>
-    change.kind === 'set' && change.key === 'length'
-      ? Number(doc.get(change.id)?.props.start) + Number(change.prev)
-      : [],
+  const whole = changes.flatMap((change): DocNode | [] => {
+    if (change.kind === 'create') return doc.get(change.node.id) ?? change.node
+    const clip = change.kind === 'set' && change.key === 'length' && doc.get(change.id)
+    return clip ? { ...clip, props: { ...clip.props, length: change.value! } } : []
+  })
+  const clips = whole.filter(isArrangementClip)
+  const pieces = changes.flatMap((change) =>
+    change.kind === 'delete' && isArrangementClip(change.node) ? change.node : [],
   )
-  const gone = changes.flatMap((change) =>
-    change.kind === 'delete' && isArrangementClip(change.node)
-      ? Number(change.node.props.start)
-      : [],
-  )
-  return gone.find((start) => ends.some((end) => Math.abs(start + by - end) < SAME_BEAT))
+  const joined = pieces.find((piece) => {
+    const [start, end] = clipSpan(piece)
+    return clips.some((clip) => {
+      const [from, to] = clipSpan(clip)
+      return (
+        clip.parent === piece.parent && from < start + by - SAME_BEAT && to > end + by - SAME_BEAT
+      )
+    })
+  })
+  return joined && clipSpan(joined)[0]
 }
 
 /**
@@ -222,7 +252,7 @@ export function movedTime(
   const tracks = new Set(ids.flatMap((id) => doc.get(id)?.parent ?? []))
   const isOneTrack = tracks.size === 1 && !isEverywhere
   if (isOneTrack && stayed.some(({ parent }) => !tracks.has(parent!))) return null
-  const joined = by < 0 ? joinedFrom(changes, doc, by) : undefined
+  const joined = joinedFrom(changes, doc, by)
   if (joined !== undefined) return { ...moved, from: joined }
   // The time may have come anywhere between them, or gone with the clips that lay there.
   const endOf = ({ props }: DocNode): number => Number(props.start) + Number(props.length)

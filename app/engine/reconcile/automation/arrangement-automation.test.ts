@@ -132,6 +132,7 @@ test('whoever moves time before Live shows what others moved and drew moves that
     inSight: new WeakMap(),
     inLive: new WeakMap(),
     goesBack: () => false,
+    noteDeleted: () => {},
     unseen: () => [],
   }
   const { ben, helper, settle, start, inLive } = begin(t, {

@@ -445,6 +445,8 @@ function drawOps(
   if (own && (isMoved() || isMoved(late?.get(node.id)))) return asOps(moveLane(node, times!))
   const unseenAt = (when?: number): readonly ChangedTime[] =>
     (node.type === 'lane' && times?.unseen(node.parent, when)) || []
+  for (const time of unseenAt(at - AIMS_MS))
+    times!.noteDeleted(node.id, pointsBeside(points, former), time)
   // Duplicated time both moves what is there and brings copies.
   const move = own && areMoved(former, own.live, points) ? moveLane(node, times!) : null
   const after = move ? splicedNode(node, move) : node

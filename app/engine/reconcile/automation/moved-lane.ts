@@ -2,7 +2,7 @@
 // in the clips above it.
 import { diffPoints, pointsWithin } from '@vantoro/core'
 import type { Point } from '@vantoro/core'
-import { movedPoints, samePoint, samePoints } from '../../context/index.ts'
+import { movedPoints, movedThrough, samePoint, samePoints } from '../../context/index.ts'
 import type { ChangedTime } from '../../context/index.ts'
 
 type Splice = NonNullable<ReturnType<typeof diffPoints>>
@@ -141,7 +141,7 @@ function afterwards(
     const [there, here] = (before ? [before, point] : []).map(
       (one) => times.reduce(movedPoints, [one])[0],
     )
-    if (!there) return unseen.reduce(movedPoints, [point])
+    if (!there) return movedThrough(point, unseen)
     const by = there[0]! - before![0]!
     const [beat, ...values] = point
     // What went past that time, as with a dragged clip, is where Live had that.

@@ -24,6 +24,7 @@ import {
   SAME_BEAT,
   asChangedTime,
   asDrag,
+  bringsBack,
   changedTime,
   changedTimes,
   draggedClips,
@@ -65,6 +66,8 @@ type Places = Pick<
   | 'noteCopy'
   | 'noteLatest'
   | 'clipMoves'
+  | 'deleted'
+  | 'former'
   | 'noteUnseen'
   | 'unseen'
   | 'inPlace'
@@ -81,6 +84,8 @@ interface Crossing {
   awaited: ReadonlySet<string>
   /** The person has moved the time, and the session may refuse that. */
   isOwn?: true
+  /** Since when it waits. */
+  at?: number
 }
 
 const isMove = (change: DocChange): boolean => change.kind === 'set' && change.key === 'start'
@@ -109,6 +114,14 @@ export function unconfirmedClips(client: Context['client']): DocChange[] {
     },
   )
 }
+
+/** What they have deleted, with what it held. */
+export const unconfirmedDeletes = (client: Context['client']): DocChange[] =>
+  client.unconfirmedEdits().flatMap((op) => {
+    const node = op.op === 'delete' && client.confirmedDoc.get(op.id)
+    const nodes = node ? [node, ...client.confirmedDoc.children(node.id)] : []
+    return nodes.map((one): DocChange => ({ kind: 'delete', node: one }))
+  })
 
 /** Where the time has put a clip or locator. */
 function placeAfter({ placeOf }: ChangedTime, { type, props }: DocNode): Props {
@@ -203,6 +216,7 @@ export class CrossedTime {
         time,
         client.unconfirmedEdits().filter((op) => !isAgain(op)),
       )
+      this.bringBack(time)
     }
     if (!moved) this.crossTheirs(committed)
     this.drawings.noteOthers(committed, time)
@@ -234,11 +248,7 @@ export class CrossedTime {
   /** The app's Undo moves time and all that is drawn behind it at once. */
   noteUndone(changes: readonly DocChange[]): void {
     const moved = movedTime(changes, this.ctx.client.doc)
-    if (!moved) return
-    const time = asChangedTime(moved)
-    this.places.noteLatest(time)
-    for (const { lanes } of this.crossings)
-      for (const lane of lanes) lane.points = movedTexts(lane.points, time)
+    if (moved) this.places.noteLatest(asChangedTime(moved))
   }
 
   /** Whether the clip is yet to follow time that has crossed it. */
@@ -489,6 +499,15 @@ export class CrossedTime {
     this.cross({ time, clips, lanes, awaited: new Set([...clips, ...lanes.map(({ id }) => id)]) })
   }
 
+  /** Others may take back bars without having heard of what the person drew there. */
+  private bringBack(time: ChangedTime): void {
+    const lanes = this.places.deleted.lanesBackWith(time)
+    if (lanes.size === 0) return
+    const drawn = Array.from(lanes, (id) => ({ id, points: new Set<string>() }))
+    this.cross({ time, clips: [], lanes: drawn, awaited: lanes })
+    this.clock.after(0, () => this.settle())
+  }
+
   /** The person has moved time, and these came first. */
   private crossTheirs(committed: readonly DocChange[]): void {
     const { client } = this.ctx
@@ -500,14 +519,20 @@ export class CrossedTime {
     // The session has the person's time already, and may get the automation that moved with it only now.
     if (own.length === 0) return this.noteInPlace(drawnIn(committed))
     const hidden = [...this.fresh.keys()].filter((id) => !liveOf(this.ctx, id))
-    const moved = movedTime(own, client.doc, [...hidden, ...this.draggedApart()])
+    const changes = [...own, ...unconfirmedDeletes(client)]
+    const moved = movedTime(changes, client.doc, [...hidden, ...this.draggedApart()])
     // What is dragged at home, the merge leaves without others' automation.
     const drag = client.isMerging ? [] : draggedClips(own, client.doc)
     const time = moved ? asChangedTime(moved) : asDrag(drag)
     if (!time) return
+    const { former } = this.places
+    // Whoever drew in bars that are back, or gone again, has heard of neither.
+    const isBack = (beat: number): boolean =>
+      former !== null && (bringsBack(time, former, beat) || bringsBack(former, time, beat))
+    const placeOf = (beat: number): number | null => (isBack(beat) ? beat : time.placeOf(beat))
     const tracks = this.tracksBehind(time)
     this.cross({
-      time,
+      time: { ...time, placeOf },
       clips: time.drags ? [] : [...made, ...dragged],
       lanes: drawnIn(committed).filter(({ id }) => tracks.has(client.doc.get(id)?.parent ?? null)),
       awaited: new Set(time.ids),
@@ -522,18 +547,19 @@ export class CrossedTime {
   }
 
   private cross(crossing: Crossing): void {
-    if (crossing.clips.length + crossing.lanes.length > 0) this.crossings.add(crossing)
+    if (crossing.clips.length + crossing.lanes.length > 0)
+      this.crossings.add({ ...crossing, at: this.clock.monotonic() })
   }
 
   /** Together, as the session may have taken back the time before it answers. */
   private follow(crossings: Crossing[]): void {
     const { client, submit } = this.ctx
-    const { latest } = this.places
+    const { deleted, latest, latestAt } = this.places
     // If that is refused, it is done again from the start.
     const left = crossings.map((one) => ({ ...one, lanes: one.lanes.map((lane) => ({ ...lane })) }))
     const moved = new Map<string, Point[]>()
     for (let crossing; (crossing = left.shift());) {
-      const { time, clips, lanes, isOwn } = crossing
+      const { time, clips, lanes, isOwn, at = Infinity } = crossing
       for (const id of [...clips, ...lanes.map((lane) => lane.id)]) this.followed.set(id, crossings)
       for (const id of clips) {
         const node = client.doc.get(id)
@@ -544,15 +570,23 @@ export class CrossedTime {
       for (const { id, points: drawn } of lanes) {
         const lane = client.doc.get(id)
         if (!lane) continue
+        const way = onTrack(time, lane.parent)
         // The person may have moved time since.
-        const isSince = latest && latest !== time && !isOwn
+        const isSince = latest && latest !== time && (!isOwn || latestAt > at)
         const points = isSince
           ? drawn.union(movedTexts(drawn, onTrack(latest, lane.parent)))
           : drawn
-        const way = onTrack(time, lane.parent)
-        const move = (point: Point): Point[] =>
-          points.has(String(point)) ? movedPoint(point, way) : [point]
-        moved.set(id, (moved.get(id) ?? pointsOf(lane)).flatMap(move))
+        if (isSince && isOwn) {
+          // What their own operations had hidden didn't move with that.
+          const hidden = drawn.intersection(asTexts(moved.get(id) ?? pointsOf(lane)))
+          const behind = { id, points: movedTexts(hidden, way) }
+          left.unshift({ time: latest, clips: [], lanes: [behind], awaited: new Set(), isOwn })
+        }
+        const isDrawn = (point: Point): boolean => points.has(String(point))
+        const before = moved.get(id) ?? pointsOf(lane)
+        const after = before.flatMap((one) => (isDrawn(one) ? movedPoint(one, way) : [one]))
+        moved.set(id, deleted.bringBack(id, after, way))
+        deleted.note(id, before.filter(isDrawn), way)
         if (isOwn) this.noteInPlace([{ id, points: movedTexts(points, way) }])
         // What crossed the person's own time one after another moves with it once.
         const others = left.filter((one) => !isOwn || !one.isOwn)

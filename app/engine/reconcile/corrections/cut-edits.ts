@@ -12,7 +12,7 @@ import {
 import type { Clock, CopiedClip, CreateOp, Doc, DocChange, DocOp, SyncChange } from '@vantoro/core'
 import { sameValue } from '../../context/index.ts'
 import type { SyncContext } from '../../context/index.ts'
-import { unconfirmedClips } from './crossed-time.ts'
+import { unconfirmedClips, unconfirmedDeletes } from './crossed-time.ts'
 import type { LiveSight } from './crossed-time.ts'
 
 /** Nobody sees sooner that a clip was cut. Live also tells of drawn envelopes a moment after everything else. */
@@ -175,14 +175,9 @@ export class CutEdits {
   /** What the person has cut or consolidated, and the session is yet to answer. */
   private ownCopies(): CopiedClip[] {
     const { client } = this
-    const { confirmedDoc } = client
     // Of equal loops, the one that is gone may have left the piece.
-    const gone = client.unconfirmedEdits().flatMap((op): DocChange[] => {
-      const node = op.op === 'delete' && confirmedDoc.get(op.id)
-      const nodes = node ? [node, ...confirmedDoc.children(node.id)] : []
-      return nodes.map((one) => ({ kind: 'delete', node: one }))
-    })
-    return copiedClips([...unconfirmedClips(client), ...gone], client.doc)
+    const changes = [...unconfirmedClips(client), ...unconfirmedDeletes(client)]
+    return copiedClips(changes, client.doc)
   }
 
   private repeat(edits: readonly DocOp[], copied: readonly CopiedClip[]): void {

@@ -6,6 +6,7 @@ import {
   haveMoved,
   isDrawn,
   movedPoints,
+  movedThrough,
   onTrack,
   pointText,
   pointTexts,
@@ -159,10 +160,13 @@ export class RefusedDrawings {
       if (!former || undone.has(op) || places.inSight.has(op)) continue
       const points = [...former]
       applySplice(points, op)
+      const left = points.length
       const since = [...splices.slice(at + 1), ...this.drawings()].filter(({ id }) => id === op.id)
       const back = since.findIndex((later) => {
         applySplice(points, later)
-        return samePoints(points, former)
+        // Live may tell a moment later what else comes back with deleted time.
+        const isBack = points.length === left && pointsBeside(points, former).length === 0
+        return isBack || samePoints(points, former)
       })
       if (back >= 0) for (const one of [op, ...since.slice(0, back + 1)]) undone.add(one)
     }
@@ -222,7 +226,7 @@ export class RefusedDrawings {
       const stayed = lane.reduce(movedPoints, [point])
       const placed = stayed.some((one) => there.has(pointText(one)))
         ? stayed
-        : song.reduce(movedPoints, [point])
+        : movedThrough(point, song)
       return placed.filter((one) => !since.some((range) => isWithin(one, range)))
     }
     const gone = taken.flatMap((point) => lane.reduce(movedPoints, [point]))

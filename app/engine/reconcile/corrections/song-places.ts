@@ -1,7 +1,7 @@
 // Live shows a moment later what others do to the song's time. Until then a beat in Live is another one in the session,
 // and whatever the person puts there is meant where the session has that.
 import { SONG_ID, arrangedClips, clipSpan } from '@vantoro/core'
-import type { Clock, DocOp, SpliceOp } from '@vantoro/core'
+import type { Clock, DocOp, Point, SpliceOp } from '@vantoro/core'
 import {
   LANES_TOLD_MS,
   SAME_BEAT,
@@ -23,6 +23,7 @@ import type {
 import { liveOf } from '../lookups.ts'
 import type { LiveSight } from './crossed-time.ts'
 import { ClipMoves } from './clip-moves.ts'
+import { DeletedDrawings } from './deleted-drawings.ts'
 
 const LOOK_MS = 50
 /** Until that is on its way to the session, though the app may be busy. */
@@ -75,9 +76,12 @@ export class SongPlaces implements SongTimes {
   /** Tracks that the person has just made, maybe of others. */
   private readonly copies = new Set<string>()
   readonly clipMoves: ClipMoves
+  readonly deleted: DeletedDrawings
   own: OwnTime | null = null
   /** In the session's beats. Also once Live has told of its automation, until the session has answered that. */
   latest: ChangedTime | null = null
+  /** What came just before that, which may take it back. */
+  former: ChangedTime | null = null
   /** When Live told of it. */
   latestAt = -Infinity
   readonly inPlace = new Map<string, ReadonlySet<string>>()
@@ -92,6 +96,7 @@ export class SongPlaces implements SongTimes {
     this.clock = clock
     this.sight = sight
     this.clipMoves = new ClipMoves(ctx, clock)
+    this.deleted = new DeletedDrawings(clock)
   }
 
   get inLive(): SongTimes['inLive'] {
@@ -139,6 +144,10 @@ export class SongPlaces implements SongTimes {
   unseen(track: string | null, at = -Infinity): ChangedTime[] {
     const unseen = [...this.changed].filter(({ shownAt = Infinity }) => shownAt >= at)
     return this.timesOn(track, unseen)
+  }
+
+  noteDeleted(lane: string, points: readonly Point[], time: ChangedTime): void {
+    this.deleted.note(lane, points, time)
   }
 
   goesBack(op: SpliceOp): boolean {
@@ -256,6 +265,7 @@ export class SongPlaces implements SongTimes {
   }
 
   noteLatest(time: ChangedTime): void {
+    this.former = this.latest
     this.latest = time
     this.latestAt = this.clock.monotonic()
     this.inPlace.clear()

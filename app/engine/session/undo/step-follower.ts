@@ -245,8 +245,8 @@ export class StepFollower {
       const at = steps.indexOf(again.step)
       followDrawn(at < 0 ? steps : steps.slice(0, at), before, [], this.options.client.doc)
     }
-    // Live's own Undo would bring the lane back without that.
-    const move: StepChange = before.length > 0 ? { ...change, isUnshown: true } : change
+    // Live's own Undo would bring the lane back without what others had just drawn.
+    const move: StepChange = { ...change, isUnshown: true }
     append(again.step, [move], again.step.last)
     return true
   }
