@@ -643,6 +643,22 @@ test('what was shared of a rack by keys of its own is no other version of its co
   assertSameSets(ann, ben)
 })
 
+test('whoever gets their side of an undecided sound again is told that it is theirs', async (t) => {
+  const { ann, ben, away, clock, settle } = await withContents(t)
+  await clock.finish(ben.do.save({}))
+  await away(async () => {
+    await pick(ann, 'anns')
+    await pick(ben, 'bens')
+  })
+  await clock.finish(ben.restartLive())
+  await settle()
+  match(soundOf(ben), /bens/)
+  deepEqual(
+    ben.problems.map(({ message }) => /was given (.*);/.exec(message)?.[1]),
+    ['your version of its sound'],
+  )
+})
+
 test("a sound picked where a conflict's version is yet to reach Live is the person's", async (t) => {
   const { ann, ben, away, clock, settle } = await withContents(t)
   await away(async () => {

@@ -10,8 +10,9 @@ export const soundLoopMessage = (where: string): string =>
 export const soundNotSetMessage = (where: string, why: string): string =>
   `${where} didn't get the session's sound: ${why}`
 
-export const soundTakenMessage = (where: string, backup?: string): string =>
-  `${where} was given the sound the session has for it` +
+/** `isOwn`: the session has another one, as in a conflict that is yet to be decided. */
+export const soundTakenMessage = (where: string, backup?: string, isOwn = false): string =>
+  `${where} was given ${isOwn ? 'your version of its sound' : 'the sound the session has for it'}` +
   (backup ? `; the sound it had is kept in ${backup}` : '')
 
 export const blobKeptMessage = (where: string): string =>

@@ -140,7 +140,11 @@ export class PluginSounds {
     ctx.log.info(said, { node: docId, backup })
     if (backup) plugins.tidy()
     if (backup && first) {
-      const message = soundTakenMessage(place, backup)
+      const { doc, confirmedDoc } = ctx.client
+      const [isHere, isShared] = [doc, confirmedDoc].map((one) =>
+        Object.values(one.get(docId)?.props ?? {}).some((value) => fileHash(value) === sha),
+      )
+      const message = soundTakenMessage(place, backup, isHere && !isShared)
       ctx.problem({ nodeId: docId, code: 'plugin_state_taken', message })
     }
     if (same) return
