@@ -27,13 +27,13 @@ export function emitCreates(p: Planning, found: Findings): void {
 }
 
 /** An object that Live lost is made again: what it holds hasn't changed, and must follow all the same. */
-function deferContents(p: Planning, { creates, dirty }: Findings): void {
+function deferContents(p: Planning, { creates }: Findings): void {
   if (p.created.size === 0) return
   const byParent = Map.groupBy(creates, ({ parent }) => parent)
   for (const liveId of p.created.keys()) {
     const id = p.ids.toDoc(liveId)
     if (p.doc.childCount(id) === (byParent.get(id)?.length ?? 0)) continue
-    for (const child of p.doc.children(id)) if (!dirty.has(child.id)) p.defer(child.id)
+    for (const child of p.doc.children(id)) if (!p.dirty.has(child.id)) p.defer(child.id)
   }
 }
 

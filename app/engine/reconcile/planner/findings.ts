@@ -11,7 +11,6 @@ export interface Removal {
 }
 
 export interface Findings {
-  dirty: ReadonlySet<string>
   /** The types of the dirty nodes. */
   touched: Set<NodeType>
   /** Of devices, clips, take lanes, locators and grooves. */

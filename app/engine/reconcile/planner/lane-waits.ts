@@ -1,5 +1,5 @@
-// Live plays one clip at a time in a lane, and a clip put over another would cut it. So where two clips of the session
-// overlap, the one that loses is yet to move into a take lane, and what would cut it in Live waits for that.
+// Live plays one clip at a time in a lane, and a clip put over another would cut it. What others have put where a clip
+// still lies in Live waits until that leaves: because the person is busy, or for a take lane, where two clips overlap.
 import { clipSpan, isArrangementClip, laneOf, spansOverlap } from '@vantoro/core'
 import type { DocNode } from '@vantoro/core'
 import { standsInLive } from '../lookups.ts'
@@ -22,17 +22,15 @@ function isAheadOfTake(p: Planning, clip: DocNode): boolean {
   return p.runningTakes(p.ids.toLive(clip.parent!)).some((take) => end > clipSpan(take)[0])
 }
 
-/** Those that would cut a loser where it lies in Live, or one that is kept out itself. */
+/** Those that would cut a clip which isn't to leave its place in Live yet, or one that is kept out itself. */
 export function keptOutOfLane(p: Planning, track: string): Set<string> {
-  const keptOut = new Set<string>()
   const losers = p.laneLosers(track)
-  if (losers.size === 0) return keptOut
-  const moving = new Set(
-    p.doc
-      .children(track, 'clip')
-      .filter((clip) => isArrangementClip(clip) && !losers.has(clip.id) && !standsInLive(p, clip)),
-  )
-  const staying = [...losers].map((id) => p.doc.get(id)!)
+  const isStaying = ({ id }: DocNode): boolean => losers.has(id) || !p.dirty.has(id)
+  const clips = p.doc.children(track, 'clip').filter(isArrangementClip)
+  const misplaced = clips.filter((clip) => losers.has(clip.id) || !standsInLive(p, clip))
+  const staying = misplaced.filter(isStaying)
+  const moving = new Set(misplaced).difference(new Set(staying))
+  const keptOut = new Set<string>()
   for (const one of staying) {
     const live = p.liveOf(one)
     if (!live) continue

@@ -172,6 +172,15 @@ test('moved time leaves back only what would cut the losers of a clash, or what 
   assert.deepEqual([...laneWaits].sort(), ['bridge', 'under', 'verse'])
 })
 
+test('a clip isn’t put over one that waits to leave', () => {
+  const sketch = twoTracks()
+    .both('clip', 'first', 'bass', take(0))
+    .both('clip', 'waits', 'bass', take(8), { start: 4 })
+  sketch.set('first', { start: 4 })
+  assert.deepEqual(sketch.steps(), [])
+  assert.deepEqual(sketch.touch('waits').steps(), ['set waits', 'set first'])
+})
+
 test('a recording that has no file yet keeps no other clip out of Live', () => {
   const sketch = new Sketch().both('track', 'vox_', 'song', { kind: 'audio' })
   const audio = (start: number): Props => ({ ...take(start), kind: 'audio' })

@@ -21,8 +21,8 @@ export function plan(
   removed: ReadonlyMap<string, DocNode>,
   deps: PlanDeps,
 ): PlanResult {
-  const p = new Planning(deps, removed)
-  const found = walk(p, dirty instanceof Set ? (dirty as Set<string>) : new Set(dirty))
+  const p = new Planning(deps, dirty instanceof Set ? dirty : new Set(dirty), removed)
+  const found = walk(p)
   const { touched, updates } = found
   const deletes = new Deletes(p, found)
 

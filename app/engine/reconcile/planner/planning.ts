@@ -15,6 +15,8 @@ export class Planning {
   readonly doc: Doc
   readonly shadow: Shadow
   readonly ids: IdMap
+  /** What is planned now. */
+  readonly dirty: ReadonlySet<string>
   /** The nodes that left the document, as they were. */
   readonly removed: ReadonlyMap<string, DocNode>
   readonly result = emptyPlan()
@@ -30,7 +32,8 @@ export class Planning {
   private allTracks: DocNode[] | undefined
   private placedTracks: PlacedTrack[] | undefined
 
-  constructor(deps: PlanDeps, removed: ReadonlyMap<string, DocNode>) {
+  constructor(deps: PlanDeps, dirty: ReadonlySet<string>, removed: ReadonlyMap<string, DocNode>) {
+    this.dirty = dirty
     this.deps = deps
     this.doc = deps.doc
     this.shadow = deps.shadow
@@ -55,7 +58,7 @@ export class Planning {
     ),
   )
 
-  /** Of a track: the clips that wait because of those. */
+  /** Of a track: the clips that wait for others to leave. */
   readonly keptOutOfLane = memoized((track) => keptOutOfLane(this, track))
 
   /** Of a Live track: the scenes into whose slots it records now. */

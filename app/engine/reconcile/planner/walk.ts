@@ -13,9 +13,8 @@ import type { Planning } from './planning.ts'
 import { kindDiffers, planRetype } from './retype.ts'
 import { tracksInside } from './track-tree.ts'
 
-export function walk(p: Planning, dirty: ReadonlySet<string>): Findings {
+export function walk(p: Planning): Findings {
   const found: Findings = {
-    dirty,
     touched: new Set(),
     smallDeletes: [],
     structuralDeletes: [],
@@ -27,7 +26,7 @@ export function walk(p: Planning, dirty: ReadonlySet<string>): Findings {
     misplaced: [],
     contents: new ClipContents(p),
   }
-  for (const id of dirty) {
+  for (const id of p.dirty) {
     const dn = p.doc.get(id)
     const type = (dn ?? p.removed.get(id))?.type
     if (type) found.touched.add(type)
