@@ -188,6 +188,17 @@ test('of a long loop one trims the first rounds, and the other the last', () => 
 test('of which clip each side has left another part, the person decides', () => {
   const [, asked] = merged([VERSE], [[60, 16, 2]], [[60, 20, 3, 4]])
   deepEqual(asked.length > 0, true)
+  // One of them has dragged others over its beginning.
+  const stretch = (start: number): Clip[] => [
+    [62, start, 8],
+    [63, start, 8, 0, BASS],
+  ]
+  const [, covered] = merged(
+    [...stretch(4), VERSE],
+    [...stretch(12), [60, 20, 4, 4]],
+    [...stretch(4), [60, 16, 3]],
+  )
+  deepEqual(covered.length > 0, true)
 })
 
 test("what somebody has written in a clip isn't gone because they have drawn the same over its beginning", () => {

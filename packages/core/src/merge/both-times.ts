@@ -127,5 +127,8 @@ export const isInDeleted = ({ props }: DocNode, { steps }: Pick<MovedTime, 'step
       step.from < Number(props.start) + Number(props.length) - SAME_BEAT,
   )
 
+/** Not where a dragged stretch has covered others. */
 export const isInDeletedTime = (moves: Moves | null, clip: DocNode): boolean =>
-  [moves?.ours, moves?.theirs].some((side) => side !== undefined && isInDeleted(clip, side.time))
+  [moves?.ours, moves?.theirs].some(
+    (side) => side !== undefined && !isStretch(side.time) && isInDeleted(clip, side.time),
+  )
