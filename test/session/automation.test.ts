@@ -419,7 +419,7 @@ test('what others draw in bars that somebody is just deleting is there again aft
 })
 
 test('what is drawn just as others delete bars and take that back is in its clip', async (t) => {
-  for (const [latency, lanesDelayMs, drawsMs, undoMs, beat, there = beat] of [
+  for (const [latency, lanesDelayMs, drawsMs, undoMs, beat, there = beat, first = 11] of [
     // It reaches the session after the Undo, or its app has just taken it out there.
     [500, 0, -50, 100, 10],
     [500, 0, 300, 2000, 10],
@@ -431,10 +431,12 @@ test('what is drawn just as others delete bars and take that back is in its clip
     [10, 80, -200, 1000, 10],
     // Its person has seen that the bars are gone.
     [10, 0, 300, 400, 10, 14],
+    // The session has refused it, as the lane has just moved there.
+    [200, 0, 100, 1500, 10, 10, 9],
   ] as const) {
     const { ann, ben, clock, settle } = await bandWithClips(t, [0, 8, 16, 24], { lanesDelayMs })
     ben.live.options.lanesDelayMs = lanesDelayMs
-    const points = [2, 11, 17, 30].map((one): Point => [one, 0.5])
+    const points = [2, first, 17, 30].map((one): Point => [one, 0.5])
     await draw(ann, VOLUME, points)
     await settle()
     for (const { computer } of [ann, ben]) computer.network.latency = [latency, latency]
@@ -449,6 +451,23 @@ test('what is drawn just as others delete bars and take that back is in its clip
     const all = inOrder([...points, [there, 1]])
     assert.deepEqual(laneOf(ann, VOLUME)?.points, all, `${latency} ms, ${drawsMs}, ${undoMs}`)
   }
+})
+
+test('a lane goes back with deleted time though somebody has drawn behind that and taken it back at once', async (t) => {
+  const { ann, ben, clock, settle } = await bandWithClips(t, [0, 8, 16, 24])
+  await draw(ann, VOLUME, [[30, 0.5]])
+  await settle()
+  await ann.do.deleteTime({ at: 8, length: 4 })
+  await settle()
+  const moved: Point = [26, 0.5]
+  await draw(ben, VOLUME, [moved, [27, 1]])
+  await clock.runAsync(300)
+  await draw(ben, VOLUME, [moved])
+  await settle()
+  await clock.finish(ann.session.undo.undoStep())
+  await settle()
+  assertSameSets(ann, ben)
+  assert.deepEqual(laneOf(ann, VOLUME)?.points, [[30, 0.5]])
 })
 
 test('automation follows inserted time also if a new clip stayed behind that its person had yet to see', async (t) => {

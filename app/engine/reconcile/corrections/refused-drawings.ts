@@ -37,7 +37,7 @@ const isWithin = ([beat]: Point, { from, to }: Range): boolean => from <= beat! 
 
 type Places = Pick<
   SongPlaces,
-  'clipMoves' | 'inPlace' | 'inSight' | 'latest' | 'latestAt' | 'unseen'
+  'clipMoves' | 'deleted' | 'inPlace' | 'inSight' | 'latest' | 'latestAt' | 'unseen'
 >
 
 export class RefusedDrawings {
@@ -221,6 +221,7 @@ export class RefusedDrawings {
     )
     const before = pointsWithin(this.former.get(op) ?? [], op.from, op.to)
     const [drawn, taken] = [pointsBeside(points, before), pointsBeside(before, points)]
+    for (const time of song) this.places.deleted.note(id, drawn, time)
     const there = pointTexts(present)
     const place = (point: Point): Point[] => {
       const stayed = lane.reduce(movedPoints, [point])

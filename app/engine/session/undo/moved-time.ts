@@ -280,7 +280,9 @@ export function followDrawn(
     if (!back) continue
     const isAlong = ({ id }: Splice): boolean => back.tracks.has(doc.get(id)?.parent ?? null)
     // Deleted time comes back with it.
-    const gone = goneDrawings(back.by > 0 ? drawn.filter(isAlong) : [])
+    const wasDeleted = (splice: Splice): boolean =>
+      isAlong(splice) && back.from <= splice.from && splice.to < back.from + back.by
+    const gone = goneDrawings(drawn.filter(wasDeleted))
     for (const { isOthers: _, ...removal } of gone.keys())
       step.changes.push({ ...removal, isUnshown: true })
     const known = new Set([...gone].flat())
