@@ -1016,20 +1016,28 @@ test('whoever drags or edits a clip before their Live shows that it was consolid
   }
 })
 
-test('whoever changes a clip is told if somebody replaces it whose Live has yet to show that', async (t) => {
-  const edits: ((ann: Musician, id: string) => unknown)[] = [
-    (ann, id) => ann.do.set({ id, props: { muted: true } }),
-    (ann, id) => ann.do.draw({ id, target: 'mixer:volume', points: [[1, 0.5]] }),
+test('whoever changes a clip is told if somebody replaces or deletes it whose Live has yet to show that', async (t) => {
+  type Edit = (who: Musician, id: string) => Promise<unknown>
+  const mute: Edit = (ann, id) => ann.do.set({ id, props: { muted: true } })
+  const draw: Edit = (ann, id) => ann.do.draw({ id, target: 'mixer:volume', points: [[1, 0.5]] })
+  const write: Edit = (ann, clip) => ann.do.notes({ clip, add: [{ props: { pitch: 72 } }] })
+  const join: Edit = (ben) => ben.do.consolidate({ track: firstTrack(ben), at: 0, length: 8 })
+  const erase: Edit = (ben, id) => ben.do.erase({ id })
+  const cases: [edit: Edit, gesture: Edit, busyTicks?: number][] = [
+    [mute, join],
+    [draw, join],
+    [mute, join, 150],
+    [write, erase, 150],
   ]
-  for (const edit of edits) {
+  for (const [edit, gesture, busyTicks] of cases) {
     const { ann, ben, clock, settle } = await band(t, { people: { ann: ONE_TRACK, ben: {} } })
     const props = { view: 'arrangement', start: 0, length: 8 }
     const id = await ann.do.addClips({ track: firstTrack(ann), props, notes: [{ pitch: 60 }] })
     await settle()
-    await keepLiveBusy(ann, ben)
+    await keepLiveBusy(ann, ben, busyTicks)
     await edit(ann, id)
     await clock.runAsync('500 ms')
-    await ben.do.consolidate({ track: firstTrack(ben), at: 0, length: 8 })
+    await gesture(ben, onFirstTrack(ben, 'clip')[0]!.id)
     await settle()
     assertSameSets(ann, ben)
     assert.deepEqual(codes(ann), ['change_undone'])
@@ -1206,8 +1214,8 @@ test('a clip that is added while somebody inserts time stands where it was meant
 })
 
 /** Ben's Live shows what Ann does next a second later. */
-async function keepLiveBusy(ann: Musician, ben: Musician): Promise<void> {
-  ben.live.options.slowApplyTicks = 40
+async function keepLiveBusy(ann: Musician, ben: Musician, ticks = 40): Promise<void> {
+  ben.live.options.slowApplyTicks = ticks
   await ann.do.set({ id: firstTrack(ann), props: { volume: 0.5 } })
   await ben.computer.clock.runAsync('300 ms')
 }

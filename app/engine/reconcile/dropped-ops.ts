@@ -41,8 +41,8 @@ const PARENT_LOOK_MS = 1500
 const PARENT_GONE_MS = 60_000
 /** So long after a change a busy Live may still tell that its person replaced the clip as it was before. */
 const UNSEEN_MS = 2500
-/** A connection may be down for so long before anybody notices. */
-const UNNOTICED_MS = 60_000
+/** A connection may be down for so long before anybody notices, and a Live so far behind. */
+const LATEST_MS = 60_000
 
 type Context = Pick<
   SyncContext,
@@ -76,6 +76,13 @@ const IN_CLIPS: ReadonlySet<string> = new Set(['note', 'envelope'])
 const hasValues = ({ props }: DocNode, op: SetOp): boolean =>
   Object.entries(op.props).every(([key, value]) => sameValue(value, props[key] ?? null, key))
 
+/** Whoever deletes a clip that their Live has yet to show as it is takes that back first. */
+const takesBack = (theirs: DocOp, own: DocOp, { id, type }: DocNode): boolean =>
+  theirs.id === id &&
+  (theirs.op === 'set'
+    ? own.op === 'set' && Object.keys(theirs.props).some((key) => key in own.props)
+    : IN_CLIPS.has(type))
+
 const isLonger = (change: DocChange): boolean =>
   change.kind === 'set' && change.key === 'length' && Number(change.value) > Number(change.prev)
 
@@ -108,7 +115,7 @@ export class DroppedOps {
   /** The oldest first. */
   private readonly deletedAt = new Map<string, number>()
   /** What the person has just done to clips and in them, and to other things of the same settings, in the relay's time. */
-  private latest: { ops: readonly DocOp[]; at: number }[] = []
+  private readonly latest = new Set<{ ops: readonly DocOp[]; at: number }>()
 
   constructor(
     ctx: Context,
@@ -166,18 +173,16 @@ export class DroppedOps {
       doc,
     )
     if (ops.length === 0) return
-    this.forgetLatest(at - UNNOTICED_MS)
-    this.latest.push({ ops, at })
-  }
-
-  private forgetLatest(until: number): void {
-    this.latest = this.latest.filter(({ at }) => at > until)
+    for (const one of this.latest) {
+      if (at - one.at < LATEST_MS) break
+      this.latest.delete(one)
+    }
+    this.latest.add({ ops, at })
   }
 
   /** What the person has just changed of a deleted clip, or in it, comes too late. */
   private tellLostEdits({ committed, batch }: MissedBatch, edits: readonly DocOp[]): void {
     const { client } = this.ctx
-    this.forgetLatest(batch.at - UNSEEN_MS)
     const gone = new Map(
       committed.flatMap((change) =>
         change.kind === 'delete' && !client.doc.has(change.node.id)
@@ -186,11 +191,14 @@ export class DroppedOps {
       ),
     )
     if (gone.size === 0) return
-    const hadIt = (op: DocOp): boolean => {
-      const node = gone.get(op.id)
-      return node !== undefined && (op.op !== 'set' || hasValues(node, op))
-    }
-    const latest = this.latest.flatMap(({ ops }) => ops.filter(hadIt))
+    const latest = [...this.latest].flatMap(({ ops, at }) =>
+      ops.filter((op) => {
+        const node = gone.get(op.id)
+        if (!node) return false
+        const isUnseen = batch.at - at < UNSEEN_MS && (op.op !== 'set' || hasValues(node, op))
+        return isUnseen || batch.ops.some((one) => takesBack(one, op, node))
+      }),
+    )
     // Whoever made them may have changed them at once.
     const made = committed.flatMap((change) =>
       change.kind === 'create' ? (client.confirmedDoc.get(change.node.id) ?? change.node) : [],

@@ -346,6 +346,7 @@ export {
   partsInTime,
   provenanceOf,
   recreateOps,
+  settingsFor,
   settingsInCopy,
   splitRefs,
   stepsAt,

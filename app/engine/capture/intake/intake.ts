@@ -27,7 +27,7 @@ import type { NodeEdits } from './node-edits.ts'
 import { inJudgingOrder, syncOrder } from './order.ts'
 import { ownTime } from './own-time.ts'
 import { piecesAsShown, placeAsShown } from './unshown-edges.ts'
-import { copiedAsShown, repeatUnshown } from './unshown-edits.ts'
+import { clipsAsShown, repeatUnshown, takenBack } from './unshown-edits.ts'
 
 /** A viewer's edits are undone this soon. */
 const VIEWER_UNDO_MS = 50
@@ -117,7 +117,7 @@ export class Intake {
     places?.beginReport(moved)
     const sounding = audioOutCame(shadow, changes.upserts)
     const made = [...this.early.all, ...upserts.filter(isNewClip).map(({ up }) => up)]
-    const shown = scope.mayShare ? copiedAsShown(scope, changes, made) : []
+    const shown = scope.mayShare ? clipsAsShown(scope, changes, made) : []
     const touched = shadow.apply(changes)
 
     for (const { up, before } of upserts) {
@@ -141,7 +141,9 @@ export class Intake {
     const goneNodes = deleted.length > 0 ? this.forgetGone(touched) : []
     // The document deletes all that is inside: what Live has elsewhere must leave first.
     const waiting = new Set(deleted.filter(({ docId }) => survivorsOf(scope, docId).length > 0))
-    for (const one of deleted) if (!waiting.has(one)) this.shareDelete(one)
+    const isReplaced = made.length > 0
+    const unseen = new Map(shown.map((one) => [one.clip.id, takenBack(one, isReplaced)]))
+    for (const one of deleted) if (!waiting.has(one)) this.shareDelete(one, unseen.get(one.docId))
     this.shareOvertaken(upserts)
     for (const upsert of inJudgingOrder(scope, reported))
       this.shareUpsert(upsert, pieces.get(upsert.up.id))
@@ -361,7 +363,11 @@ export class Intake {
     for (const one of deleted) one.stays ||= keeping.has(scope.doc.get(one.docId)?.parent ?? '')
   }
 
-  private shareDelete({ liveId, docId, live, stays, isLate, isBehind }: Deleted): void {
+  /** `unseen`: takes back what others have done to it and its person hasn't seen. */
+  private shareDelete(
+    { liveId, docId, live, stays, isLate, isBehind }: Deleted,
+    unseen: readonly DocOp[] = [],
+  ): void {
     const { ctx, managers, doc } = this.scope
     // A node that a reload paired with a new object outlives the object whose id it bears.
     const isTheNode = live?.type === 'envelope' || ctx.ids.toLive(docId) === liveId
@@ -372,7 +378,7 @@ export class Intake {
     const node = doc.get(docId)
     if (isTheNode && node && !stays) {
       if (isBehind) placeAsShown(this.scope, node, { before: live!.props })
-      ctx.submit({ op: 'delete', id: docId })
+      for (const op of [...unseen, { op: 'delete', id: docId } as const]) ctx.submit(op)
     } else if (isLate) ctx.client.submitLate({ op: 'delete', id: docId })
     else if (live) this.deps.lateEdits.noteRemoved(live)
     ctx.ids.forgetLive(liveId)

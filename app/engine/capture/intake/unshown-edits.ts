@@ -6,6 +6,7 @@ import {
   isArrangementClip,
   isClipLabel,
   isClipSetting,
+  settingsFor,
   settingsInCopy,
   zeroOf,
 } from '@vantoro/core'
@@ -55,23 +56,38 @@ function shownClip(scope: CaptureScope, live: LiveNode, now: DocNode): ShownClip
 }
 
 /**
- * The clips that the new ones may copy, if others have edited any of them. Reads the mirror before it has Live's report.
- * What is gone comes first: its rest is a new clip.
+ * The clips that the person deletes or that the new ones may copy, if others have edited any of them. Reads the mirror
+ * before it has Live's report. What is gone comes first: its rest is a new clip.
  */
-export function copiedAsShown(
+export function clipsAsShown(
   scope: CaptureScope,
   { deletes, upserts }: LiveChanges,
   made: readonly LiveNode[],
 ): ShownClip[] {
   const tracks = new Set(made.map(({ parent }) => parent))
-  const cut = upserts.flatMap(({ id, props }) => ('length' in props ? id : []))
+  const cut = upserts.flatMap(({ id, parent, props }) =>
+    'length' in props && tracks.has(parent) ? id : [],
+  )
   const shown = [...deletes, ...cut].flatMap((id): ShownClip | [] => {
     const live = scope.ctx.shadow.get(id)
-    const now = live && tracks.has(live.parent) ? scope.nodeOf(live) : undefined
-    return isArrangementClip(now) ? shownClip(scope, live!, now) : []
+    const now = live && scope.nodeOf(live)
+    return now?.type === 'clip' ? shownClip(scope, live!, now) : []
   })
   // To compare them with all new ones takes seconds where hundreds are replaced at once.
   return shown.some(({ edits }) => edits.length > 0) ? shown : []
+}
+
+/**
+ * What the person hasn't seen of a clip that they delete is taken back first. By that, whoever did it hears that it is lost.
+ * A clip's settings are missed only where another one is in its place.
+ */
+export function takenBack({ clip, edits }: ShownClip, isReplaced: boolean): DocOp[] {
+  return edits.flatMap((op): DocOp[] => {
+    if (op.op === 'delete') return []
+    if (op.op !== 'set' || op.id !== clip.id) return [{ op: 'delete', id: op.id }]
+    const shown = Object.keys(op.props).map((key) => [key, clip.props[key]!])
+    return isReplaced ? settingsFor(clip, { ...op, props: Object.fromEntries(shown) }) : []
+  })
 }
 
 const isHeard = ({ props }: DocNode, note: Props): boolean => {
@@ -115,7 +131,7 @@ export function repeatUnshown(
     const piece = live && scope.nodeOf(live)
     if (!isArrangementClip(piece)) continue
     const copies = shown
-      .filter(({ clip }) => clip.parent === piece.parent)
+      .filter(({ clip }) => clip.parent === piece.parent && !clip.props.scene)
       .flatMap((one) => editsInCopy(scope.doc, piece, live!, one) ?? [])
     // Of equal loops, it is the rest of one.
     const cutOff = copies.find(({ isCutOff }) => isCutOff)

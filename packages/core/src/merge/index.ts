@@ -17,6 +17,7 @@ export {
   envelopeInCopy,
   isClipLabel,
   isClipSetting,
+  settingsFor,
   settingsInCopy,
 } from './copied-clips.ts'
 export type { CopiedClip } from './copied-clips.ts'
