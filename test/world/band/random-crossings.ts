@@ -164,9 +164,15 @@ class Round {
     const [before, now] = [this.before, song.contentsOf(musicians[0]!)].map((contents) =>
       contents.map((thing) => this.asJudged(thing)),
     ) as [string[], string[]]
+    // With a beat goes what others have just put there.
+    const beatOf = (thing: string): string =>
+      thing.replace(/.* (.*)/, (_, name) => `sound ${song.firstOfBeat(Number(name))}`)
+    const isRemoved = (beat: string): boolean =>
+      this.acts.some(({ changes }) => Number(changes.get(beat)) < 0)
     const acts = this.acts.map(({ by, changes }) => {
       const judged = new Map<string, number>()
       for (const [one, change] of changes) {
+        if (change > 0 && one !== beatOf(one) && isRemoved(beatOf(one))) continue
         const thing = this.asJudged(one)
         judged.set(thing, (judged.get(thing) ?? 0) + change)
       }
@@ -180,8 +186,7 @@ class Round {
 
     const judge = (thing: string): string[] => {
       const [, kind, name] = /^(.*) (.*)$/.exec(thing)!
-      // With a beat goes what others have just put there.
-      const beat = `sound ${song.firstOfBeat(Number(name))}`
+      const beat = beatOf(thing)
       if (thing !== beat && isGone(beat)) return []
       const changes = changesOf(thing)
       const removed = changes.reduce((sum, { change }) => sum + Math.min(change, 0), 0)
