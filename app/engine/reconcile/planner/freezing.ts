@@ -66,12 +66,8 @@ export function thawFrozen(p: Planning): void {
   const { result, deps } = p
   const work = new Map(result.commands.map((command) => [command, workOf(p, command.cmd)]))
   const thawing = new Set<string>()
-  // A clip that moves before others which wait to be moved along would cut those.
-  const waiting = Array.from(deps.pauseWaits ?? [], (id) => p.doc.get(id))
-  const isWaiting = (track: string): boolean =>
-    waiting.some((dn) => dn?.type === 'clip' && dn.parent === p.ids.toDoc(track))
   for (const { track, thaws } of [...work.values()].flat()) {
-    if ((thaws || isWaiting(track)) && p.shadow.prop(track, 'frozen') === true) thawing.add(track)
+    if (thaws && p.shadow.prop(track, 'frozen') === true) thawing.add(track)
   }
   for (const track of thawing) if (deps.thawLimit?.(p.ids.toDoc(track))) thawing.delete(track)
   if (thawing.size === 0) return

@@ -123,8 +123,6 @@ export interface PlanDeps extends Abilities, ContentDeps, EditionDeps {
   cutUntold?: (docId: string) => boolean
   /** The person is at work: changes of devices and tracks wait. */
   pause?: boolean
-  /** The nodes that wait for their pause already. */
-  pauseWaits?: ReadonlySet<string>
   /** Only removals of tracks wait. */
   pauseRemovals?: boolean
   /** Live ids of the devices that were switched off for their delete. */

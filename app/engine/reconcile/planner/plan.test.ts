@@ -293,12 +293,6 @@ test('a frozen track is thawed only for what it refuses, and not without end', (
     [sketch.steps({ pause: true }), [...sketch.plan({ pause: true }).pauseWaits]],
     [[], ['clip', 'tone']],
   )
-  // Alone, it could land on one that is yet to leave.
-  const moved = frozen()
-    .both('clip', 'next', 'bass', take(8), { start: 4 })
-    .set('clip', { start: 4 })
-  const waiting = { pause: true, pauseWaits: new Set(['next']) }
-  assert.deepEqual([moved.steps(waiting), [...moved.plan(waiting).pauseWaits]], [[], ['clip']])
 })
 
 test('a freeze goes last, and waits while its track is being filled', () => {

@@ -51,13 +51,13 @@ export class PauseWaits {
   }
 
   /** What the planner is to hold back in this run. */
-  planDeps({ ids }: Work): Pick<PlanDeps, 'pause' | 'pauseRemovals' | 'silenced' | 'pauseWaits'> {
+  planDeps({ ids }: Work): Pick<PlanDeps, 'pause' | 'pauseRemovals' | 'silenced'> {
     for (const id of this.silenced) if (!this.ctx.shadow.has(id)) this.silenced.delete(id)
     const own = !this.own.isDisjointFrom(ids)
     const pause = !own && this.gate.holds()
     const pauseRemovals = !own && this.gate.holdsRemoval()
     this.onlyRemovals = pauseRemovals && !pause
-    return { pause, pauseRemovals, silenced: this.silenced, pauseWaits: this.ctx.pauseWaits }
+    return { pause, pauseRemovals, silenced: this.silenced }
   }
 
   notePause(work: Work, held: ReadonlySet<string>): void {
