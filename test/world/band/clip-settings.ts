@@ -32,6 +32,8 @@ interface Setting {
   value: string | number
   by: Musician
   clip: string
+  /** The clips to which its person's app has given it instead. */
+  successors: Set<string>
   isOver: boolean
 }
 
@@ -81,7 +83,8 @@ export class ClipSettings {
       const done = this.by(musician, 'set', () => live.do.set({ id, props: { [key]: value } }))
       computer.log.debug('sets', { key, value, clip })
       if (typeof value !== 'boolean' && key !== 'pitchCoarse') {
-        const setting: Setting = { key, value, by: musician, clip, isOver: false }
+        const successors = new Set<string>()
+        const setting: Setting = { key, value, by: musician, clip, successors, isOver: false }
         settings.add(setting)
         const subscriptions = [
           // Their change is undone then, and they are told so.
@@ -92,6 +95,8 @@ export class ClipSettings {
           session.client.on('change', (event) => {
             if (event.origin === 'remote')
               setting.isOver ||= this.replaces(event.committed, setting)
+            for (const change of event.origin === 'local' ? event.changes : [])
+              if (change.kind === 'set' && isSame(change.value, value)) successors.add(change.id)
           }),
         ]
         for (const cancel of subscriptions) computer.clock.after(TOLD_MS, cancel)
@@ -170,8 +175,8 @@ export class ClipSettings {
     // What an Undo has brought back must have them.
     const isGone = ({ clip }: Setting): boolean =>
       this.gone.has(clip) && !session.client.doc.has(clip)
-    const isTold = ({ by, clip }: Setting): boolean =>
-      by.problems.some(({ nodeId }) => nodeId === clip)
+    const isTold = ({ by, clip, successors }: Setting): boolean =>
+      by.problems.some(({ nodeId = '' }) => nodeId === clip || successors.has(nodeId))
     const given = [...this.settings]
     // Whoever gives a clip a name before their busy Live shows another's replaces that, as with any control.
     const isReplaced = ({ key, clip }: Setting, place: number): boolean =>
