@@ -453,6 +453,21 @@ test('what is drawn just as others delete bars and take that back is in its clip
   }
 })
 
+test('what went with deleted bars stays gone though others insert as many there', async (t) => {
+  const { ann, ben, clock, settle } = await bandWithClips(t, [0, 8, 16, 24])
+  const points: Point[] = [[2, 0.5]]
+  await draw(ann, VOLUME, points)
+  await settle()
+  for (const { computer } of [ann, ben]) computer.network.latency = [200, 200]
+  void ann.do.deleteTime({ at: 8, length: 4 })
+  await draw(ben, VOLUME, [...points, [10, 1]])
+  await clock.runAsync('5 s')
+  await ann.do.insertTime({ at: 8, length: 4 })
+  await settle()
+  assertSameSets(ann, ben)
+  assert.deepEqual(laneOf(ann, VOLUME)?.points, points)
+})
+
 test('a lane goes back with deleted time though somebody has drawn behind that and taken it back at once', async (t) => {
   const { ann, ben, clock, settle } = await bandWithClips(t, [0, 8, 16, 24])
   await draw(ann, VOLUME, [[30, 0.5]])

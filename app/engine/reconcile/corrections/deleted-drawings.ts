@@ -1,11 +1,13 @@
 // What the person draws in bars that others are just deleting goes with those. Whoever takes that back may not have
 // heard of the drawing by then: so the app of its person brings it back.
+import { clipSpan } from '@vantoro/core'
 import type { Clock, Point } from '@vantoro/core'
 import { bringsBack, movedPoint } from '../../context/index.ts'
-import type { ChangedTime } from '../../context/index.ts'
+import type { ChangedTime, SyncContext } from '../../context/index.ts'
+import { clipsUntil } from './gone-back.ts'
 
 /** By then, whoever takes that back has long heard of it, and their own app brings it back. */
-const HEARD_MS = 60_000
+const HEARD_MS = 20_000
 
 interface Deleted {
   lane: string
@@ -15,14 +17,13 @@ interface Deleted {
   backWith?: ChangedTime
 }
 
-const isBack = ({ point: [beat], time, backWith }: Deleted, later: ChangedTime): boolean =>
-  backWith ? backWith === later : bringsBack(later, time, beat!)
-
 export class DeletedDrawings {
+  private readonly ctx: Pick<SyncContext, 'client'>
   private readonly clock: Clock
   private readonly deleted = new Map<string, Deleted>()
 
-  constructor(clock: Clock) {
+  constructor(ctx: Pick<SyncContext, 'client'>, clock: Clock) {
+    this.ctx = ctx
     this.clock = clock
   }
 
@@ -37,17 +38,30 @@ export class DeletedDrawings {
 
   /** The lanes in which something comes back with the time. */
   lanesBackWith(time: ChangedTime): Set<string> {
-    return new Set([...this.deleted.values()].flatMap((one) => (isBack(one, time) ? one.lane : [])))
+    return new Set(
+      [...this.deleted.values()].flatMap((one) => (this.isBack(one, time) ? one.lane : [])),
+    )
   }
 
   /** `points`: what the lane has by now. */
   bringBack(lane: string, points: readonly Point[], time: ChangedTime): Point[] {
-    const back = [...this.deleted.values()].filter((one) => one.lane === lane && isBack(one, time))
+    const back = [...this.deleted.values()].filter(
+      (one) => one.lane === lane && this.isBack(one, time),
+    )
     for (const one of back) one.backWith = time
     // Who took the time back had heard of the drawing, and not yet that it was gone.
     const texts = new Set(
       back.flatMap(({ point }) => [point, ...movedPoint(point, time)]).map(String),
     )
     return [...points.filter((one) => !texts.has(String(one))), ...back.map(({ point }) => point)]
+  }
+
+  private isBack({ lane, point: [beat], time, backWith }: Deleted, later: ChangedTime): boolean {
+    if (backWith) return backWith === later
+    if (!bringsBack(later, time, beat!)) return false
+    // Bars that somebody only inserts there are empty.
+    const { doc } = this.ctx.client
+    const clip = clipsUntil(doc, doc.get(lane)?.parent ?? '', beat).at(-1)
+    return clip !== undefined && clipSpan(clip)[1] > beat!
   }
 }

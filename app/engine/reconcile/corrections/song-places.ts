@@ -96,7 +96,7 @@ export class SongPlaces implements SongTimes {
     this.clock = clock
     this.sight = sight
     this.clipMoves = new ClipMoves(ctx, clock)
-    this.deleted = new DeletedDrawings(clock)
+    this.deleted = new DeletedDrawings(ctx, clock)
   }
 
   get inLive(): SongTimes['inLive'] {
