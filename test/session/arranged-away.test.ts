@@ -436,3 +436,31 @@ test('what others write in a loop is in it though an equal one of another colour
     [16, 4, 1],
   ])
 })
+
+test('a loop that somebody drags at home over others stays whole, though they play the same and time is deleted there', async (t) => {
+  const { ann, ben, settle, away } = await song(t)
+  const track = await ann.do.addTracks({ name: 'Loops' })
+  const notes = [1, 3, 5, 7].map((start) => ({ pitch: 60, start }))
+  for (const start of [0, 8, 16, 24]) {
+    await ann.do.add({ type: 'locator', props: { time: start, name: `At ${start}` } })
+    await ann.do.addClips({ track, props: { view: 'arrangement', start, length: 8 }, notes })
+  }
+  await settle()
+  await away(async () => {
+    const [first] = ben.live.set.tree.children(named(ben, 'Loops'), 'clip')
+    await ben.do.set({ id: first!.id, props: { start: 8 } })
+    await ann.do.deleteTime({ at: 8, length: 4 })
+  })
+  assertSameSets(ann, ben)
+  const heard = ann.live.set.tree
+    .children(track, 'clip')
+    .flatMap(({ props }) => (props.take ? [] : [[props.start, props.length, props.startMarker]]))
+  deepEqual(
+    heard.sort(([a], [b]) => Number(a) - Number(b)),
+    [
+      [8, 8, 0],
+      [16, 4, 4],
+      [20, 8, 0],
+    ],
+  )
+})

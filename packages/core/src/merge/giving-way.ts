@@ -93,8 +93,14 @@ export function givingWay({ base, session, merged, conflicts, inDeletedTime, mak
     return one !== undefined && one.parent === other?.parent && isOver(one, other)
   }
   const isInDeletedTime = ({ id }: DocNode): boolean => inDeletedTime.includes(id)
+  // Where equal loops lay, one that somebody has dragged there plays the same, and is no part of them.
+  const isDragged = (clip: DocNode): boolean => {
+    const before = base.get(clip.id)
+    return before !== undefined && !near(zeroOf(before), zeroOf(clip))
+  }
   const isOld = (clip: DocNode): boolean =>
-    isInDeletedTime(clip) || (isPlaced(clip, base) && wasHeard(base, merged, clip))
+    isInDeletedTime(clip) ||
+    (isPlaced(clip, base) && !isDragged(clip) && wasHeard(base, merged, clip))
   const onTrack = Map.groupBy(clips, ({ parent }) => parent)
   const done = new Set<string>()
   const pairs = clips
