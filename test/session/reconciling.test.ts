@@ -453,6 +453,23 @@ test('of two takes at one place one gets its take lane although others go on wor
   assert.equal(cat.live.set.tree.children(track, 'take').length, 1)
 })
 
+test('of two takes one gets its take lane, though a clip without any sound is there in the session', async (t) => {
+  const { ann, ben, clock, settle } = await band(t, { people: { ann: {}, ben: {} } })
+  const track = await ann.do.addTracks({ kind: 'audio' })
+  await settle()
+  const people = [ann, ben]
+  const takes = await clock.finish(Promise.all(people.map(({ live }) => live.do.record({ track }))))
+  await clock.runAsync('4 s')
+  for (const [at, hand] of people.entries())
+    await hand.do.finishTake({ clip: takes[at]!, seconds: 4 })
+  const props = { kind: 'audio', view: 'arrangement', start: 0, length: 8 }
+  const silent = { op: 'create', id: 'silentclip01', type: 'clip', parent: track, props } as const
+  ann.session.client.submit([silent])
+  await settle(30)
+  assertSameSets(ann, ben)
+  assert.equal(ann.live.set.tree.children(track, 'clip').length, 2)
+})
+
 test('a take keeps its length when what its person did while recording is undone', async (t) => {
   const { ann, ben, clock, settle } = await band(t)
   const track = await ann.do.addTracks({ kind: 'audio' })

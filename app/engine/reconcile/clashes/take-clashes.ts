@@ -84,10 +84,12 @@ export class TakeClashes {
     })
   }
 
-  /** The highest stays in its lane. An empty clip never silences another. */
+  /** The highest stays in its lane. An empty clip never silences another, nor does one whose sound is yet to be shared. */
   readonly order = (id: string): number => {
     const { doc } = this.ctx.client
-    const isEmpty = doc.get(id)?.props.kind === 'midi' && doc.children(id, 'note').length === 0
+    const { kind, file } = doc.get(id)?.props ?? {}
+    const isEmpty =
+      kind === 'midi' ? doc.children(id, 'note').length === 0 : kind === 'audio' && !isFileRef(file)
     return isEmpty ? -2 : (this.placements.order(id) ?? -1)
   }
 
