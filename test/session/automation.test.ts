@@ -951,6 +951,24 @@ test('a point that is dragged before its lane has followed inserted time stays i
   }
 })
 
+test('copied automation is in its clip though a busy Live has just shown time that others inserted', async (t) => {
+  const { ann, ben, clock, settle } = await bandWithClips(t, [0, 8, 16])
+  const beatsOf = (who: Musician) => laneOf(who, VOLUME)?.points.map(([beat]) => beat)
+  await draw(
+    ann,
+    VOLUME,
+    [10, 18].map((beat) => [beat, beat / 100]),
+  )
+  await settle()
+  ann.live.options.slowApplyTicks = 40
+  await ben.do.insertTime({ at: 8, length: 4 })
+  while (beatsOf(ann)![0] !== 14) await clock.runAsync(5)
+  await ann.do.duplicateTime({ at: 12, length: 8 })
+  await settle()
+  assertSameSets(ann, ben)
+  assert.deepEqual(beatsOf(ben), [14, 22, 30])
+})
+
 test('what somebody draws before and after their busy Live shows inserted time stays in its clips', async (t) => {
   const { ann, ben, clock, settle } = await bandWithClips(t, [0, 8, 16, 24])
   await draw(ann, VOLUME, [[2, 0.5]])

@@ -456,7 +456,7 @@ function drawOps(
     points,
     {
       lately: unseenAt(),
-      unseen: unseenAt(at - AIMS_MS),
+      unseen: unseenAt(move ? at : at - AIMS_MS),
       hidden: unseenAt(at),
       unfollowed: unseenAt(since),
     },
