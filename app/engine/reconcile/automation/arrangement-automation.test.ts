@@ -115,6 +115,34 @@ test('a lane that Live dropped with a reloaded device is written again', async (
   assert.deepEqual([lanesIn(ben.doc), inLive()], [{ 'rack:1': MINE }, { 'rack:1': MINE }])
 })
 
+const TIMES: Omit<SongTimes, 'isWriting'> & { isWriting: boolean } = {
+  isWriting: false,
+  answeredAt: 0,
+  own: null,
+  inPlace: new Map(),
+  inSight: new WeakMap(),
+  inLive: new WeakMap(),
+  goesBack: () => false,
+  noteDeleted: () => {},
+  unseen: () => [],
+}
+
+test('automation that moved with clips is shared once a busy Live can have told of those', async (t) => {
+  const times = { ...TIMES }
+  const { ben, clock, helper, settle, start } = begin(t, { times: () => times })
+  const [before, moved]: Point[][] = [[[8, 0.5]], [[12, 0.5]]]
+  helper.draw(VOLUME, before!)
+  await start('host')
+  helper.draw(VOLUME, moved!)
+  await clock.runAsync('50 ms')
+  times.isWriting = true
+  await clock.runAsync('1 s')
+  assert.deepEqual(lanesIn(ben.doc), { [VOLUME]: before })
+  times.isWriting = false
+  await settle()
+  assert.deepEqual(lanesIn(ben.doc), { [VOLUME]: moved })
+})
+
 test('whoever moves time before Live shows what others moved and drew moves that as well', async (t) => {
   const [time, back] = [4, -4].map((by) => asChangedTime({ from: by > 0 ? 6 : 10, by, ids: [] }))
   const own: OwnTime = {
@@ -124,17 +152,7 @@ test('whoever moves time before Live shows what others moved and drew moves that
     tracks: new Set(['t001']),
     at: 0,
   }
-  const times: SongTimes = {
-    isWriting: false,
-    answeredAt: 0,
-    own: null,
-    inPlace: new Map(),
-    inSight: new WeakMap(),
-    inLive: new WeakMap(),
-    goesBack: () => false,
-    noteDeleted: () => {},
-    unseen: () => [],
-  }
+  const times = { ...TIMES }
   const { ben, helper, settle, start, inLive } = begin(t, {
     times: () => times,
     writeDelayMs: 3000,

@@ -88,8 +88,8 @@ export class ArrangementAutomation extends Emitter<AutomationEvents> {
   private readonly options: AutomationOptions
   private readonly log: Logger
   private readonly ids = new LaneIds()
-  /** Until then: what was read may have moved with clips of which Live is yet to tell. */
-  private clipsBy: number | null = null
+  /** What was read may have moved with clips, and Live has had the time to tell of those. */
+  private hasAwaitedClips = false
   private readonly docLanes = new DocLaneIndex()
   private readonly baseline = new LaneBaseline()
   private readonly agreed: AgreedLanes
@@ -146,11 +146,7 @@ export class ArrangementAutomation extends Emitter<AutomationEvents> {
       await io.start((isUndrawn) => {
         if (this.run !== run) return
         if (isUndrawn) return this.refreshIn(0)
-        const last = this.options.computer.clock.monotonic()
-        const times = this.options.times?.()
-        const during = times?.isWriting ? times.answeredAt : null
-        this.told = { first: this.told?.first ?? last, last, during }
-        this.refreshIn(READ_DELAY_MS)
+        this.readLater()
       })
       if (this.run === run && !held) await this.firstCycle(run, mode)
     })
@@ -307,12 +303,9 @@ export class ArrangementAutomation extends Emitter<AutomationEvents> {
     if (!read) return
     if (run.joinsLate) this.joinLate(read)
     run.joinsLate = false
-    const times = this.options.times?.()
-    const now = this.options.computer.clock.monotonic()
-    const awaitsClips = times?.own === null && this.baseline.hasMoved(read)
-    const clipsBy = awaitsClips ? (this.clipsBy ?? now + READ_DELAY_MS) : now
-    this.clipsBy = clipsBy > now ? clipsBy : null
-    if (clipsBy > now) return this.refreshIn(clipsBy - now)
+    const awaitsClips = this.options.times?.().own === null && this.baseline.hasMoved(read)
+    this.hasAwaitedClips = awaitsClips && !this.hasAwaitedClips
+    if (this.hasAwaitedClips) return this.readLater()
     // By the next resume point, the person or the session may have gone on.
     const noteAgreed = (): unknown => this.agreed.list(this.baseline.lanes)
     noteAgreed()
@@ -498,6 +491,14 @@ export class ArrangementAutomation extends Emitter<AutomationEvents> {
     )
     if (!isToWrite && !endsWait) return
     this.refreshIn(this.options.writeDelayMs ?? 30)
+  }
+
+  private readLater(): void {
+    const last = this.options.computer.clock.monotonic()
+    const times = this.options.times?.()
+    const during = times?.isWriting ? times.answeredAt : null
+    this.told = { first: this.told?.first ?? last, last, during }
+    this.refreshIn(READ_DELAY_MS)
   }
 
   /** Live is yet to tell of the clips that the person moved with the automation. */
