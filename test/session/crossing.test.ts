@@ -173,6 +173,31 @@ for (const isCovered of [false, true])
     assert.deepEqual(heard(ann), [60, 62, 64])
   })
 
+// Their app hears of it after it has cut the clip, or before Live shows it.
+for (const wait of [20, 100])
+  test(`a note stays deleted or changed that somebody edits ${wait} ms before another draws a clip over the middle of its clip`, async (t) => {
+    const { ann, ben, clock, settle } = await band(t, {
+      people: { ann: { live: { tracks: 1 } }, ben: {} },
+    })
+    const props = { view: 'arrangement', start: 0, length: 8 }
+    const notes = [5, 6, 7].map((start) => ({ pitch: 60 + start, start, duration: 0.5 }))
+    const clip = await ann.do.addClips({ track: trackOf(ann), props, notes })
+    await settle()
+    for (const { computer } of [ann, ben]) computer.network.latency = [50, 50]
+    const [deleted, changed] = ann.live.set.tree.children(clip, 'note').map(({ id }) => id)
+    await ann.do.notes({
+      clip,
+      remove: [deleted!],
+      modify: [{ id: changed!, props: { pitch: 80, start: 4 } }],
+    })
+    await clock.runAsync(wait)
+    const drawn = { ...props, start: 2, length: 2 }
+    void ben.do.addClips({ track: trackOf(ben), props: drawn, notes: [{ pitch: 50 }] })
+    await settle()
+    assertSameSets(ann, ben)
+    assert.deepEqual(heard(ann), [50, 67, 80])
+  })
+
 for (const isDeletedFirst of [false, true])
   test(`a clip is gone that one ${isDeletedFirst ? 'deletes before another cuts' : 'has cut before another deletes'} it, and Undo brings back all of it`, async (t) => {
     const { ann, ben, clock, settle } = await band(t, {

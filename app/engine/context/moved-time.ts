@@ -321,7 +321,7 @@ export function movedBy(
 }
 
 /** As far as clips and their notes tell. */
-function docBefore(changes: readonly DocChange[], doc: Doc): Doc {
+export function docBefore(changes: readonly DocChange[], doc: Doc): Doc {
   const before = doc.clone()
   const back = changes.flatMap((change): DocOp | [] =>
     change.kind === 'delete' ? ({ op: 'create', ...change.node } as DocOp) : [],

@@ -9,8 +9,17 @@ import {
   isClipSetting,
   withoutCopies,
 } from '@vantoro/core'
-import type { Clock, CopiedClip, CreateOp, Doc, DocChange, DocOp, SyncChange } from '@vantoro/core'
-import { sameValue } from '../../context/index.ts'
+import type {
+  Clock,
+  CopiedClip,
+  CreateOp,
+  Doc,
+  DocChange,
+  DocNode,
+  DocOp,
+  SyncChange,
+} from '@vantoro/core'
+import { docBefore, sameValue } from '../../context/index.ts'
 import type { SyncContext } from '../../context/index.ts'
 import { unconfirmedClips, unconfirmedDeletes } from './crossed-time.ts'
 import type { LiveSight } from './crossed-time.ts'
@@ -139,32 +148,43 @@ export class CutEdits {
     })
   }
 
+  private nodeOf(change: DocChange): DocNode | undefined {
+    return 'node' in change ? change.node : this.client.confirmedDoc.get(change.id)
+  }
+
   /** Notes that somebody edits keep others from cutting their clip. */
   private isOfWhole(change: DocChange): boolean {
-    const node = 'node' in change ? change.node : this.client.confirmedDoc.get(change.id)
+    const node = this.nodeOf(change)
     if (node?.type === 'clip') return change.kind === 'set' && isClipSetting(change.key)
     return node?.type === 'envelope'
   }
 
   /** The session takes a cut without others' notes only if the person has written some in the new clip at once. */
   private copyNotes(committed: readonly DocChange[]): void {
-    const { doc, confirmedDoc } = this.client
-    const notes = editsOf(
-      committed.filter((change) => change.kind === 'create' && change.node.type === 'note'),
-      confirmedDoc,
+    const { client } = this
+    const edits = editsOf(
+      committed.filter((one) => this.nodeOf(one)?.type === 'note'),
+      client.confirmedDoc,
     )
-    if (notes.length === 0) return
+    const makesClip = client
+      .unconfirmedEdits()
+      .some((op) => op.op === 'create' && op.type === 'clip')
+    if (edits.length === 0 || !makesClip) return
+    // The new clip has the notes as they were.
+    const before = docBefore(committed, client.doc)
     // A clip that they drew over the end has only their own.
-    const pieces = this.ownCopies().filter(({ by }) => by === 0)
-    const copies = pieces.flatMap((one) => notes.flatMap(editInCopy(one, doc)))
-    this.submitOnceTaken(copies.filter((op) => op.op === 'create'))
+    const pieces = this.ownCopies(before).filter(({ by }) => by === 0)
+    this.submitOnceTaken(pieces.flatMap((one) => edits.flatMap(editInCopy(one, before))))
   }
 
-  private submitOnceTaken(notes: readonly CreateOp[]): void {
+  private submitOnceTaken(edits: readonly DocOp[]): void {
     const { doc, confirmedDoc } = this.client
-    const lacking = notes.filter((note) => doc.has(note.parent) && !hasNote(doc, note))
+    const editedNode = (op: DocOp): string => (op.op === 'create' ? op.parent : op.id)
+    const lacking = edits.filter(
+      (op) => doc.has(editedNode(op)) && !(op.op === 'create' && hasNote(doc, op)),
+    )
     if (lacking.length === 0) return
-    if (lacking.every(({ parent }) => confirmedDoc.has(parent))) this.sight.submitSoon(lacking)
+    if (lacking.every((op) => confirmedDoc.has(editedNode(op)))) this.sight.submitSoon(lacking)
     else this.clock.after(LOOK_MS, () => this.submitOnceTaken(lacking))
   }
 
@@ -173,11 +193,11 @@ export class CutEdits {
   }
 
   /** What the person has cut or consolidated, and the session is yet to answer. */
-  private ownCopies(): CopiedClip[] {
+  private ownCopies(doc = this.client.doc): CopiedClip[] {
     const { client } = this
     // Of equal loops, the one that is gone may have left the piece.
     const changes = [...unconfirmedClips(client), ...unconfirmedDeletes(client)]
-    return copiedClips(changes, client.doc)
+    return copiedClips(changes, doc)
   }
 
   private repeat(edits: readonly DocOp[], copied: readonly CopiedClip[]): void {

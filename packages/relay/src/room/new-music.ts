@@ -16,7 +16,11 @@ const STRETCH: ReadonlySet<string> = new Set(['clip', 'note', 'envelope', 'lane'
 const shifts = (op: DocOp): boolean => sets(op, 'start') && !sets(op, 'length')
 
 /** Whether it shifts or replaces clips, as no recording does: what it makes is a copy of what was there. */
-const onlyCopies = ({ ops }: Gesture): boolean => ops.some((op) => op.op === 'delete' || shifts(op))
+function onlyCopies({ ops }: Gesture): boolean {
+  // What others have just done to a note is done in its new copy, too.
+  const made = new Set(ops.flatMap((op) => (op.op === 'create' ? op.id : [])))
+  return ops.some((op) => !made.has(op.id) && (op.op === 'delete' || shifts(op)))
+}
 
 /** The notes that the person also wrote, but for those for which they have made their clip longer. */
 export function notesBeside({ ops, doc, movesTime }: Gesture): ReadonlySet<DocOp> {
