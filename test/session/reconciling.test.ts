@@ -1044,6 +1044,7 @@ test('whoever changes a clip is told if somebody replaces or deletes it whose Li
     [mute, join],
     [draw, join],
     [mute, join, 150],
+    [draw, join, 150],
     [write, erase, 150],
   ]
   for (const [edit, gesture, busyTicks] of cases) {
@@ -1053,12 +1054,30 @@ test('whoever changes a clip is told if somebody replaces or deletes it whose Li
     await settle()
     await keepLiveBusy(ann, ben, busyTicks)
     await edit(ann, id)
-    await clock.runAsync('500 ms')
+    await clock.runAsync('100 ms')
     await gesture(ben, onFirstTrack(ben, 'clip')[0]!.id)
     await settle()
     assertSameSets(ann, ben)
     assert.deepEqual(codes(ann), ['change_undone'])
   }
+})
+
+test('Undo in Live brings a deleted clip back with its envelope, although others had changed that unseen', async (t) => {
+  const { ann, ben, clock, settle } = await band(t, { people: { ann: ONE_TRACK, ben: {} } })
+  const props = { view: 'arrangement', start: 0, length: 8 }
+  const id = await ann.do.addClips({ track: firstTrack(ann), props })
+  const target = 'mixer:volume'
+  await ann.do.draw({ id, target, points: [[1, 0.5]] })
+  await settle()
+  await keepLiveBusy(ann, ben)
+  await ann.do.draw({ id, target, points: [[1, 0.7]] })
+  await clock.runAsync('50 ms')
+  await ben.do.erase({ id: onFirstTrack(ben, 'clip')[0]!.id })
+  await settle()
+  await ben.do.undo()
+  await settle()
+  assertSameSets(ann, ben)
+  assert.equal(automationOf(ann.live).size, 1)
 })
 
 test('whoever changes a clip just before they go away is told if somebody replaced it who had yet to see that', async (t) => {

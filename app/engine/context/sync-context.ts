@@ -7,6 +7,7 @@ import type {
   Json,
   Logger,
   OpKind,
+  Point,
   Props,
   SyncClient,
 } from '@vantoro/core'
@@ -134,6 +135,9 @@ export interface SyncContext extends SharedState {
   readonly kept: (docId: string, key: string) => boolean
   /** Arrangement automation works on Live's memory, so keys with lanes are left to it. */
   readonly lanesLive?: () => boolean
+
+  /** Of a lane or an envelope that isn't in the mirror: what Live has there. */
+  pointsInLive?: (docId: string) => Point[] | undefined
 
   /** The person's contents of a device gave way to a collaborator's, and are about to be loaded over. */
   contentsGaveWay?: () => void

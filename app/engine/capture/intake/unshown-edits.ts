@@ -6,13 +6,15 @@ import {
   isArrangementClip,
   isClipLabel,
   isClipSetting,
+  pointsOf,
   settingsFor,
   settingsInCopy,
   zeroOf,
 } from '@vantoro/core'
 import type { Doc, DocNode, DocOp, Json, Props, SetOp } from '@vantoro/core'
-import { SAME_BEAT, sameValue } from '../../context/index.ts'
+import { SAME_BEAT, samePoints, sameValue } from '../../context/index.ts'
 import type { LiveChanges, LiveNode } from '../../live/index.ts'
+import { ownPoints } from '../../sets/index.ts'
 import type { CaptureScope } from '../scope.ts'
 
 /** A clip that the person has just cut or deleted, as Live showed it until then. */
@@ -39,6 +41,12 @@ function changesOf({ id, props }: DocNode, shown: DocNode): SetOp[] {
   return changed.length > 0 ? [{ op: 'set', id, props: Object.fromEntries(changed) }] : []
 }
 
+function isDrawn({ ctx }: CaptureScope, envelope: DocNode): boolean {
+  const live = ctx.shadow.get(ctx.ids.liveIdOf(envelope)) as DocNode | undefined
+  const points = live ? pointsOf(live) : (ctx.pointsInLive?.(envelope.id) ?? [])
+  return samePoints(ownPoints(points), ownPoints(pointsOf(envelope)))
+}
+
 function shownClip(scope: CaptureScope, live: LiveNode, now: DocNode): ShownClip {
   const { ctx, doc } = scope
   const clip = asNode(scope, live, scope.docProps(live))
@@ -51,7 +59,10 @@ function shownClip(scope: CaptureScope, live: LiveNode, now: DocNode): ShownClip
   const removed = inside
     .filter(({ id }) => !doc.has(id))
     .map(({ id }): DocOp => ({ op: 'delete', id }))
-  const edits = [...changesOf(now, clip), ...written, ...removed]
+  const drawn = doc
+    .children(now.id, 'envelope')
+    .flatMap((one) => (isDrawn(scope, one) ? [] : ({ op: 'create', ...one } as DocOp)))
+  const edits = [...changesOf(now, clip), ...written, ...removed, ...drawn]
   return { clip, notes, path: live.props._path, edits }
 }
 

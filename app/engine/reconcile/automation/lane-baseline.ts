@@ -5,7 +5,6 @@ import {
   applySplice,
   diffPointRanges,
   diffPoints,
-  hasPoints,
   pointsOf,
   targetRef,
 } from '@vantoro/core'
@@ -174,14 +173,11 @@ export class LaneBaseline {
    */
   forgetDeleted(changes: readonly DocChange[]): void {
     const nodes = changes.flatMap((change) => (change.kind === 'delete' ? change.node : []))
-    const gone = new Set(nodes.map(({ id }) => id))
-    const lanes = nodes.filter(
-      ({ type, parent, props }) =>
-        hasPoints(type) && [parent, targetRef(props.target)].some((id) => id && gone.has(id)),
-    )
-    if (lanes.length === 0) return
-    const lost = new Set(lanes.map(({ id }) => id))
-    this.current = new Map([...this.current].filter(([id]) => !lost.has(id)))
+    const gone = new Set(nodes.flatMap(({ id, type }) => (type === 'note' ? [] : id)))
+    const isLost = ({ parent, target }: LaneRecord): boolean =>
+      gone.has(parent) || gone.has(targetRef(target) ?? '')
+    if (gone.size > 0 && this.current.values().some(isLost))
+      this.current = new Map([...this.current].filter(([, lane]) => !isLost(lane)))
   }
 
   hasMoved({ lanes, told }: LaneRead): boolean {

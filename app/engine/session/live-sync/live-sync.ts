@@ -30,7 +30,7 @@ const RESYNC_SETTLE_MS = 30_000
 /** Not every script reports Live's undo history after each step. */
 const UNDO_TOLD_MS = 500
 
-type LanesSource = Pick<ArrangementAutomation, 'agreedLanes' | 'lanesOnTheWay'>
+type LanesSource = Pick<ArrangementAutomation, 'agreedLanes' | 'lanesOnTheWay' | 'pointsBefore'>
 
 export class LiveSync extends Emitter<LiveSyncEvents> {
   /** Knows the automation lanes, of which resume points tell. */
@@ -118,6 +118,7 @@ export class LiveSync extends Emitter<LiveSyncEvents> {
         watch: () => workers.watchdog?.baselines(),
         told: (id) => bridge.notePoint(id),
       })
+    ctx.pointsInLive = (docId) => this.lanesSource?.()?.pointsBefore(docId)
     ctx.contentsGaveWay = () => this.persistence?.saves.noteAgreed()
     const resumer = (this.resumer = new Resumer(ctx, {
       me: workers.me,
