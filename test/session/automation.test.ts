@@ -453,6 +453,26 @@ test('what is drawn just as others delete bars and take that back is in its clip
   }
 })
 
+test('all goes back with inserted time though others had just put a clip behind that and drawn since', async (t) => {
+  const { ann, ben, clock, settle } = await bandWithClips(t, [0, 8, 16])
+  for (const { computer } of [ann, ben]) computer.network.latency = [80, 80]
+  const props = { view: 'arrangement', start: 40, length: 8 }
+  void ben.do.addClips({ track: trackOf(ben), props })
+  await clock.runAsync(50)
+  await ann.do.insertTime({ at: 8, length: 4 })
+  // Live tells then which of its steps had moved the time.
+  await ann.do.set({ id: 'master', props: { pan: 0.5 } })
+  await settle()
+  await draw(ben, VOLUME, [[22, 0.5]])
+  await settle()
+  for (let step = 0; step < 2; step++) await clock.finish(ann.session.undo.undoStep())
+  await settle()
+  assertSameSets(ann, ben)
+  assert.deepEqual(laneOf(ann, VOLUME)?.points, [[18, 0.5]])
+  const clips = ann.live.set.tree.children(trackOf(ann), 'clip')
+  assert.deepEqual(new Set(clips.map((clip) => clip.props.start)), new Set([0, 8, 16, 40]))
+})
+
 test('what went with deleted bars stays gone though others insert as many there', async (t) => {
   const { ann, ben, clock, settle } = await bandWithClips(t, [0, 8, 16, 24])
   const points: Point[] = [[2, 0.5]]

@@ -101,6 +101,7 @@ export class StepFollower {
     if (event.origin === 'remote') this.noteDrawn(this.withoutOwn(event.changes))
     else if (event.origin === 'local' && event.kind === 'decision') {
       this.takeCuts(event.changes)
+      this.followMovedOn(event.changes)
       this.noteDrawn(event.changes.filter((change) => !this.isOwnMove(change)))
     }
   }
@@ -165,6 +166,19 @@ export class StepFollower {
     )
     const cuts = changes.map((change): StepChange => ({ ...change, isUnshown: true }))
     if (step) append(step, cuts, step.last)
+  }
+
+  /** Others had put it there without having heard of the person's time, and the app has moved it on. */
+  private followMovedOn(changes: readonly DocChange[]): void {
+    const { client, lists } = this.options
+    const moved = changes.flatMap((change) => {
+      const node = change.kind === 'set' && client.doc.get(change.id)
+      return node && change.key === placeKey(node) ? node : []
+    })
+    for (const steps of [lists.undo, lists.redo]) {
+      const placed = moved.filter(({ id }) => steps.some(({ later }) => later?.has(id)))
+      if (placed.length > 0) followPlaced(steps, placed, client.doc)
+    }
   }
 
   private followRacks(event: SyncChange): void {
