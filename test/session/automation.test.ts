@@ -971,6 +971,30 @@ test('a point that is dragged before its lane has followed inserted time stays i
   }
 })
 
+test('what is drawn under a clip that Live moves later than others stays under it', async (t) => {
+  const { ann, ben, clock, settle } = await bandWithClips(t, [0, 8, 16, 24])
+  await draw(ann, VOLUME, [[2, 0.5]])
+  await settle()
+  for (const { computer } of [ann, ben]) computer.network.latency = [150, 150]
+  const starts = () =>
+    ann.live.set.tree.children(trackOf(ann), 'clip').map(({ props }) => Number(props.start))
+  await ben.do.insertTime({ at: 8, length: 8 })
+  await clock.runAsync(100)
+  // Its end keeps the clips before it where they are until the session has refused it.
+  const last = ann.live.set.tree.children(trackOf(ann), 'clip').at(-1)!.id
+  await ann.do.split({ clip: last, at: 25 })
+  while (!starts().includes(32)) await clock.runAsync(5)
+  await clock.runAsync(120)
+  assert.ok(starts().includes(8))
+  await draw(ann, VOLUME, [...laneOf(ann, VOLUME)!.points, [10, 0.25]])
+  await settle()
+  assertSameSets(ann, ben)
+  assert.deepEqual(
+    laneOf(ben, VOLUME)?.points.map(([beat]) => beat),
+    [2, 18],
+  )
+})
+
 test('copied automation is in its clip though a busy Live has just shown time that others inserted', async (t) => {
   const { ann, ben, clock, settle } = await bandWithClips(t, [0, 8, 16])
   const beatsOf = (who: Musician) => laneOf(who, VOLUME)?.points.map(([beat]) => beat)

@@ -130,6 +130,8 @@ export interface SongTimes {
   noteDeleted(lane: string, points: readonly Point[], time: ChangedTime): void
   /** What others have moved lately, and Live had yet to show on the track at that time. */
   unseen(track: string | null, at?: number): ChangedTime[]
+  /** Where the session has what lay at that beat under a clip in Live then, if others have just moved clips there. */
+  underClip(track: string | null, beat: number, at: number): number | undefined
 }
 
 export interface LivePlace {

@@ -124,6 +124,7 @@ const TIMES: Omit<SongTimes, 'isWriting'> & { isWriting: boolean } = {
   inLive: new WeakMap(),
   goesBack: () => false,
   noteDeleted: () => {},
+  underClip: () => undefined,
   unseen: () => [],
 }
 

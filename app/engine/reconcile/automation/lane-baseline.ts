@@ -446,15 +446,17 @@ function drawOps(
   // Duplicated time both moves what is there and brings copies.
   const move = own && areMoved(former, own.live, points) ? moveLane(node, times!) : null
   const after = move ? splicedNode(node, move) : node
+  const seenAt = move ? at : at - AIMS_MS
   const { splice, isInSight } = drawnSplice(
     pointsOf(after),
     move ? movedPoints(former, own!.live) : former,
     points,
     {
       lately: unseenAt(),
-      unseen: unseenAt(move ? at : at - AIMS_MS),
+      unseen: unseenAt(seenAt),
       hidden: unseenAt(at),
       unfollowed: unseenAt(since),
+      underClip: (beat) => times?.underClip(node.parent, beat, seenAt),
     },
   )
   const ops = asOps(

@@ -89,6 +89,8 @@ interface MovedTimes {
   hidden: readonly ChangedTime[]
   /** What came after Live's lane had last changed. */
   unfollowed: readonly ChangedTime[]
+  /** Where the session has what was drawn at that beat under a clip, if that is known. */
+  underClip?: (beat: number) => number | undefined
 }
 
 /** `former` is what Live had before, and `inSession` what the session has. */
@@ -124,6 +126,7 @@ function afterwards(
     unseen,
     hidden,
     unfollowed,
+    underClip,
   }: Omit<MovedTimes, 'lately'> & { toCome: readonly ChangedTime[] },
 ): Point[] {
   const [drawn, taken] = [without(now, former), without(former, now)]
@@ -141,9 +144,12 @@ function afterwards(
     const [there, here] = (before ? [before, point] : []).map(
       (one) => times.reduce(movedPoints, [one])[0],
     )
-    if (!there) return movedThrough(point, unseen)
-    const by = there[0]! - before![0]!
     const [beat, ...values] = point
+    if (!there) {
+      const place = underClip?.(beat!)
+      return place === undefined ? movedThrough(point, unseen) : [[place, ...values]]
+    }
+    const by = there[0]! - before![0]!
     // What went past that time, as with a dragged clip, is where Live had that.
     const isPast = !here || Math.abs(here[0]! - beat! - by) > NEAR
     return isPast ? hidden.reduce(movedPoints, [point]) : [[beat! + by, ...values]]

@@ -23,6 +23,7 @@ import type {
 import { liveOf } from '../lookups.ts'
 import type { LiveSight } from './crossed-time.ts'
 import { ClipMoves } from './clip-moves.ts'
+import { ShownClips } from './shown-clips.ts'
 import { DeletedDrawings } from './deleted-drawings.ts'
 
 const LOOK_MS = 50
@@ -77,6 +78,7 @@ export class SongPlaces implements SongTimes {
   private readonly copies = new Set<string>()
   readonly clipMoves: ClipMoves
   readonly deleted: DeletedDrawings
+  private readonly shownClips: ShownClips
   own: OwnTime | null = null
   /** In the session's beats. Also once Live has told of its automation, until the session has answered that. */
   latest: ChangedTime | null = null
@@ -97,6 +99,7 @@ export class SongPlaces implements SongTimes {
     this.sight = sight
     this.clipMoves = new ClipMoves(ctx, clock)
     this.deleted = new DeletedDrawings(ctx, clock)
+    this.shownClips = new ShownClips(ctx, clock, sight)
   }
 
   get inLive(): SongTimes['inLive'] {
@@ -132,6 +135,7 @@ export class SongPlaces implements SongTimes {
       if (!this.isUnseen(one)) continue
       changed.add(one)
       look()
+      if (track !== null) this.shownClips.noteMoved(track, one.ids)
     }
   }
 
@@ -139,11 +143,16 @@ export class SongPlaces implements SongTimes {
   noteShown(beganAt: number): void {
     for (const one of this.changed)
       if (one.shownAt === undefined && !this.isUnseen(one)) one.shownAt = beganAt
+    this.shownClips.noteShown(beganAt)
   }
 
   unseen(track: string | null, at = -Infinity): ChangedTime[] {
     const unseen = [...this.changed].filter(({ shownAt = Infinity }) => shownAt >= at)
     return this.timesOn(track, unseen)
+  }
+
+  underClip(track: string | null, beat: number, at: number): number | undefined {
+    return this.shownClips.placeOf(track, beat, at)
   }
 
   noteDeleted(lane: string, points: readonly Point[], time: ChangedTime): void {
