@@ -236,8 +236,12 @@ test('a clip that is dragged at home to where others trim its beginning moves as
   deepEqual([clip!.props.start, clip!.props.length], [4, 6])
 })
 
-for (const isHome of [true, false])
-  test(`what somebody ${isHome ? 'online' : 'at home'} writes in a clip that another joins with the next one is in the joined clip`, async (t) => {
+for (const [isHome, startMarker] of [
+  [true, 0],
+  [false, 0],
+  [false, 2],
+] as const)
+  test(`what somebody ${isHome ? 'online' : 'at home'} writes in a clip that another joins with the next one${startMarker ? ', and then slides,' : ''} is in the joined clip`, async (t) => {
     const { ann, ben, track, clock, settle, away } = await song(t)
     await addClipsAt([0, 8], ann, track)
     await settle()
@@ -245,7 +249,8 @@ for (const isHome of [true, false])
     await settle(5)
     const [joins, writes] = isHome ? [ben, ann] : [ann, ben]
     await away(async () => {
-      await joins.do.consolidate({ track: named(joins, 'Lead'), at: 0, length: 16 })
+      const id = await joins.do.consolidate({ track: named(joins, 'Lead'), at: 0, length: 16 })
+      await joins.do.set({ id, props: { startMarker } })
       await writes.do.notes({
         clip: named(writes, 'At 8'),
         add: [{ props: { pitch: 50, start: 4 } }],

@@ -257,6 +257,23 @@ test('the end of a clip stays that others join with the next one and move away, 
   deepEqual(ends.length, 1)
 })
 
+test('a joined clip stays that was slid since, though its even notes also fit the beats where they are now', () => {
+  const [base, mine] = [song([VERSE], 'base'), song([[60, 40, 8]], 'mine')]
+  const session = song([], 'them')
+  const props = { kind: 'midi', view: 'arrangement', start: 16, startMarker: 3, length: 8 }
+  session.apply({ op: 'create', id: 'joined', type: 'clip', parent: KEYS, props })
+  for (const [doc, parent] of [
+    [base, 'c060'],
+    [mine, 'c060'],
+    [session, 'joined'],
+  ] as const)
+    for (const start of [0, 1, 2, 3, 4, 5, 6, 7]) {
+      const note = { pitch: 42, start, duration: 0.5 }
+      doc.apply({ op: 'create', id: `${parent}${start}`, type: 'note', parent, props: note })
+    }
+  deepEqual(aligned({ base, mine }, session).session.children('joined', 'note').length, 8)
+})
+
 test('what somebody has cut at home is made anew in the take lane into which others have put it', () => {
   const cut: Clip[] = [
     [60, 16, 4],

@@ -39,8 +39,11 @@ interface JoinedPart {
 }
 
 interface Join {
+  /** As it was joined. */
   clip: DocNode
   parts: JoinedPart[]
+  /** Somebody has slid what it plays since. */
+  isSlid: boolean
 }
 
 const soundOf = (note: DocNode, clip: DocNode): string =>
@@ -79,11 +82,17 @@ function joinsIn(base: Doc, { doc, time, piecesOf }: Side, other: Doc): Join[] {
         ? { clip: { ...one, props: { ...one.props, start } }, beats }
         : []
     })
-    const sounds = new Set(doc.children(clip.id, 'note').map((note) => soundOf(note, clip)))
     const heard = parts.flatMap((part) =>
-      heardIn(base, part).map((note) => sounds.has(soundOf(note, part.clip))),
+      heardIn(base, part).map((note) => soundOf(note, part.clip)),
     )
-    return 2 * heard.filter(Boolean).length > heard.length ? { clip, parts } : []
+    const knownIn = (one: DocNode): number => {
+      const sounds = new Set(doc.children(one.id, 'note').map((note) => soundOf(note, one)))
+      return heard.filter((sound) => sounds.has(sound)).length
+    }
+    const unslid = { ...clip, props: { ...clip.props, startMarker: 0 } }
+    const isSlid = knownIn(unslid) > knownIn(clip)
+    const joined = isSlid ? unslid : clip
+    return 2 * knownIn(joined) > heard.length ? { clip: joined, parts, isSlid } : []
   })
 }
 
@@ -196,7 +205,8 @@ export function joinedClips(
   const joinedIn = (joining: Side, other: Side): DocOp[] =>
     joinsIn(base, joining, other.doc).flatMap((join) => {
       if (join.parts.some(({ clip }) => isRearranged(base, clip, other)))
-        return apart(base, joining, join)
+        // Apart, the clips would lack that it was slid. So the person decides.
+        return join.isSlid ? [] : apart(base, joining, join)
       const edits = editsInJoined(base, joining, other.doc, join)
       inBase.push(...edits.inBase)
       return edits.inJoined
