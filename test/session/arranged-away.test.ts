@@ -258,6 +258,7 @@ for (const [isHome, startMarker] of [
       await ben.do.save({})
       await clock.finish(ben.restartLive())
     })
+    deepEqual(ben.problems, [])
     deepEqual(statuses(ben), [])
     assertSameSets(ann, ben)
     const { tree } = ann.live.set

@@ -11,7 +11,10 @@ interface Aligned extends Work {
   session: Doc
   /** What the session gets. */
   ops: DocOp[]
-  /** The person's new clips that are others now, or of which others have left nothing. */
+  /**
+   * The person's new clips that are others now, or of which others have left nothing. Also what they have written in clips
+   * that others have joined.
+   */
   cutAway: string[]
   /** New clips that lie in time which the other side has deleted. */
   inDeletedTime: string[]
@@ -35,12 +38,13 @@ export function aligned(work: Work, session: Doc): Aligned {
   const alike = withOps(written, cut.inSession)
   const timed = inOneTime(cut, alike, moves)
   const apart = joined.inMine.flatMap(({ op, id }) => (op === 'delete' ? id : []))
+  const copied = joined.inBase.flatMap(({ op, id }) => (op === 'create' ? id : []))
   return {
     base: timed.base,
     mine: timed.mine,
     session: withOps(alike, timed.inSession),
     ops: [...joined.inSession, ...cut.inSession, ...timed.inSession],
-    cutAway: [...apart, ...cut.cutAway],
+    cutAway: [...apart, ...copied, ...cut.cutAway],
     inDeletedTime: timed.inDeletedTime,
   }
 }

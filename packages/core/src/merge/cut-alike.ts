@@ -51,8 +51,8 @@ class Cutter {
   readonly mine: Doc
   readonly inSession: DocOp[] = []
   /**
-   * The person's new clips that are parts of the session's now, or of which others have left nothing. Also what they have
-   * copied into those: others may have deleted it.
+   * The person's new clips that are parts of the session's now, or of which others have left nothing. Also what is in
+   * those: it has other ids in the session, or others may have deleted it.
    */
   readonly cutAway: string[] = []
   private readonly former: Work
@@ -132,8 +132,8 @@ class Cutter {
     for (const { node, before } of own) {
       const there = (before && known.get(before)) ?? idInside(node, ours.clip, id)
       mine.apply(copyOf(node, there, id))
-      if (!before) continue
       this.cutAway.push(node.id)
+      if (!before) continue
       known.delete(before)
       base.apply(copyOf(formerOf(before, node), there, id))
     }
