@@ -473,6 +473,24 @@ test('all goes back with inserted time though others had just put a clip behind 
   assert.deepEqual(new Set(clips.map((clip) => clip.props.start)), new Set([0, 8, 16, 40]))
 })
 
+test('automation stays under its clips where two insert the same time at once, and the Live of one is busy', async (t) => {
+  const { ann, ben, clock, settle } = await bandWithClips(t, [0, 8, 16])
+  await draw(ann, VOLUME, [[18, 0.5]])
+  await settle()
+  for (const { computer } of [ann, ben]) computer.network.latency = [100, 100]
+  ben.live.options.slowApplyTicks = 20
+  await ann.do.set({ id: clipOf(ann, 'arrangement'), props: { color: 3 } })
+  await clock.runAsync(100)
+  for (const { do: hand } of [ann, ben]) {
+    await hand.insertTime({ at: 8, length: 4 })
+    await clock.runAsync(250)
+  }
+  await settle()
+  assertSameSets(ann, ben)
+  assert.equal(ann.live.set.tree.children(trackOf(ann), 'clip').at(-1)?.props.start, 20)
+  assert.deepEqual(laneOf(ann, VOLUME)?.points, [[22, 0.5]])
+})
+
 test('what went with deleted bars stays gone though others insert as many there', async (t) => {
   const { ann, ben, clock, settle } = await bandWithClips(t, [0, 8, 16, 24])
   const points: Point[] = [[2, 0.5]]

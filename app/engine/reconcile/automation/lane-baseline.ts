@@ -441,6 +441,10 @@ function drawOps(
   if (own && (isMoved() || isMoved(late?.get(node.id)))) return asOps(moveLane(node, times!))
   const unseenAt = (when?: number): readonly ChangedTime[] =>
     (node.type === 'lane' && times?.unseen(node.parent, when)) || []
+  const hasMoved = (time: ChangedTime): boolean =>
+    samePoints(movedPoints(former, time), points) && !samePoints(former, points)
+  // The person has moved the same time as others just before, whose apps see to the lane.
+  if (!own && unseenAt().some(hasMoved)) return []
   for (const time of unseenAt(at - AIMS_MS))
     times!.noteDeleted(node.id, pointsBeside(points, former), time)
   // Duplicated time both moves what is there and brings copies.
