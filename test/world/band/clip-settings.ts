@@ -1,17 +1,19 @@
 // People change clips' settings while others arrange the same clips. Each value is given once, so that it is found
 // again: it stands in what became of its clip, unless somebody who saw it took it away, or its person was told.
 import { deepEqual } from 'node:assert/strict'
-import { nearlyEqual, pause, textOf } from '@vantoro/core'
-import type { Doc, DocChange } from '@vantoro/core'
+import { envelopeId, nearlyEqual, pause, pointsOf, textOf } from '@vantoro/core'
+import type { Doc, DocChange, DroppedOp, Point } from '@vantoro/core'
 import { seededRandom } from '@vantoro/core/testing'
 import type { SeededRandom } from '@vantoro/core/testing'
 import type { Live } from '../../../stand-ins/live/index.ts'
 import { picker, unlessRefused } from './actions.ts'
 import type { Musician } from './musician.ts'
 
+/** Drawn in the clip. */
+const ENVELOPE = 'mixer:pan'
 /** The first ones can't be told from other clips'. */
 const KEYS = {
-  midi: ['muted', 'name', 'color'],
+  midi: ['muted', 'name', 'color', ENVELOPE],
   audio: ['muted', 'pitchCoarse', 'name', 'gain', 'pitchFine'],
 }
 const TOLD_MS = 10_000
@@ -38,9 +40,12 @@ interface Setting {
 }
 
 /** A Live's objects, or the session's. */
-type Song = Pick<Live['set']['tree'] | Doc, 'all'>
+type Song = Live['set']['tree'] | Doc
 
 const clipsIn = (song: Song) => [...song.all()].filter(({ type }) => type === 'clip')
+
+const lanesIn = (song: Song): Point[][] =>
+  'allLanes' in song ? song.allLanes().map(({ points }) => points) : [...song.all()].map(pointsOf)
 
 const isSame = (a: unknown, b: string | number): boolean =>
   typeof a === 'number' && typeof b === 'number' ? nearlyEqual(a, b, 1e-5) : a === b
@@ -75,12 +80,17 @@ export class ClipSettings {
       color: count * 0x1111,
       gain: count / 1000,
       pitchFine: count / 10,
+      [ENVELOPE]: count / 1000,
     }[key]!
     const clip = session.sync.ids.toDoc(id)
     // With a new one the session may refuse all that is done in it.
     if (!session.client.confirmedDoc.has(clip)) return
     await unlessRefused(async () => {
-      const done = this.by(musician, 'set', () => live.do.set({ id, props: { [key]: value } }))
+      const done = this.by(musician, 'set', () =>
+        key === ENVELOPE
+          ? live.do.draw({ id, target: key, points: [[1, Number(value)]] })
+          : live.do.set({ id, props: { [key]: value } }),
+      )
       computer.log.debug('sets', { key, value, clip })
       if (typeof value !== 'boolean' && key !== 'pitchCoarse') {
         const successors = new Set<string>()
@@ -89,8 +99,10 @@ export class ClipSettings {
         const subscriptions = [
           // Their change is undone then, and they are told so.
           session.client.on('dropped', ({ dropped, ops }) => {
-            if (dropped.some(({ i, keys }) => ops[i]?.id === clip && keys?.includes(key)))
-              settings.delete(setting)
+            const isIt = ({ i, keys }: DroppedOp): boolean =>
+              ops[i]?.id === envelopeId(clip, key) ||
+              (ops[i]?.id === clip && keys?.includes(key) === true)
+            if (dropped.some(isIt)) settings.delete(setting)
           }),
           session.client.on('change', (event) => {
             if (event.origin === 'remote')
@@ -195,9 +207,12 @@ export class ClipSettings {
 
   private seenIn(song: Song): Set<Setting> {
     const clips = clipsIn(song)
+    const drawn = lanesIn(song).flat()
     return new Set(
       [...this.settings].filter(({ key, value }) =>
-        clips.some(({ props }) => isSame(props[key], value)),
+        key === ENVELOPE
+          ? drawn.some((point) => isSame(point[1], value))
+          : clips.some(({ props }) => isSame(props[key], value)),
       ),
     )
   }
