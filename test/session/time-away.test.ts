@@ -65,9 +65,10 @@ for (const [gesture, beats] of [
       await settle()
       ok(logged.some(({ message }) => message.startsWith('merging offline changes again')))
       assertSameSets(ann, ben)
+      // What Ann drew on the clip that Ben had dragged at home went with that.
       deepEqual(
         ['mixer:volume', 'mixer:pan'].map((id) => pointsOf(ann, id).map(([beat]) => beat)),
-        [[2, ...beats], beats],
+        [isAway ? [...beats, 42] : [2, ...beats], beats],
       )
       deepEqual(statuses(ben), [])
     })

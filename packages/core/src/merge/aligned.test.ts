@@ -1,5 +1,6 @@
 import { deepEqual } from 'node:assert/strict'
 import { test } from 'node:test'
+import { laneId } from '../base/index.ts'
 import { Doc } from '../document/index.ts'
 import { aligned, withOps } from './aligned.ts'
 import { arrangedClips } from './arranged-clips.ts'
@@ -298,3 +299,30 @@ test('what somebody has cut at home is made anew in the take lane into which oth
     ],
   )
 })
+
+for (const [what, left, both] of [
+  ['stays where it was, if it was left there', [[17, 0.1]], [[17, 0.1]]],
+  ['goes along, if it was taken along', [[41, 0.1]], [[41, 0.1]]],
+] as const)
+  test(`what one has drawn on a clip that the other drags goes with it, and what was there before ${what}`, () => {
+    const drawn = (clip: Clip, points: readonly (readonly number[])[]): Doc => {
+      const target = 'mixer:volume'
+      const props = { target, kind: 'float', points: points.map((point) => [...point]) }
+      return withOps(song([clip, NEXT], 'any'), [
+        { op: 'create', id: laneId(KEYS, target), type: 'lane', parent: KEYS, props },
+      ])
+    }
+    const before = [17, 0.1]
+    const dragged = drawn([60, 40, 8], left)
+    const marked = drawn(VERSE, [before, [18, 0.2]])
+    for (const [mine, current] of [
+      [dragged, marked],
+      [marked, dragged],
+    ] as const) {
+      const together = aligned({ base: drawn(VERSE, [before]), mine }, current)
+      const { base, mine: own, session } = together
+      const { ops, conflicts } = merge3(base, own, session, { author: { name: 'Ann' } })
+      const lane = withOps(session, ops).children(KEYS, 'lane')[0]
+      deepEqual([lane?.props.points, conflicts], [[...both, [42, 0.2]], []])
+    }
+  })

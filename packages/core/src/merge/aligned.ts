@@ -1,8 +1,9 @@
-// What both sides did to the Arrangement is brought together here: the clips that one side has joined, cut or trimmed, and
-// the time that it has moved. What is left after that is merged node by node.
+// What both sides did to the Arrangement is brought together here: the clips that one side has joined, cut or trimmed, the
+// time that it has moved, and automation on clips that it has dragged. What is left after that is merged node by node.
 import type { Doc, DocOp } from '../document/index.ts'
 import { movesOf } from './both-times.ts'
 import { cutAlike } from './cut-alike.ts'
+import { draggedLanes } from './dragged-lanes.ts'
 import { joinedClips } from './joined-clips.ts'
 import { inOneTime } from './one-time.ts'
 import type { Work } from './types.ts'
@@ -37,13 +38,19 @@ export function aligned(work: Work, session: Doc): Aligned {
   const cut = cutAlike({ base, mine }, written, moves)
   const alike = withOps(written, cut.inSession)
   const timed = inOneTime(cut, alike, moves)
+  const inTime = withOps(alike, timed.inSession)
+  const dragged = draggedLanes(
+    { base: cut.base, ours: cut.mine, theirs: alike },
+    { base: timed.base, ours: timed.mine, theirs: inTime },
+    moves,
+  )
   const apart = joined.inMine.flatMap(({ op, id }) => (op === 'delete' ? id : []))
   const copied = joined.inBase.flatMap(({ op, id }) => (op === 'create' ? id : []))
   return {
-    base: timed.base,
-    mine: timed.mine,
-    session: withOps(alike, timed.inSession),
-    ops: [...joined.inSession, ...cut.inSession, ...timed.inSession],
+    base: withOps(timed.base, dragged.base),
+    mine: withOps(timed.mine, dragged.ours),
+    session: withOps(inTime, dragged.theirs),
+    ops: [...joined.inSession, ...cut.inSession, ...timed.inSession, ...dragged.theirs],
     cutAway: [...apart, ...copied, ...cut.cutAway],
     inDeletedTime: timed.inDeletedTime,
   }

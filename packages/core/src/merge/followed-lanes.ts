@@ -28,14 +28,16 @@ export function movedPoint(
 export const movedPoints = (points: readonly Point[], time: Pick<MovedTime, 'placeOf'>): Point[] =>
   points.flatMap((point) => movedPoint(point, time))
 
+/** Alike for a point as it was drawn and as Live tells it. */
+export const wordOf = (point: Point): string => point.map((value) => value.toFixed(3)).join()
+
 /** Whether automation moved with the clips, which may have been dragged. Of a lane without any there, its track's tell. */
 export function wentAlong(
   { id, parent }: DocNode,
   base: Doc,
   moved: Doc,
-  time: MovedTime,
+  time: Pick<MovedTime, 'placeOf' | 'tracks'>,
 ): boolean {
-  const wordOf = (point: Point): string => point.map((value) => value.toFixed(3)).join()
   const before = pointsIn(base, id)
   const now = new Set(pointsIn(moved, id).map(wordOf))
   const found = (points: Point[]): number => points.filter((point) => now.has(wordOf(point))).length

@@ -53,7 +53,7 @@ function shiftByTime(
 }
 
 /** Where one side has dragged something, in the time that the other side has moved. */
-const inTimeOf = ({ since }: SideMoves, beat: number): number =>
+export const inTimeOf = ({ since }: SideMoves, beat: number): number =>
   isOfAll(since) ? since.nearestTo(beat) : beat
 
 /** Where the other side has inserted time, a dragged clip is cut as if it had lain there before. */
