@@ -110,6 +110,11 @@ test('one gesture is refused whole, unless it brings music that exists nowhere e
   const gestures: [ops: DocOp[], refused: number[]][] = [
     [consolidation, [0, 1, 2]],
     [deletedTime, [0, 1]],
+    // What a busy Live had yet to show of the clip is taken back before that is deleted.
+    [
+      [set('c002', { name: 'Verse' }), ...deletedTime],
+      [0, 1, 2],
+    ],
     // Duplicated time, also of a clip that is gone meanwhile.
     [
       [set('c002', { start: 16 }), addClip('c006', 8), note('c006', 99)],

@@ -99,12 +99,15 @@ export class EditLeases {
     i: number,
     now: number,
     dropped: DroppedOp[],
+    gesture: Gesture,
     gestureHolder: GestureHolder,
   ): DocOp | null {
     const ofGesture = gestureHolder(op)
     if (op.op === 'set') {
       const holderOf = (key: string): string | null =>
-        PLACE_KEYS.has(key) ? ofGesture : this.holderOf(peer, op, key, now)
+        PLACE_KEYS.has(key) || gesture.deletes(op.id)
+          ? ofGesture
+          : this.holderOf(peer, op, key, now)
       return admitSet(op, i, holderOf, dropped)
     }
     const holder = ofGesture ?? (op.op === 'move' ? this.holderOf(peer, op, MOVE_KEY, now) : null)

@@ -67,6 +67,7 @@ export class Gesture {
   /** What it moves. */
   readonly moved: readonly DocOp[]
   private readonly copies: boolean
+  private readonly deleted: ReadonlySet<string>
   private readonly cut: ReadonlySet<string>
   private rooms: Map<string, DocOp> | undefined
 
@@ -77,8 +78,8 @@ export class Gesture {
     this.moved = ops.filter((op) => sets(op, 'start') && doc.get(op.id)?.type !== 'note')
     this.movesTime = this.moved.length > 1
     this.copies = ops.some(isNewClip)
-    const cut = ops.filter((op) => op.op === 'delete' || sets(op, 'length'))
-    this.cut = new Set(cut.map(({ id }) => id))
+    this.deleted = new Set(ops.flatMap(({ op, id }) => (op === 'delete' ? id : [])))
+    this.cut = new Set([...this.deleted, ...ops.flatMap((op) => (sets(op, 'length') ? op.id : []))])
     const former = new Map<string, readonly string[]>()
     for (const { op, id } of ops) {
       const node = doc.get(id)
@@ -94,6 +95,11 @@ export class Gesture {
     // A Session clip lies in a slot, and not in time. Dragged onto another, it replaces that for nothing if it is gone.
     if (isNewClip(op) && op.props.view === 'session') return false
     return op.op === 'splice' || arranges(op) || (sets(op, 'scene') && !this.doc.has(op.id))
+  }
+
+  /** Whether it deletes the node: what it sets there goes with that. */
+  deletes(id: string): boolean {
+    return this.deleted.has(id)
   }
 
   /** Whether other clips are cut or deleted for this one. */

@@ -176,7 +176,9 @@ export class Sequencer {
     const gestureHolder = isMerge ? nobody : this.gestures.holderOf(peer, gesture, now)
     const keepingKind = tracksKeepingKind(this.doc, ops)
     for (const [i, op] of this.inTime(ops.entries())) {
-      const admitted = isMerge ? op : this.leases.admit(peer, op, i, now, dropped, gestureHolder)
+      const admitted = isMerge
+        ? op
+        : this.leases.admit(peer, op, i, now, dropped, gesture, gestureHolder)
       if (!admitted) continue
       const last = lastOne(this.doc, ops, i)
       if (last) {
