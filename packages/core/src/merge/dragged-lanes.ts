@@ -68,10 +68,11 @@ export function draggedLanes(
     ) as [Drag[], Drag[]]
     if (own.length + others.length === 0) return
     const takenAlong = (drags: Drag[], dragged: Doc): Drag[] =>
-      wentAlong(lane, lanes.base, dragged, movedWith(drags)) ? drags : []
+      drags.length > 0 && wentAlong(lane, lanes.base, dragged, movedWith(drags)) ? drags : []
     const [ownTaken, othersTaken] = [takenAlong(own, lanes.ours), takenAlong(others, lanes.theirs)]
     const before = new Set(pointsIn(lanes.base, id).map(wordOf))
     const put = (side: keyof Sides, drawn: Drag[], former: Drag[]): void => {
+      if (drawn.length === 0) return
       const points = pointsIn(lanes[side], id)
       const [ofDrawn, ofFormer] = [movedWith(drawn), movedWith(former)]
       const there = points.flatMap((point) =>
@@ -83,7 +84,8 @@ export function draggedLanes(
       )
       if (splice) ops[side].push({ op: 'splice', id, ...splice })
     }
-    put('base', [], [...ownTaken, ...othersTaken])
+    const taken = [...ownTaken, ...othersTaken]
+    put('base', taken, taken)
     put('ours', others, othersTaken)
     put('theirs', own, ownTaken)
   }
