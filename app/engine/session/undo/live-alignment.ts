@@ -102,6 +102,32 @@ export class LiveAlignment {
 
   /** False while the changes wait for a later report. */
   record(changes: readonly DocChange[]): boolean {
+    // Live may tell at once of automation that moved and of what was drawn since.
+    const followed = changes.filter(hasFollowed)
+    const isPlaced = followed.length > 0 ? this.recordFollowed(followed) : null
+    const others = isPlaced === null ? changes : changes.filter((one) => !followed.includes(one))
+    if (others.length === 0) return isPlaced === true
+    return this.recordOthers(others) || isPlaced === true
+  }
+
+  /** Null where no clips have just moved. */
+  private recordFollowed(changes: readonly DocChange[]): boolean | null {
+    const now = this.options.now()
+    const moving = [...this.ticks.values()].findLast(
+      (one) => now - one.at <= TICK_WAIT_MS && one.changes.some(isMove),
+    )
+    if (moving) {
+      for (const change of changes) moving.changes.push(change)
+      return false
+    }
+    const { moved } = this
+    const isLate = now - this.movedAt > 2 * TICK_WAIT_MS
+    if (!moved || isLate || !this.options.lists.has(moved)) return null
+    append(moved, changes, moved.last)
+    return true
+  }
+
+  private recordOthers(changes: readonly DocChange[]): boolean {
     const now = this.options.now()
     const tick = this.ticks.get(this.report.seq)
     const isFresh = tick !== undefined && now - tick.at <= TICK_WAIT_MS
@@ -111,20 +137,6 @@ export class LiveAlignment {
       tick.changes.length === 0 &&
       this.target?.serial === this.report.top &&
       this.target.changes.length === 0
-    if (changes.every(hasFollowed)) {
-      const moving = [...this.ticks.values()].findLast(
-        (one) => now - one.at <= TICK_WAIT_MS && one.changes.some(isMove),
-      )
-      if (moving) {
-        for (const change of changes) moving.changes.push(change)
-        return false
-      }
-      const { moved } = this
-      if (moved && now - this.movedAt <= 2 * TICK_WAIT_MS && this.options.lists.has(moved)) {
-        append(moved, changes, moved.last)
-        return true
-      }
-    }
     if (!isAwaited && changes.some(isAutomation)) {
       if (this.early && now - this.early.at > TICK_WAIT_MS) this.placeEarly()
       this.early ??= { at: now, changes: [], target: this.target }

@@ -825,11 +825,17 @@ test('drawn automation belongs to the step that Live reports just after it, move
   deepEqual([doc.has(pan.id), props().name], [false, 'Lead'])
 
   const moving = history()
-  changesOf(moving.doc, [clipAt('c001', 8), pan])
+  const volume = lane('mixer:volume', [[9, 0.2]])
+  changesOf(moving.doc, [clipAt('c001', 8), pan, volume])
   moving.undo.hist(report(5))
   moving.edit(set('c001', { start: 12 }))
   moving.clock.run(200)
-  moving.edit({ op: 'splice', id: pan.id, from: 8, to: 12, points: [[12, 0.2]] })
+  // At the same time Live tells of a lane that lost all.
+  const changes = changesOf(moving.doc, [
+    { op: 'splice', id: pan.id, from: 8, to: 12, points: [[12, 0.2]] },
+    { op: 'delete', id: volume.id },
+  ])
+  moving.client.emit('change', { origin: 'local', kind: 'edit', changes })
   moving.clock.run(300)
   moving.undo.hist({ ...report(6), ack: { seq: 5, serial: 5 } })
   moving.edit(set('t001', { name: 'Lead' }))
