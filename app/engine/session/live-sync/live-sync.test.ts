@@ -8,7 +8,7 @@ import { temporaryFolder } from '../../temporary-folder.testing.ts'
 import { Notices } from './notices.ts'
 import { LiveOutputLatency, liveLogPath } from './output-latency.ts'
 
-test('a problem is passed on once, and Live shows the first and the last text of a burst', () => {
+test('a problem is passed on once, a lost change whenever it happens, and Live shows the first and the last text of a burst', () => {
   const clock = new ManualClock()
   const [shown, passed, over]: [string[], string[], string[]] = [[], [], []]
   const notices = new Notices({
@@ -37,6 +37,12 @@ test('a problem is passed on once, and Live shows the first and the last text of
   notices.solved(first)
   notices.problem(first)
   deepEqual([passed.at(-1), over], ['first', ['first']])
+  const lost = { code: 'change_undone', message: 'lost' }
+  for (const wait of ['1 s', '11 s', '1 s']) {
+    notices.problem(lost)
+    clock.run(wait)
+  }
+  deepEqual(passed.slice(-3), ['first', lost.code, lost.code])
   notices.stop()
 })
 

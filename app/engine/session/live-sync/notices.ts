@@ -1,11 +1,13 @@
-// Reports problems: each is logged and passed on once, and shown in Live's status line, which takes at
-// most one text in an interval.
+// Reports problems: each is logged and passed on once, lost changes whenever they happen, and shown in Live's
+// status line, which takes at most one text in an interval.
 import type { Cancel, Clock, Logger } from '@vantoro/core'
 import { EACH_TIME_PROBLEMS, UNSHOWN_PROBLEMS } from '../../context/index.ts'
 import type { Problem } from '../../context/index.ts'
 import type { LiveBridge } from '../../live/index.ts'
 
 const NOTIFY_INTERVAL_MS = 1200
+/** What is lost of the same clip so long after that was told is another change. */
+const AGAIN_MS = 10_000
 /** The longest text that Live's status line is sent. */
 export const NOTE_LENGTH = 200
 
@@ -24,7 +26,8 @@ const keyOf = ({ nodeId, code, message }: Problem): string =>
 
 export class Notices {
   private readonly options: NoticesOptions
-  private readonly reported = new Set<string>()
+  /** When each was told last. */
+  private readonly reported = new Map<string, number>()
   private interval: Cancel | undefined
   private waiting: { text: string; ofOthers: boolean } | undefined
 
@@ -46,8 +49,10 @@ export class Notices {
     const { nodeId, code, message } = problem
     if (!EACH_TIME_PROBLEMS.has(code)) {
       const key = keyOf(problem)
-      if (this.reported.has(key)) return
-      this.reported.add(key)
+      const now = this.options.clock.monotonic()
+      const last = this.reported.get(key) ?? -Infinity
+      if (now - last < (code === 'change_undone' ? AGAIN_MS : Infinity)) return
+      this.reported.set(key, now)
     }
     this.options.log.warn('problem', { code, ...(nodeId && { node: nodeId }), message })
     this.options.onProblem(problem)
