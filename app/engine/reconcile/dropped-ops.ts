@@ -206,9 +206,13 @@ export class DroppedOps {
     const contents = new Set(made.map(contentText))
     // Nobody misses the colour of a clip without a successor: a new one, or one that is longer, as where a cut is undone.
     const hasSuccessor = made.length > 0 || committed.some(isLonger)
-    for (const op of hasSuccessor ? [...edits, ...latest] : edits)
-      if (gone.get(op.id)?.type === 'clip' && this.isLostSetting(op, committed, made))
-        this.ctx.problem(editLost(op.id))
+    const lost = (hasSuccessor ? [...edits, ...latest] : edits).filter(
+      (op) => gone.get(op.id)?.type === 'clip' && this.isLostSetting(op, made),
+    )
+    if (lost.length > 0) {
+      const copied = new Set(copiedClips(committed, client.confirmedDoc).map(({ clip }) => clip.id))
+      for (const { id } of lost) if (!copied.has(id)) this.ctx.problem(editLost(id))
+    }
     for (const op of latest) {
       const node = gone.get(op.id)
       if (!node || !IN_CLIPS.has(node.type) || !gone.has(node.parent!)) continue
@@ -226,19 +230,13 @@ export class DroppedOps {
     }
   }
 
-  /** It isn't lost where what is left of the clip gets it, or a new one has it. */
-  private isLostSetting(
-    op: DocOp,
-    committed: readonly DocChange[],
-    made: readonly DocNode[],
-  ): boolean {
-    const { doc, confirmedDoc } = this.ctx.client
+  /** It isn't lost where a take lane or a new clip has it. */
+  private isLostSetting(op: DocOp, made: readonly DocNode[]): boolean {
     return (
       op.op === 'set' &&
       Object.keys(op.props).some(isClipSetting) &&
-      !inTakeLane(doc, op) &&
-      !made.some((node) => node.type === 'clip' && hasValues(node, op)) &&
-      !copiedClips(committed, confirmedDoc).some(({ clip }) => clip.id === op.id)
+      !inTakeLane(this.ctx.client.doc, op) &&
+      !made.some((node) => node.type === 'clip' && hasValues(node, op))
     )
   }
 
