@@ -147,7 +147,7 @@ export class Intake {
     this.shareOvertaken(upserts)
     for (const upsert of inJudgingOrder(scope, reported))
       this.shareUpsert(upsert, pieces.get(upsert.up.id))
-    if (shown.length > 0) repeatUnshown(scope, made, shown)
+    repeatUnshown(scope, made, shown)
     scope.ctx.changedInMaking.clear()
     for (const one of waiting) {
       for (const live of survivorsOf(scope, one.docId)) this.sharePlace(live)

@@ -67,8 +67,8 @@ function shownClip(scope: CaptureScope, live: LiveNode, now: DocNode): ShownClip
 }
 
 /**
- * The clips that the person deletes or that the new ones may copy, if others have edited any of them. Reads the mirror
- * before it has Live's report. What is gone comes first: its rest is a new clip.
+ * The clips that the person deletes or that the new ones may copy. Reads the mirror before it has Live's report. What is
+ * gone comes first: its rest is a new clip.
  */
 export function clipsAsShown(
   scope: CaptureScope,
@@ -79,13 +79,11 @@ export function clipsAsShown(
   const cut = upserts.flatMap(({ id, parent, props }) =>
     'length' in props && tracks.has(parent) ? id : [],
   )
-  const shown = [...deletes, ...cut].flatMap((id): ShownClip | [] => {
+  return [...deletes, ...cut].flatMap((id): ShownClip | [] => {
     const live = scope.ctx.shadow.get(id)
     const now = live && scope.nodeOf(live)
     return now?.type === 'clip' ? shownClip(scope, live!, now) : []
   })
-  // To compare them with all new ones takes seconds where hundreds are replaced at once.
-  return shown.some(({ edits }) => edits.length > 0) ? shown : []
 }
 
 /**
@@ -105,6 +103,8 @@ const isHeard = ({ props }: DocNode, note: Props): boolean => {
   const beat = Number(note.start) - Number(props.startMarker ?? 0)
   return beat > -SAME_BEAT && beat < Number(props.length) - SAME_BEAT
 }
+
+const isEnvelope = (op: DocOp): boolean => op.op === 'create' && op.type === 'envelope'
 
 /** What others have done to the clip, as it is done in the new one. Null if that has nothing of it. */
 function editsInCopy(
@@ -137,6 +137,8 @@ export function repeatUnshown(
   made: readonly LiveNode[],
   shown: readonly ShownClip[],
 ): void {
+  // No copy gets envelopes here. To compare all takes seconds where hundreds are replaced at once.
+  if (shown.every(({ edits }) => edits.every(isEnvelope))) return
   for (const { id } of made) {
     const live = scope.ctx.shadow.get(id)
     const piece = live && scope.nodeOf(live)
