@@ -75,12 +75,11 @@ function joinsIn(base: Doc, { doc, time, piecesOf }: Side, other: Doc): Join[] {
       const starts = [time.nearestTo(startOf(one)), time.nearestTo(endOf(one)) - length]
       const start = starts.find((beat) => from < beat + length && beat < to) ?? starts[0]!
       const beats = { from: Math.max(0, from - start), to: Math.min(length, to - start) }
+      if (beats.to - beats.from < SAME_BEAT || laneOf(one) !== laneOf(clip)) return []
       const isGone = piecesOf(one).every(
         (piece) => Math.min(piece.to, beats.to) - Math.max(piece.from, beats.from) < SAME_BEAT,
       )
-      return beats.to - beats.from > SAME_BEAT && laneOf(one) === laneOf(clip) && isGone
-        ? { clip: { ...one, props: { ...one.props, start } }, beats }
-        : []
+      return isGone ? { clip: { ...one, props: { ...one.props, start } }, beats } : []
     })
     const heard = parts.flatMap((part) =>
       heardIn(base, part).map((note) => soundOf(note, part.clip)),
@@ -164,15 +163,15 @@ function apart(base: Doc, side: Side, { clip, parts }: Join): DocOp[] {
   return ops
 }
 
-/** What the other side has written in the parts, or on them, as it is in the joined clip. */
+/** What the other side has written in the parts, or on them, as it is in the joined clip. `edits`: all that it did. */
 function editsInJoined(
   base: Doc,
   { doc }: Side,
   other: Doc,
+  edits: readonly DocOp[],
   { clip: joined, parts }: Join,
 ): Record<'inJoined' | 'inBase', DocOp[]> {
   const inBase: DocOp[] = []
-  const edits = editsOf(diffDocs(base, other), other)
   const inJoined = parts.flatMap((part) => {
     const { clip } = part
     const by = zeroOf(clip) - zeroOf(joined)
@@ -202,14 +201,18 @@ export function joinedClips(
   const inBase: DocOp[] = []
   const side = (doc: Doc, time = NO_TIME): Side => ({ doc, time, piecesOf: piecesIn(base, doc) })
   const [ours, theirs] = [side(mine, moves?.ours.time), side(session, moves?.theirs.time)]
-  const joinedIn = (joining: Side, other: Side): DocOp[] =>
-    joinsIn(base, joining, other.doc).flatMap((join) => {
+  const joinedIn = (joining: Side, other: Side): DocOp[] => {
+    const joins = joinsIn(base, joining, other.doc)
+    if (joins.length === 0) return []
+    const written = editsOf(diffDocs(base, other.doc), other.doc)
+    return joins.flatMap((join) => {
       if (join.parts.some(({ clip }) => isRearranged(base, clip, other)))
         // Apart, the clips would lack that it was slid. So the person decides.
         return join.isSlid ? [] : apart(base, joining, join)
-      const edits = editsInJoined(base, joining, other.doc, join)
+      const edits = editsInJoined(base, joining, other.doc, written, join)
       inBase.push(...edits.inBase)
       return edits.inJoined
     })
+  }
   return { inBase, inMine: joinedIn(ours, theirs), inSession: joinedIn(theirs, ours) }
 }
