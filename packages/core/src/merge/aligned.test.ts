@@ -275,6 +275,32 @@ test('a joined clip stays that was slid since, though its even notes also fit th
   deepEqual(aligned({ base, mine }, session).session.children('joined', 'note').length, 8)
 })
 
+test('the end of a clip is found in a joined one by its notes, also once time was deleted over its beginning', () => {
+  const played = (doc: Doc, parent: string, notes: Record<number, number>): Doc => {
+    for (const [start, pitch] of Object.entries(notes)) {
+      const props = { pitch, start: Number(start), duration: 1 }
+      doc.apply({ op: 'create', id: `${parent}${start}`, type: 'note', parent, props })
+    }
+    return doc
+  }
+  const bass: Clip = [62, 16, 8, 0, BASS]
+  const outro: Clip[] = [
+    [63, 32, 8],
+    [64, 32, 8, 0, BASS],
+  ]
+  const base = played(song([VERSE, NEXT, bass, ...outro], 'base'), 'c060', { 5: 60 })
+  const moved = outro.map(([plays, start, ...rest]): Clip => [plays, start - 4, ...rest])
+  const mine = song([[61, 24, 4, 4], [62, 16, 4, 4, BASS], ...moved], 'mine')
+  const props = { kind: 'midi', view: 'arrangement', start: 16, startMarker: 0, length: 8 }
+  mine.apply({ op: 'create', id: 'joined', type: 'clip', parent: KEYS, props })
+  played(mine, 'joined', { 1: 60, 5: 61 })
+  const cropped: Clip = [60, 17, 4, 1]
+  const session = played(song([cropped, NEXT, bass, ...outro], 'them'), 'c060', { 5: 60 })
+  const { mine: apart } = aligned({ base, mine }, session)
+  const pitches = apart.children('c060', 'note').map((note) => note.props.pitch)
+  deepEqual([...new Set(pitches)], [60])
+})
+
 test('what somebody has cut at home is made anew in the take lane into which others have put it', () => {
   const cut: Clip[] = [
     [60, 16, 4],

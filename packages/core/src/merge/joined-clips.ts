@@ -5,7 +5,7 @@ import { deriveId, valuesEqual } from '../base/index.ts'
 import { diffDocs } from '../document/index.ts'
 import type { Doc, DocNode, DocOp } from '../document/index.ts'
 import { clipSpan, laneOf } from '../words/index.ts'
-import { SAME_BEAT, arrangedClips, endOf, near, startOf } from './arranged-clips.ts'
+import { SAME_BEAT, arrangedClips, endOf, lengthOf, near, startOf } from './arranged-clips.ts'
 import { NO_TIME } from './both-times.ts'
 import type { Moves } from './both-times.ts'
 import { partOf } from './clip-part.ts'
@@ -69,17 +69,24 @@ function joinsIn(base: Doc, { doc, time, piecesOf }: Side, other: Doc): Join[] {
   return made.flatMap((clip): Join | [] => {
     if (pieces.has(clip.id)) return []
     const [from, to] = clipSpan(clip)
-    const parts = (onTrack.get(clip.parent) ?? []).flatMap((one): JoinedPart | [] => {
+    const partAt = (one: DocNode, start: number): JoinedPart | [] => {
       const length = Number(one.props.length)
-      // Its end may have been joined before time moved inside it.
-      const starts = [time.nearestTo(startOf(one)), time.nearestTo(endOf(one)) - length]
-      const start = starts.find((beat) => from < beat + length && beat < to) ?? starts[0]!
       const beats = { from: Math.max(0, from - start), to: Math.min(length, to - start) }
-      if (beats.to - beats.from < SAME_BEAT || laneOf(one) !== laneOf(clip)) return []
       const isGone = piecesOf(one).every(
         (piece) => Math.min(piece.to, beats.to) - Math.max(piece.from, beats.from) < SAME_BEAT,
       )
-      return isGone ? { clip: { ...one, props: { ...one.props, start } }, beats } : []
+      return beats.to - beats.from > SAME_BEAT && laneOf(one) === laneOf(clip) && isGone
+        ? { clip: { ...one, props: { ...one.props, start } }, beats }
+        : []
+    }
+    const sounds = new Set(doc.children(clip.id, 'note').map((note) => soundOf(note, clip)))
+    const unknownIn = (part: JoinedPart): number =>
+      heardIn(base, part).filter((note) => !sounds.has(soundOf(note, part.clip))).length
+    const parts = (onTrack.get(clip.parent) ?? []).flatMap((one): JoinedPart | [] => {
+      // Its end may have been joined after time was deleted over its beginning.
+      const starts = [time.nearestTo(startOf(one)), time.nearestTo(endOf(one)) - lengthOf(one)]
+      const found = starts.flatMap((start) => partAt(one, start))
+      return found.sort((a, b) => unknownIn(a) - unknownIn(b))[0] ?? []
     })
     const heard = parts.flatMap((part) =>
       heardIn(base, part).map((note) => soundOf(note, part.clip)),
