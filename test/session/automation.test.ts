@@ -712,6 +712,22 @@ test('automation stays where it is drawn when inserted time is refused, but for 
   assert.deepEqual(laneOf(ann, VOLUME)?.points, [[10, 0.5]])
 })
 
+test('a lane stays of which all lay in bars that somebody deletes, when the session refuses that', async (t) => {
+  const { ann, ben, clock, settle } = await bandWithClips(t, [0, 8])
+  await draw(ann, VOLUME, [[13, 0.75]])
+  await settle()
+  for (const { computer } of [ann, ben]) computer.network.latency = [20, 20]
+  ben.live.options.lanesDelayMs = 80
+  const { id } = ann.live.set.tree.children(trackOf(ann), 'clip')[1]!
+  for (const length of [7, 8]) await ann.do.set({ id, props: { length } })
+  await clock.runAsync(50)
+  await ben.do.deleteTime({ at: 8, length: 8 })
+  await settle()
+  assertSameSets(ann, ben)
+  assert.equal(ann.live.set.tree.has(id), true)
+  assert.deepEqual(laneOf(ann, VOLUME)?.points, [[13, 0.75]])
+})
+
 test('automation that is dragged or duplicated with a clip goes back with it when the session refuses that', async (t) => {
   const { ann, ben, clock, settle } = await bandWithClips(t, [0, 8])
   const points = [

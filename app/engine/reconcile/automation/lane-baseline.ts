@@ -518,7 +518,7 @@ function drawnBeside(inLive: Point[], present: Point[]): Point[] {
 }
 
 /** The relay keeps the lane if others have drawn there by then. */
-function clearOps(node: DocNode, lane: LaneRecord, { times }: CaptureOptions): DocOp[] {
+function clearOps(node: DocNode, lane: LaneRecord, { times, now = 0 }: CaptureOptions): DocOp[] {
   const { id } = node
   const own = node.type === 'lane' ? ownOnTrack(times?.own, node.parent) : null
   const isCut = own && ownPoints(movedPoints(lane.points, own.live)).length === 0
@@ -528,9 +528,14 @@ function clearOps(node: DocNode, lane: LaneRecord, { times }: CaptureOptions): D
   const isEmpty = ownPoints(left).length === 0
   const clear = isEmpty ? diffPoints(ownPoints(pointsOf(node)), []) : null
   const ranges = isEmpty ? (clear ? [clear] : []) : diffPointRanges(pointsOf(node), left)
-  const ops = ranges.map((range): DocOp => ({ op: 'splice', id, ...range }))
-  for (const op of ops) times?.inSight.set(op, -Infinity)
-  return isEmpty ? [...ops, { op: 'delete', id }] : ops
+  const ops = ranges.map((range): SpliceOp => ({ op: 'splice', id, ...range }))
+  for (const op of ops) {
+    times?.inSight.set(op, -Infinity)
+    times?.inLive.set(op, { former: lane.points, points: [], at: now - LANES_TOLD_MS })
+  }
+  // It may all have gone with clips whose change the session has refused.
+  const isGone = isEmpty && !ops.some((op) => times?.goesBack(op))
+  return isGone ? [...ops, { op: 'delete', id }] : ops
 }
 
 function loopOps(node: DocNode, { loop }: LaneRecord, base: LaneRecord | undefined): DocOp[] {
