@@ -275,6 +275,26 @@ test('a joined clip stays that was slid since, though its even notes also fit th
   deepEqual(aligned({ base, mine }, session).session.children('joined', 'note').length, 8)
 })
 
+test('a clip that somebody has cropped at home goes with the time that they moved there', () => {
+  const songOf = (starts: readonly number[], cropped?: Clip): Clip[] =>
+    [KEYS, BASS].flatMap((track, line) =>
+      starts.map((start, part): Clip => {
+        const clip: Clip = [60 + 10 * line + part, start, 4, 0, track]
+        return cropped && line === 0 && part === 2 ? cropped : clip
+      }),
+    )
+  // Four beats came in front and went behind it, while others dragged what lies before it as far.
+  const [clips] = merged(
+    songOf([0, 8, 16, 24]),
+    songOf([4, 12, 20, 24], [62, 21, 2, 1, KEYS]),
+    songOf([4, 12, 16, 24]),
+  )
+  deepEqual(
+    clips.find(([plays]) => plays === 62),
+    [62, 21, 2, 1, KEYS],
+  )
+})
+
 test('the end of a clip is found in a joined one by its notes, also once time was deleted over its beginning', () => {
   const played = (doc: Doc, parent: string, notes: Record<number, number>): Doc => {
     for (const [start, pitch] of Object.entries(notes)) {

@@ -3,7 +3,7 @@
 import { SONG_ID, diffPoints } from '../base/index.ts'
 import type { Point } from '../base/index.ts'
 import type { Doc, DocNode, DocOp } from '../document/index.ts'
-import { arrangedClips, near } from './arranged-clips.ts'
+import { SAME_BEAT, arrangedClips, lengthOf, near } from './arranged-clips.ts'
 import { NO_TIME, isInDeleted, isOfAll } from './both-times.ts'
 import type { Moves, SideMoves } from './both-times.ts'
 import { lanesUnlike, movedPoints, pointsIn, wentAlong } from './followed-lanes.ts'
@@ -36,6 +36,13 @@ export function inOneTime(work: Work, session: Doc, moves: Moves | null): Timed 
   return time
 }
 
+/** Whoever trims a clip's beginning hasn't moved the rest of it. What slides in it keeps its length. */
+function trimmedBy(before: DocNode, now: DocNode, key: BeatKey): number {
+  const by = Number(now.props.startMarker ?? 0) - Number(before.props.startMarker ?? 0)
+  const isTrimmed = key === 'start' && lengthOf(now) + by < lengthOf(before) + SAME_BEAT
+  return isTrimmed ? by : 0
+}
+
 /** How far time alone has moved a clip or a locator; null if somebody has dragged it. */
 function shiftByTime(
   before: DocNode,
@@ -46,7 +53,7 @@ function shiftByTime(
   const beat = Number(before.props[key])
   if (!now) return shiftAt(steps, beat)
   if (now.parent !== before.parent) return null
-  const to = Number(now.props[key])
+  const to = Number(now.props[key]) - trimmedBy(before, now, key)
   if (isOfAll(time) && near(to, time.nearestTo(beat))) return shiftAt(steps, beat)
   // Whoever drags clips leaves the locators where they are.
   return near(to, beat) && (key === 'time' || !isOfAll(time)) ? 0 : null
@@ -103,7 +110,7 @@ class OneTime implements Timed {
       }
       // Time was perhaps deleted over its beginning.
       else if (near(beatOf(there), beatOf(node))) put(mine, there.parent, beatOf(here))
-      else put(mine, there.parent, beatOf(there) + ownShift)
+      else put(mine, there.parent, beatOf(there) + ownShift + trimmedBy(node, here, key))
     } else if (here) {
       // What one side deleted hasn't been edited by the other if it only moved with time.
       const to = ownShift === null ? inTimeOf(ours, beatOf(here)) : beatOf(here) + theirShift!
