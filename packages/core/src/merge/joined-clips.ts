@@ -49,6 +49,9 @@ interface Join {
 const soundOf = (note: DocNode, clip: DocNode): string =>
   [note.props.pitch, rounded(Number(note.props.start) + zeroOf(clip))].join()
 
+const soundsIn = (doc: Doc, clip: DocNode): Set<string> =>
+  new Set(doc.children(clip.id, 'note').map((note) => soundOf(note, clip)))
+
 const isIn = ({ props }: DocNode, { clip, beats }: JoinedPart): boolean => {
   const beat = Number(props.start) - Number(clip.props.startMarker ?? 0)
   return beat > beats.from - SAME_BEAT && beat < beats.to - SAME_BEAT
@@ -57,7 +60,36 @@ const isIn = ({ props }: DocNode, { clip, beats }: JoinedPart): boolean => {
 const heardIn = (base: Doc, part: JoinedPart): DocNode[] =>
   base.children(part.clip.id, 'note').filter((note) => isIn(note, part))
 
-function joinsIn(base: Doc, { doc, time, piecesOf }: Side, other: Doc): Join[] {
+/** What of the clips on its track the new one may have. */
+function partsIn(
+  base: Doc,
+  { doc, time, piecesOf }: Side,
+  joined: DocNode,
+  clips: readonly DocNode[],
+): JoinedPart[] {
+  const [from, to] = clipSpan(joined)
+  const sounds = soundsIn(doc, joined)
+  const partAt = (clip: DocNode, start: number): JoinedPart | [] => {
+    const beats = { from: Math.max(0, from - start), to: Math.min(lengthOf(clip), to - start) }
+    const isGone = piecesOf(clip).every(
+      (piece) => Math.min(piece.to, beats.to) - Math.max(piece.from, beats.from) < SAME_BEAT,
+    )
+    return beats.to - beats.from > SAME_BEAT && laneOf(clip) === laneOf(joined) && isGone
+      ? { clip: { ...clip, props: { ...clip.props, start } }, beats }
+      : []
+  }
+  const unknownIn = (part: JoinedPart): number =>
+    heardIn(base, part).filter((note) => !sounds.has(soundOf(note, part.clip))).length
+  return clips.flatMap((clip): JoinedPart | [] => {
+    // Its end may have been joined after time was deleted over its beginning.
+    const starts = [time.nearestTo(startOf(clip)), time.nearestTo(endOf(clip)) - lengthOf(clip)]
+    const found = starts.flatMap((start) => partAt(clip, start))
+    return found.sort((a, b) => unknownIn(a) - unknownIn(b))[0] ?? []
+  })
+}
+
+function joinsIn(base: Doc, side: Side, other: Doc): Join[] {
+  const { doc, piecesOf } = side
   const isMidi = ({ props }: DocNode): boolean => props.kind === 'midi'
   const made = arrangedClips(doc).filter(
     (clip) => isMidi(clip) && !base.has(clip.id) && !other.has(clip.id),
@@ -68,31 +100,12 @@ function joinsIn(base: Doc, { doc, time, piecesOf }: Side, other: Doc): Join[] {
   const onTrack = Map.groupBy(before, ({ parent }) => parent)
   return made.flatMap((clip): Join | [] => {
     if (pieces.has(clip.id)) return []
-    const [from, to] = clipSpan(clip)
-    const partAt = (one: DocNode, start: number): JoinedPart | [] => {
-      const length = Number(one.props.length)
-      const beats = { from: Math.max(0, from - start), to: Math.min(length, to - start) }
-      const isGone = piecesOf(one).every(
-        (piece) => Math.min(piece.to, beats.to) - Math.max(piece.from, beats.from) < SAME_BEAT,
-      )
-      return beats.to - beats.from > SAME_BEAT && laneOf(one) === laneOf(clip) && isGone
-        ? { clip: { ...one, props: { ...one.props, start } }, beats }
-        : []
-    }
-    const sounds = new Set(doc.children(clip.id, 'note').map((note) => soundOf(note, clip)))
-    const unknownIn = (part: JoinedPart): number =>
-      heardIn(base, part).filter((note) => !sounds.has(soundOf(note, part.clip))).length
-    const parts = (onTrack.get(clip.parent) ?? []).flatMap((one): JoinedPart | [] => {
-      // Its end may have been joined after time was deleted over its beginning.
-      const starts = [time.nearestTo(startOf(one)), time.nearestTo(endOf(one)) - lengthOf(one)]
-      const found = starts.flatMap((start) => partAt(one, start))
-      return found.sort((a, b) => unknownIn(a) - unknownIn(b))[0] ?? []
-    })
+    const parts = partsIn(base, side, clip, onTrack.get(clip.parent) ?? [])
     const heard = parts.flatMap((part) =>
       heardIn(base, part).map((note) => soundOf(note, part.clip)),
     )
     const knownIn = (one: DocNode): number => {
-      const sounds = new Set(doc.children(one.id, 'note').map((note) => soundOf(note, one)))
+      const sounds = soundsIn(doc, one)
       return heard.filter((sound) => sounds.has(sound)).length
     }
     const unslid = { ...clip, props: { ...clip.props, startMarker: 0 } }
@@ -146,7 +159,7 @@ function partApart(base: Doc, { doc, piecesOf }: Side, joined: DocNode, part: Jo
 function apart(base: Doc, side: Side, { clip, parts }: Join): DocOp[] {
   const doc = side.doc.clone()
   const notes = doc.children(clip.id, 'note')
-  const sounds = new Set(notes.map((note) => soundOf(note, clip)))
+  const sounds = soundsIn(doc, clip)
   const ops: DocOp[] = [{ op: 'delete', id: clip.id }]
   for (const part of parts) {
     const restored = partApart(base, side, clip, part)
