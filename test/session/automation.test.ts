@@ -789,6 +789,29 @@ test('automation that is dragged or duplicated with a clip goes back with it whe
   assert.deepEqual(laneOf(ann, VOLUME)?.points, points.slice(1))
 })
 
+test('what lay in bars stays that somebody deletes while one track is yet to follow others, when the session refuses that', async (t) => {
+  const { ann, ben, clock, settle } = await bandWithClips(t, [16, 24])
+  const track = await ann.do.addTracks({})
+  for (const start of [16, 24])
+    await ann.do.addClips({ track, props: { view: 'arrangement', start, length: 8 } })
+  await draw(ann, VOLUME, [
+    [18, 0.25],
+    [26, 0.75],
+  ])
+  await settle()
+  ann.computer.network.latency = [230, 230]
+  ben.computer.network.latency = [140, 140]
+  await ben.do.deleteTime({ at: 20, length: 4 })
+  await clock.runAsync(120)
+  const [clip] = ann.live.set.tree.children(trackOf(ann), 'clip')
+  await ann.do.crop({ clip: clip!.id, at: 18, length: 6 })
+  await clock.runAsync(410)
+  await ann.do.deleteTime({ at: 20, length: 4 })
+  await settle()
+  assertSameSets(ann, ben)
+  assert.deepEqual(laneOf(ann, VOLUME)?.points.at(-1), [22, 0.75])
+})
+
 test('automation follows what is dragged or duplicated though others have just changed it elsewhere', async (t) => {
   const drag = ({ do: hand }: Musician) => hand.moveTime({ at: 8, length: 8, by: 32 })
   const duplicate = ({ do: hand }: Musician) => hand.duplicateTime({ at: 12, length: 8 })

@@ -69,7 +69,9 @@ export class ClipMoves {
       if (!move && !isArrangementClip(clip)) continue
       const { track = clip!.parent, from = [], to = 0 } = move ?? {}
       const [start, length] = [Number(clip?.props.start), Number(clip?.props.length)]
-      const left = op.op === 'set' ? Number(op.props.length ?? length) : 0
+      // Live may have moved it only now to where the session had it already, over what is there.
+      const isCut = op.op === 'set' && op.props.start !== start
+      const left = isCut ? Number(op.props.length ?? length) : 0
       const cut: Refused['cut'] = [start + left, start + length]
       const ways = from.map((beat) => to - beat)
       const one: Refused = { at: this.clock.monotonic(), track, ways, cut }
