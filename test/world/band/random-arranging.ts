@@ -16,6 +16,8 @@ import { assertSameSets } from './same-sets.ts'
 
 /** Sooner than that, nobody draws where they see a clip. */
 export const JUST_MS = 160
+/** From one thing that somebody does to the next. */
+export const REACH_MS = 300
 const PACES = [0, 0, 30, 100, 300, 1000, 3000]
 const BAR = 4
 const CLIP_BARS = 2
@@ -284,6 +286,17 @@ export async function runRandomArranging(seed: number, actions = 25): Promise<vo
   /** Most of that time is taken back. */
   const isUndecided = seed % 5 === 3
   const done: string[] = []
+  /** Who does something just as another one arranges: once for each such thing. */
+  const atWork: Musician[] = []
+  const besides = async (other: Musician, act: () => Promise<void>): Promise<void> => {
+    atWork.push(other)
+    await act()
+    clock.after(REACH_MS, () => atWork.splice(atWork.indexOf(other), 1))
+  }
+  /** Nobody does two things at once. */
+  const untilFree = async (musician: Musician): Promise<void> => {
+    while (atWork.includes(musician)) await pause(clock, JUST_MS)
+  }
 
   const arrange = async (musician: Musician, place: number): Promise<void> => {
     const movesTime = isInPlace && (seed % 2 === 0 || place === 1)
@@ -292,7 +305,10 @@ export async function runRandomArranging(seed: number, actions = 25): Promise<vo
     const more = movesTime ? MOVES_TIME : undoes ? [...IN_PLACE, 'remove'] : []
     const inPlace = [...IN_PLACE, ...more]
     const choice = isInPlace ? inPlace : Object.keys(ARRANGING)
-    const undo = (): Promise<void> => settings.undo(musician)
+    const undo = async (): Promise<void> => {
+      await untilFree(musician)
+      await settings.undo(musician)
+    }
     const act = async (): Promise<void> => {
       const any = picker(musician.live, random, () => false)
       const isTake = !undoes && random.chance(0.1)
@@ -303,10 +319,11 @@ export async function runRandomArranging(seed: number, actions = 25): Promise<vo
       const turn = { musician, hand: musician.live.do, random, any, beat, later: () => {} }
       const other = musicians[(place + 1) % musicians.length]!
       const areHere = other.inSession && musician.inSession && !leaving.has(other)
-      if (!isTake && areHere) await settings.change(other, beat)
+      if (!isTake && areHere) await besides(other, () => settings.change(other, beat))
       const meanwhile = async (): Promise<void> => {
         if (!isInPlace && musician.inSession && random.chance(0.3)) await breakOff(group, musician)
       }
+      await untilFree(musician)
       await unlessRefused(() =>
         isTake
           ? takes.record(musician, any('track', isVoice), place, meanwhile)
@@ -321,7 +338,7 @@ export async function runRandomArranging(seed: number, actions = 25): Promise<vo
         const anyOther = picker(other.live, random, () => false)
         const theirs = { ...turn, musician: other, hand: other.live.do, any: anyOther }
         done.push(`${other.name}: mark`)
-        await unlessRefused(() => ARRANGING.mark!(theirs))
+        await besides(other, () => unlessRefused(() => ARRANGING.mark!(theirs)))
       }
       if (hasMovedTime && !isTake && isUndecided && musician.inSession && random.chance(0.7)) {
         await pause(clock, 1000 + random.int(9000))

@@ -10,13 +10,11 @@ import type { Band } from './band.ts'
 import { ACTS, SLOT_ACTS } from './crossing-acts.ts'
 import type { Musician } from './musician.ts'
 import * as song from './numbered-song.ts'
-import { JUST_MS } from './random-arranging.ts'
+import { JUST_MS, REACH_MS } from './random-arranging.ts'
 import { decideConflicts } from './random-band.ts'
 import { assertSameSets, differences } from './same-sets.ts'
 
 const TOGETHER_MS = 500
-/** From one thing that somebody does to the next. */
-const REACH_MS = 300
 /** What others do sooner than that may have reached the Live of somebody who goes home. */
 const GONE_MS = 6000
 const LAYOUTS: song.Layout[] = ['song', 'song', 'song', 'loops', 'slots']
