@@ -461,6 +461,21 @@ test('what is too big to be shared stays in its Live, and decides no conflict th
   }
 })
 
+test('data that was emptied stays so when a Live without Max opens an older save', async (t) => {
+  const { ann, ben, away, track, clock, settle } = await song(t)
+  const id = await ann.do.loadMax({ track, name: 'Steps' })
+  await ann.do.drawData({ id, data: 'steps' })
+  await settle()
+  await ben.do.save({ path: join(ben.computer.homeDir, 'Song.als') })
+  await clock.runAsync('30 s')
+  await ann.do.drawData({ id, data: '' })
+  await settle()
+  await clock.finish(ben.restartLive({ noMax: true }))
+  await settle()
+  await away()
+  equal(ann.live.set.get(id).inside!.blob!.length, 0)
+})
+
 test("what couldn't be shared for a reason that nobody knows holds up no return", async (t) => {
   const { ann, ben, away, track, clock, settle } = await song(t)
   await ann.do.loadMax({ track, name: 'Steps' })

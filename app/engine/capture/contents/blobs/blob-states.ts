@@ -174,7 +174,9 @@ export class BlobStates extends AppliedFiles implements BlobManager {
     const sha = ref?.sha256 ?? NO_BLOB
     const word = textProp(live, '_blobsig')
     const { ahead, behind } = blobStanding(this, node, live)
-    if (!behind || (word === undefined && !ref)) return undefined
+    // Live soon says what a new patch holds, and never what one holds that it can't run.
+    const isUntold = word === undefined && live.props._pmissing !== true
+    if (!behind || (isUntold && !ref)) return undefined
     if (ref && word !== undefined && this.holdsAlready(live, word, ref)) {
       this.noteApplied(id, sha, word)
       return undefined
