@@ -491,19 +491,21 @@ test('automation stays under its clips where two insert the same time at once, a
   assert.deepEqual(laneOf(ann, VOLUME)?.points, [[22, 0.5]])
 })
 
-test('what went with deleted bars stays gone though others insert as many there', async (t) => {
-  const { ann, ben, clock, settle } = await bandWithClips(t, [0, 8, 16, 24])
-  const points: Point[] = [[2, 0.5]]
-  await draw(ann, VOLUME, points)
-  await settle()
-  for (const { computer } of [ann, ben]) computer.network.latency = [200, 200]
-  void ann.do.deleteTime({ at: 8, length: 4 })
-  await draw(ben, VOLUME, [...points, [10, 1]])
-  await clock.runAsync('5 s')
-  await ann.do.insertTime({ at: 8, length: 4 })
-  await settle()
-  assertSameSets(ann, ben)
-  assert.deepEqual(laneOf(ann, VOLUME)?.points, points)
+test('what went with deleted bars stays gone though others insert as many there, or before', async (t) => {
+  for (const at of [8, 4]) {
+    const { ann, ben, clock, settle } = await bandWithClips(t, [0, 8, 16, 24])
+    const points: Point[] = [[2, 0.5]]
+    await draw(ann, VOLUME, points)
+    await settle()
+    for (const { computer } of [ann, ben]) computer.network.latency = [200, 200]
+    void ann.do.deleteTime({ at: 8, length: 4 })
+    await draw(ben, VOLUME, [...points, [10, 1]])
+    await clock.runAsync('5 s')
+    await ann.do.insertTime({ at, length: 4 })
+    await settle()
+    assertSameSets(ann, ben)
+    assert.deepEqual(laneOf(ann, VOLUME)?.points, points)
+  }
 })
 
 test('a lane goes back with deleted time though somebody has drawn behind that and taken it back at once', async (t) => {

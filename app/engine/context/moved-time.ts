@@ -64,8 +64,12 @@ export function bringsBack(later: ChangedTime, deleted: ChangedTime, beat: numbe
   // A dragged clip only covers it.
   if (deleted.steps.length === 0 || deleted.placeOf(beat) !== null) return false
   const closedAt = deleted.nearestTo(beat)
+  // As many bars may come elsewhere.
+  const isThere = later.steps.some(
+    ({ from, to }) => from < closedAt + SAME_BEAT && closedAt < to + SAME_BEAT,
+  )
   const end = later.placeOf(closedAt) ?? beat
-  return end > beat && Math.abs((deleted.placeOf(end) ?? NaN) - closedAt) < SAME_BEAT
+  return isThere && end > beat && Math.abs((deleted.placeOf(end) ?? NaN) - closedAt) < SAME_BEAT
 }
 
 /** Where a point is after all of them: also again in deleted time that was taken back. */
