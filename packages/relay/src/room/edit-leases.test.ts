@@ -293,7 +293,7 @@ test('what follows a refused gesture on its tracks is refused with it', () => {
   assert.equal(dropped(ben, [addClip('c002', 32), note('c002', 60)])?.length, 2)
   assert.equal(dropped(ben, [addClip('b002', 32, 't002'), note('b002', 60)]), undefined)
   assert.equal(dropped(ben, [set('b001', { start: 4 })]), undefined)
-  session.clock.run(200)
+  session.clock.run(300)
   assert.equal(dropped(ben, [splice(1)]), undefined)
 
   // Their connection had come to a standstill, and goes on.
@@ -305,20 +305,25 @@ test('what follows a refused gesture on its tracks is refused with it', () => {
   assert.equal(dropped(ben, [splice(0)]), undefined)
 })
 
-test('the automation of moved time is refused with it also where that followed a refused gesture', () => {
+test('the automation of moved or copied time is refused with it also where that followed a refused gesture', () => {
   const { session, ann, ben } = start()
-  dropped(ben, [addClip('c001', 0), addClip('c002', 16)])
-  session.clock.run(2000)
-  dropped(ann, [set('c001', { start: 8 })])
-  assert.equal(dropped(ben, [set('c001', { start: 4 })])?.length, 1)
-  session.clock.run(200)
-  assert.equal(dropped(ben, [set('c001', { start: 12 }), set('c002', { start: 20 })])?.length, 2)
-  session.clock.run(200)
-  assert.equal(dropped(ben, [splice(1)])?.length, 1)
+  dropped(ben, [addClip('c001', 0), note('c001', 60), addClip('c002', 16)])
+  for (const [start, gesture] of [
+    [8, [set('c001', { start: 12 }), set('c002', { start: 20 })]],
+    [9, [addClip('c003', 32), note('c003', 60)]],
+  ] as const) {
+    session.clock.run(2000)
+    dropped(ann, [set('c001', { start })])
+    assert.equal(dropped(ben, [set('c001', { start: 4 })])?.length, 1)
+    session.clock.run(200)
+    assert.equal(dropped(ben, [...gesture])?.length, 2)
+    session.clock.run(200)
+    assert.equal(dropped(ben, [splice(1)])?.length, 1)
+  }
 
   // Somebody moves clips on and on by holding a key.
   session.clock.run(2000)
-  dropped(ann, [set('c001', { start: 9 })])
+  dropped(ann, [set('c001', { start: 10 })])
   const refused = [1, 2, 3, 4, 5, 6].map((by) => {
     session.clock.run(150)
     return dropped(ben, [set('c001', { start: by }), set('c002', { start: by + 16 })])?.length

@@ -66,7 +66,7 @@ export class Gesture {
   readonly movesTime: boolean
   /** What it moves. */
   readonly moved: readonly DocOp[]
-  private readonly copies: boolean
+  readonly copies: boolean
   private readonly deleted: ReadonlySet<string>
   private readonly cut: ReadonlySet<string>
   private rooms: Map<string, DocOp> | undefined

@@ -72,8 +72,9 @@ export class RefusedGestures {
     const isTaken = (op: DocOp): boolean =>
       sounds.has(op.id) || isNewLane(op) || drawn.has(op) || written.has(op)
     const holderOf: GestureHolder = (op) => (isTaken(op) ? null : holder)
-    // The automation of moved time is still to come. Whoever only goes on editing isn't refused again and again.
-    if (earlier !== null && (!movesTime || last?.isRest)) return holderOf
+    // The automation of moved time and of copies is still to come. Whoever only goes on editing isn't refused again and again.
+    const hasMore = movesTime || gesture.copies
+    if (earlier !== null && (!hasMore || last?.isRest)) return holderOf
     // A later gesture must not count as the rest of one that was taken whole.
     if (ops.every(isTaken)) return holderOf
 
