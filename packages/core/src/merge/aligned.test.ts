@@ -321,6 +321,38 @@ test('the end of a clip is found in a joined one by its notes, also once time wa
   deepEqual([...new Set(pitches)], [60])
 })
 
+test('what both have written in a clip is in each of its parts, where one inserts time and the other drags it there', () => {
+  const outro = (start: number): Clip[] => [
+    [63, start, 8],
+    [64, start, 8, 0, BASS],
+  ]
+  const dragged = song([[60, 26, 8, 0, BASS], NEXT, ...outro(40)], 'any')
+  const inserted = song([VERSE, [61, 24, 4], [61, 36, 4, 4], ...outro(48)], 'any')
+  for (const [doc, id, start] of [
+    [dragged, 'one', 5],
+    [inserted, 'other', 6],
+  ] as const) {
+    const props = { pitch: 60, start, duration: 1 }
+    doc.apply({ op: 'create', id, type: 'note', parent: 'c060', props })
+  }
+  for (const [mine, current] of [
+    [dragged, inserted],
+    [inserted, dragged],
+  ] as const) {
+    const { session, ...work } = aligned(
+      { base: song([VERSE, NEXT, ...outro(40)], 'any'), mine },
+      current,
+    )
+    const { ops } = merge3(work.base, work.mine, session, { author: { name: 'Ann' } })
+    const doc = withOps(session, ops)
+    const end = arrangedClips(doc).find(
+      ({ props }) => props.start === 36 && props.startMarker === 2,
+    )
+    const notes = doc.children(end!.id, 'note').map(({ props }) => Number(props.start))
+    deepEqual(new Set(notes), new Set([1, 5, 6]))
+  }
+})
+
 test('what somebody has cut at home is made anew in the take lane into which others have put it', () => {
   const cut: Clip[] = [
     [60, 16, 4],

@@ -63,11 +63,6 @@ function shiftByTime(
 export const inTimeOf = ({ since }: SideMoves, beat: number): number =>
   isOfAll(since) ? since.nearestTo(beat) : beat
 
-/** Where the other side has inserted time, a dragged clip is cut as if it had lain there before. */
-const cutDragged = (doc: Doc, node: DocNode, key: BeatKey, { since }: SideMoves): DocOp[] =>
-  (key === 'start' && isOfAll(since) && !isInDeleted(node, since) && cutByTime(doc, node, since)) ||
-  []
-
 class OneTime implements Timed {
   readonly base: Doc
   readonly mine: Doc
@@ -103,10 +98,10 @@ class OneTime implements Timed {
       put(base, there.parent, beatOf(there))
       if (ownShift === null) {
         put(mine, here.parent, inTimeOf(ours, beatOf(here)))
-        for (const op of cutDragged(former.mine, here, key, ours)) mine.apply(op)
+        this.cutDragged(former.mine, here, key, ours)
       } else if (theirShift === null) {
         put(mine, there.parent, inTimeOf(theirs, beatOf(there)))
-        this.inSession.push(...cutDragged(session, there, key, theirs))
+        this.cutDragged(session, there, key, theirs)
       }
       // Time was perhaps deleted over its beginning.
       else if (near(beatOf(there), beatOf(node))) put(mine, there.parent, beatOf(here))
@@ -119,6 +114,20 @@ class OneTime implements Timed {
     } else if (there) {
       if (theirShift !== null) put(base, there.parent, beatOf(there))
     } else put(base, node.parent, theirs.time.nearestTo(beatOf(node)) + ownShift!)
+  }
+
+  /**
+   * Where the other side has inserted time, a dragged clip is cut as if it had lain there before. Its new parts are on all
+   * sides, so that each has what anybody did in the clip.
+   */
+  private cutDragged(dragged: Doc, clip: DocNode, key: BeatKey, { since }: SideMoves): void {
+    if (key !== 'start' || !isOfAll(since) || isInDeleted(clip, since)) return
+    const { former, base, mine, session, inSession } = this
+    const cutIn = (doc: Doc): DocOp[] =>
+      cutByTime(doc, clip, since)?.slice(doc === dragged ? 0 : 1) ?? []
+    for (const op of cutIn(former.base)) base.apply(op)
+    for (const op of cutIn(former.mine)) mine.apply(op)
+    inSession.push(...cutIn(session))
   }
 
   /** Both have dragged it, which is for the merge to tell. */
