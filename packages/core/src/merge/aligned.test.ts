@@ -151,6 +151,24 @@ const CASES: [what: string, one: Clip[], other: Clip[], both: Clip[]][] = [
       [60, 21, 3, 7],
     ],
   ],
+  ...(
+    [
+      ['past its end', 0, 6],
+      ['in its beginning', 1, 4],
+      ['before the cut', 3, 7],
+    ] as const
+  ).map(([where, first, second]): (typeof CASES)[number] => [
+    `what it plays is cut and slid ${where}, and the other drags it`,
+    [
+      [60, 16, 4, first],
+      [60, 20, 4, second],
+    ],
+    [[60, 40, 8]],
+    [
+      [60, 40, 4, first],
+      [60, 44, 4, second],
+    ],
+  ]),
   [
     'one cuts it, and the other deletes it',
     [

@@ -56,7 +56,7 @@ export function beatIn(clip: DocNode, piece: DocNode, begin: number): number {
     Math.floor((last + SAME_BEAT - by) / round),
   ]
   const turns = Math.round((at - by) / round)
-  return by + round * (least > most ? turns : Math.min(Math.max(turns, least), most))
+  return by + round * (last < 0 ? turns : Math.max(Math.min(turns, most), least))
 }
 
 /** What a clip itself plays of what it was. */
@@ -73,7 +73,10 @@ export function leftOf(clip: DocNode, now: DocNode): Piece {
     (near(by, 0) && !isRound) ||
     (near(length, lengthOf(clip)) && !near(startOf(now) - startOf(clip), by))
   const isCounted = clip.props.warping !== false || isTrimmed
-  const from = isWhole ? 0 : isCounted ? beatIn(clip, now, startOf(clip)) : lengthOf(clip) - length
+  const beat = isWhole ? 0 : isCounted ? beatIn(clip, now, startOf(clip)) : lengthOf(clip) - length
+  // It was slid, too, if it begins where it did, unless only time was deleted over its beginning.
+  const isSlid = near(startOf(now), startOf(clip)) && !near(beat + length, lengthOf(clip))
+  const from = isSlid ? 0 : beat
   return { clip: now, from, to: from + length }
 }
 

@@ -75,9 +75,11 @@ class Search {
     const now = this.doc.get(clip.id)
     const begin = now ? startOf(now) - leftOf(clip, now).from : startOf(clip)
     return this.made.get(clip.parent)!.flatMap((one): Candidate[] => {
-      const from = beatIn(clip, one, begin)
+      const beat = beatIn(clip, one, begin)
+      const isInside = beat > -SAME_BEAT && beat < lengthOf(clip) - SAME_BEAT
+      // What it plays may have slid past the clip's end.
+      const from = Math.min(beat, lengthOf(clip) - lengthOf(one))
       const piece = { clip: one, from, to: from + lengthOf(one) }
-      const isInside = from > -SAME_BEAT && piece.to < lengthOf(clip) + SAME_BEAT
       const isInPlace = near(startOf(one) - from, begin)
       const isWhole = lengthOf(one) > lengthOf(clip) - SAME_BEAT
       // A whole one is a copy, unless it has taken the place of the clip.
