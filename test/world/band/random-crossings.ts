@@ -165,9 +165,9 @@ class Round {
     // With a beat goes what others have just put there.
     const beatOf = (thing: string): string =>
       thing.replace(/.* (.*)/, (_, name) => `sound ${song.firstOfBeat(Number(name))}`)
-    const isRemoved = (beat: string): boolean =>
-      this.acts.some(({ changes }) => Number(changes.get(beat)) < 0)
     const acts = this.acts.map(({ by, changes }) => {
+      const isRemoved = (beat: string): boolean =>
+        this.acts.some((act) => act.changes !== changes && Number(act.changes.get(beat)) < 0)
       const judged = new Map<string, number>()
       for (const [one, change] of changes) {
         if (change > 0 && one !== beatOf(one) && isRemoved(beatOf(one))) continue
