@@ -1472,6 +1472,29 @@ test('whoever edits a clip that their Live still shows cut leaves the rest of it
   }
 })
 
+test('whoever cuts a clip in two where others have just trimmed and dragged it keeps all of it', async (t) => {
+  const { ann, ben, clock, settle } = await band(t, { people: { ann: ONE_TRACK, ben: {} } })
+  const props = { view: 'arrangement', start: 16, length: 8 }
+  const notes = [{ pitch: 60, start: 3 }]
+  const clip = await ann.do.addClips({ track: firstTrack(ann), props, notes })
+  await settle()
+  await keepLiveBusy(ann, ben)
+  await ann.do.crop({ clip, at: 18, length: 6 })
+  await ann.do.set({ id: clip, props: { start: 8 } })
+  await clock.runAsync('500 ms')
+  await ben.do.split({ clip: onFirstTrack(ben, 'clip')[0]!.id, at: 20 })
+  await settle()
+  assertSameSets(ann, ben)
+  const places = onFirstTrack(ann, 'clip').map((one) => [one.props.start, one.props.length])
+  assert.deepEqual(
+    new Set(places),
+    new Set([
+      [8, 2],
+      [10, 4],
+    ]),
+  )
+})
+
 test('whoever cuts in two what others have just cut off keeps all of it, however slow their Live is', async (t) => {
   const { ann, ben, clock, settle } = await band(t, { people: { ann: ONE_TRACK, ben: {} } })
   const props = { view: 'arrangement', start: 0, length: 8 }

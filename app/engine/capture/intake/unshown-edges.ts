@@ -38,8 +38,9 @@ interface ShownEdit {
 /** The edges that this gives the clip in the session, and where Live's were until then. */
 function edgesOf(clip: DocNode, { before, after }: ShownEdit) {
   const [first, last] = clipSpan(clip)
-  // With its beginning where it was, others may also have moved it.
-  const by = before.startMarker === clip.props.startMarker ? first - Number(before.start) : 0
+  // Others may also have moved it, and either side may have trimmed its beginning.
+  const isWhole = isSame(Number(before.length), last - first)
+  const by = isWhole ? first - Number(before.start) : zeroOf(clip.props) - zeroOf(before)
   const there = (props: Props): Span => {
     const [start, end] = clipSpan({ props })
     return [start + by, end + by]
