@@ -755,6 +755,8 @@ test('automation that is dragged or duplicated with a clip goes back with it whe
     for (const act of [
       () => ben.do.moveTime({ at: 8, length: 8, by: 32 }),
       () => ben.do.duplicateTime({ at: 12, length: 4 }),
+      // Live makes the rest of the last clip anew.
+      () => ben.do.deleteTime({ at: 6, length: 4 }),
       async () => {
         await ben.do.duplicateTime({ at: 12, length: 4 })
         // He has heard that the copies were refused, and of their automation not yet.

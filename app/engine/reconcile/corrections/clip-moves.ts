@@ -1,7 +1,7 @@
 // Clips that somebody drags, copies or cuts take their automation along, which Live tells of a moment later. When the
 // session refuses the clips, that goes back with them.
 import { isArrangementClip, pointsOf, pointsWithin, zeroOf } from '@vantoro/core'
-import type { Clock, DocChange, DocOp, Point, SpliceOp } from '@vantoro/core'
+import type { Clock, DocChange, DocNode, DocOp, Point, SpliceOp } from '@vantoro/core'
 import { movedBy } from '../../context/index.ts'
 import type { LivePlace, SongTimes, SyncContext } from '../../context/index.ts'
 
@@ -30,6 +30,8 @@ export class ClipMoves {
   private readonly clock: Clock
   /** By clip: what the person has just done. Others may move time before the session answers. */
   private readonly moves = new Map<string, Move>()
+  /** The clips that the person deletes in the same gesture: what is left of one may be new, as of the last in deleted time. */
+  private readonly gone = new Set<DocNode>()
   private readonly refused = new Set<Refused>()
   readonly inLive: SongTimes['inLive'] = new WeakMap()
 
@@ -44,15 +46,25 @@ export class ClipMoves {
   }
 
   noteMade(changes: readonly DocChange[]): void {
+    const { clock, gone } = this
     const zeros = new Map<string | null, number[]>()
     for (const change of changes) {
-      if (change.kind !== 'create' || !isArrangementClip(change.node)) continue
+      if (!('node' in change) || !isArrangementClip(change.node)) continue
       const { id, parent: track } = change.node
-      const others = this.ctx.client.doc.children(track!, 'clip').filter(isArrangementClip)
-      const from = zeros.get(track) ?? others.map(zeroOf)
+      if (change.kind === 'delete') {
+        if (gone.size === 0) clock.after(0, () => gone.clear())
+        gone.add(change.node)
+        continue
+      }
+      const from = zeros.get(track) ?? this.zerosOn(track!)
       zeros.set(track, from)
       this.note(id, { track, from, to: zeroOf(change.node) })
     }
+  }
+
+  private zerosOn(track: string): number[] {
+    const clips = this.ctx.client.doc.children(track, 'clip').filter(isArrangementClip)
+    return [...clips, ...[...this.gone].filter(({ parent }) => parent === track)].map(zeroOf)
   }
 
   private note(clip: string, move: Move): void {
