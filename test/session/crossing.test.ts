@@ -324,3 +324,26 @@ test('the end that somebody cuts off a clip stays away though others insert time
   assertSameSets(ann, ben)
   assert.deepEqual(heard(ann), [60, 60, 64])
 })
+
+test('a clip that somebody cuts in two stays in place though others insert time behind it, also as its track’s neighbour is trimmed', async (t) => {
+  const { ann, ben, clock, settle } = await band(t, {
+    people: { ann: { live: { tracks: 2 } }, ben: {} },
+  })
+  const clipAt = ({ live: { set } }: Musician, track: number, beat: number): string =>
+    set.tree
+      .children(set.tree.order('tracks')[track]!, 'clip')
+      .find(({ props }) => props.start === beat)!.id
+  for (const track of ann.live.set.tree.order('tracks'))
+    for (const start of [0, 8, 16])
+      await ann.do.addClips({ track, props: { view: 'arrangement', start, length: 8 } })
+  await settle()
+  for (const { computer } of [ann, ben]) computer.network.latency = [150, 150]
+  await ben.do.crop({ clip: clipAt(ben, 1, 8), at: 9, length: 7 })
+  await clock.runAsync(200)
+  await ben.do.split({ clip: clipAt(ben, 0, 8), at: 10 })
+  await ann.do.insertTime({ at: 16, length: 4 })
+  await settle()
+  assertSameSets(ann, ben)
+  const starts = ann.live.set.tree.children(trackOf(ann), 'clip').map(({ props }) => props.start)
+  assert.deepEqual(new Set(starts), new Set([0, 8, 10, 20]))
+})

@@ -409,9 +409,11 @@ export class CrossedTime {
   }
 
   private noteDragged(changes: readonly DocChange[]): string[] {
-    const dragged = changes.flatMap((change) =>
-      change.kind === 'set' && ['start', 'time'].includes(change.key) ? change.id : [],
+    const locators = changes.flatMap((change) =>
+      change.kind === 'set' && change.key === 'time' ? change.id : [],
     )
+    const clips = draggedClips(changes, this.ctx.client.doc)
+    const dragged = [...locators, ...clips.map(({ id }) => id)]
     for (const id of dragged) this.dragged.add(id)
     if (dragged.length > 0)
       this.clock.after(ARRIVES_MS, () => dragged.forEach((id) => this.dragged.delete(id)))
