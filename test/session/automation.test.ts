@@ -816,6 +816,24 @@ test('what lay in bars stays that somebody deletes while one track is yet to fol
   assert.deepEqual(laneOf(ann, VOLUME)?.points.at(-1), [22, 0.75])
 })
 
+test('automation moves once with time that somebody inserts as the session refuses what they have just duplicated', async (t) => {
+  const { ann, ben, clock, settle } = await bandWithClips(t, [0, 8, 16, 24])
+  const points = (...beats: number[]): Point[] => beats.map((beat, i) => [beat, i / 4])
+  await draw(ann, VOLUME, points(2, 10, 18, 26))
+  await settle()
+  for (const { computer } of [ann, ben]) computer.network.latency = [150, 150]
+  ben.live.options.lanesDelayMs = 80
+  const { id } = ann.live.set.tree.children(trackOf(ann), 'clip')[1]!
+  for (const length of [7, 8]) await ann.do.set({ id, props: { length } })
+  await clock.runAsync(50)
+  await ben.do.duplicateTime({ at: 12, length: 8 })
+  await clock.runAsync(420)
+  await ben.do.insertTime({ at: 12, length: 8 })
+  await settle()
+  assertSameSets(ann, ben)
+  assert.deepEqual(laneOf(ann, VOLUME)?.points, points(2, 10, 26, 34))
+})
+
 test('automation follows what is dragged or duplicated though others have just changed it elsewhere', async (t) => {
   const drag = ({ do: hand }: Musician) => hand.moveTime({ at: 8, length: 8, by: 32 })
   const duplicate = ({ do: hand }: Musician) => hand.duplicateTime({ at: 12, length: 8 })

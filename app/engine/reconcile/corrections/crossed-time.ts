@@ -314,6 +314,9 @@ export class CrossedTime {
   private hasMoved(op: DocOp): boolean {
     const { latest } = this.places
     if (!latest || op.op !== 'splice' || this.drawings.repeated.has(op)) return false
+    const time = this.drawings.drawnAfter.get(op)
+    // It came with what they had moved before.
+    if (time && time !== latest) return false
     const lane = this.ctx.client.confirmedDoc.get(op.id)
     const before = this.drawings.former.get(op) ?? (lane ? pointsOf(lane) : [])
     return movesPoints(op, onTrack(latest, lane?.parent ?? null), before)

@@ -46,7 +46,7 @@ export class RefusedDrawings {
   private readonly places: Places
   private readonly moved = new WeakMap<DocOp, Moved>()
   /** The time that the person had moved last when they drew. */
-  private readonly drawnAfter = new WeakMap<DocOp, ChangedTime | null>()
+  readonly drawnAfter = new WeakMap<DocOp, ChangedTime | null>()
   /** The whole lane as it was before. */
   readonly former = new WeakMap<DocOp, Point[]>()
   /** Drawn before the person moved time, though Live told of it later. */
