@@ -293,6 +293,40 @@ test('a joined clip stays that was slid since, though its even notes also fit th
   deepEqual(aligned({ base, mine }, session).session.children('joined', 'note').length, 8)
 })
 
+test('a beat that somebody copies over the next one stays, though others replace the clip by one that plays the same', () => {
+  const copy: Clip = [60, 17, 1]
+  const base = song([VERSE], 'base')
+  const mine = song([[60, 16, 1], copy, [60, 18, 6, 2]], 'mine')
+  const session = song([], 'them')
+  const props = {
+    kind: 'midi',
+    view: 'arrangement',
+    start: 16,
+    startMarker: 0,
+    length: 8,
+    muted: true,
+  }
+  session.apply({ op: 'create', id: 'joined', type: 'clip', parent: KEYS, props })
+  for (const doc of [base, mine, session])
+    for (const { id: parent } of arrangedClips(doc)) {
+      doc.apply({ op: 'delete', id: `n${parent}` })
+      for (const beat of [0, 1, 2, 3, 4, 5, 6, 7]) {
+        const note = { pitch: 42, start: beat, duration: 0.5, velocity: 60 + beat }
+        doc.apply({ op: 'create', id: `${parent}${beat}`, type: 'note', parent, props: note })
+      }
+    }
+  const clips = arrangedClips(aligned({ base, mine }, session).mine)
+  const markers = clips.map((clip) => [clip.props.start, clip.props.startMarker])
+  deepEqual(
+    new Set(markers),
+    new Set([
+      [16, 0],
+      [17, 0],
+      [18, 2],
+    ]),
+  )
+})
+
 test('a clip that somebody has cropped at home goes with the time that they moved there', () => {
   const songOf = (starts: readonly number[], cropped?: Clip): Clip[] =>
     [KEYS, BASS].flatMap((track, line) =>

@@ -46,8 +46,8 @@ interface Join {
   isSlid: boolean
 }
 
-const soundOf = (note: DocNode, clip: DocNode): string =>
-  [note.props.pitch, rounded(Number(note.props.start) + zeroOf(clip))].join()
+const soundOf = ({ props }: DocNode, clip: DocNode): string =>
+  [props.pitch, props.velocity, Number(props.start) + zeroOf(clip)].map(rounded).join()
 
 const soundsIn = (doc: Doc, clip: DocNode): Set<string> =>
   new Set(doc.children(clip.id, 'note').map((note) => soundOf(note, clip)))
