@@ -735,6 +735,24 @@ test('a device that was merged just before the app was killed later has no confl
   assertSameSets(ann, ben)
 })
 
+test('files merged from a saved Set are merged again when the app is killed before the session has them', async (t) => {
+  const { ann, ben, clock, settle } = await withContents(t)
+  await clock.finish(ben.leave())
+  await ben.do.recordLoop({ id: named(ben, 'Looper'), audio: 'bens' })
+  await pick(ben, 'bens')
+  await ben.do.save({})
+  await clock.finish(ben.restartLive())
+  const joining = ben.join()
+  await clock.until(() => ben.session.client.unconfirmedOps().length > 0)
+  await clock.finish(Promise.allSettled([ben.kill(), joining]))
+  await clock.finish(ben.restartLive())
+  await clock.finish(ben.join())
+  await settle()
+  const { loop } = ann.live.set.get(named(ann, 'Looper')).inside!
+  match(Buffer.from(loop!).toString('latin1'), /bens/)
+  match(soundOf(ann), /bens/)
+})
+
 test("a loop recorded over a conflict's version is the person's, also when Live is restarted", async (t) => {
   const { ann, ben, away, settle } = await withContents(t)
   const record = (who: Musician, audio: string) =>

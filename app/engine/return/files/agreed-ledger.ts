@@ -306,8 +306,8 @@ export class AgreedLedger {
     return (this.last = stored)
   }
 
-  /** With the files that were just merged, as though the session had confirmed them. */
-  asRead(): StoredLedger {
+  /** As the return has found it: with the files that it has merged, once the session has confirmed those. */
+  asRead({ isConfirmed = true } = {}): StoredLedger {
     const before = this.agreed
     const ledger = agreedOf(this.current())
     for (const [docId, file] of this.slots()) {
@@ -329,6 +329,7 @@ export class AgreedLedger {
         }
         continue
       }
+      if (!isConfirmed) continue
       // The content key was the earlier preset's.
       const { key: _, ...entry } = this.entry(docId, file) ?? {}
       put(ledger, docId, file.slot, {

@@ -122,9 +122,9 @@ export class Returning {
     return this.agreed.current()
   }
 
-  /** The ledger with the files that the return has just merged. */
-  asRead(): StoredLedger {
-    return this.agreed.asRead()
+  /** The ledger as the return has found it; `isConfirmed`: the session has the files that it has merged. */
+  asRead(how: { isConfirmed: boolean }): StoredLedger {
+    return this.agreed.asRead(how)
   }
 
   asFound(): StoredLedger {

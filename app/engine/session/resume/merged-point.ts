@@ -42,7 +42,7 @@ export function noteMerged(
       sameLive || id in (from.previews ?? {}) || !valuesEqual(ops, former.get(id))
     return Object.fromEntries([...workers.conflicts.previews()].filter(isPlayed))
   }
-  const agreed = workers.returning.asRead()
+  const agreed = workers.returning.asRead({ isConfirmed: true })
   const asRead = {
     live: shadow.snapshot(),
     ids: ids.pairsInPieces(),
@@ -57,10 +57,14 @@ export function noteMerged(
   const isNamed = file !== null && (!sameLive || file.mtimeMs > from.at)
   if (file && isExact) {
     const naming = isNamed && named && { prev: named }
-    persistence.saves.take(file, { ...asRead, previews: played(), ...naming })
+    // Cut off before the relay has the merge, the next return must find the person's files again.
+    const unconfirmed = workers.returning.asRead({ isConfirmed: false })
+    const previews = played()
+    persistence.saves.take(file, { ...asRead, agreed: unconfirmed, previews, ...naming })
   }
   const write = async (): Promise<void> => {
     if (!(await merged)) return
+    if (file && isExact) persistence.saves.toldLate(file, { agreed })
     const [at, { seq }] = [clock.now(), client]
     const point: TakenPoint = {
       version: 3,

@@ -357,7 +357,7 @@ export class Resumer {
   lanesFound(lanes: LaneRecord[]): void {
     const { replacedFile: file } = this
     this.replacedFile = undefined
-    if (file) this.options.persistence?.saves.lanesRead(file, lanes)
+    if (file) this.options.persistence?.saves.toldLate(file, { lanes })
   }
 
   /** The person let the session's version replace the Set: they aren't asked about this file again. */

@@ -188,11 +188,11 @@ export class SetSaves {
     write().catch(() => {})
   }
 
-  /** The lanes of a file that was taken are read a moment later. */
-  lanesRead(file: SetFileStamp, lanes: TakenPoint['lanes']): void {
+  /** The lanes of a file that was taken are read a moment later, and what was merged from it is agreed once it is sent. */
+  toldLate(file: SetFileStamp, late: Pick<TakenPoint, 'lanes' | 'agreed'>): void {
     const { saved } = this
     if (!saved || !sameFile(file, saved.point.file)) return
-    Object.assign(saved.point, { lanes })
+    Object.assign(saved.point, late)
     saved.known = 0
     this.write().catch(() => {})
   }
