@@ -834,6 +834,31 @@ test('automation moves once with time that somebody inserts as the session refus
   assert.deepEqual(laneOf(ann, VOLUME)?.points, points(2, 10, 26, 34))
 })
 
+test('automation goes along with deleted time, though the session has just refused as much that was deleted behind that', async (t) => {
+  const { ann, ben, clock, settle } = await bandWithClips(t, [0, 8, 16, 24])
+  await draw(ann, VOLUME, [
+    [10, 0.25],
+    [26, 0.75],
+  ])
+  await settle()
+  for (const { computer } of [ann, ben]) computer.network.latency = [150, 150]
+  // His Live is busy with what others did, and tells of the second time only after that.
+  ben.live.options.slowApplyTicks = 40
+  const { id } = ann.live.set.tree.children(trackOf(ann), 'clip')[2]!
+  for (const length of [7, 8]) await ann.do.set({ id, props: { length } })
+  await ann.do.set({ id: trackOf(ann), props: { mute: true } })
+  await clock.runAsync(50)
+  await ben.do.deleteTime({ at: 20, length: 4 })
+  await clock.runAsync(280)
+  await ben.do.deleteTime({ at: 0, length: 4 })
+  await settle()
+  assertSameSets(ann, ben)
+  assert.deepEqual(laneOf(ann, VOLUME)?.points, [
+    [6, 0.25],
+    [22, 0.75],
+  ])
+})
+
 test('automation follows what is dragged or duplicated though others have just changed it elsewhere', async (t) => {
   const drag = ({ do: hand }: Musician) => hand.moveTime({ at: 8, length: 8, by: 32 })
   const duplicate = ({ do: hand }: Musician) => hand.duplicateTime({ at: 12, length: 8 })

@@ -92,13 +92,16 @@ export class ClipMoves {
     }
   }
 
-  /** Whether the automation changed only with clips whose change the session has refused. `former`: the whole lane. */
-  goesBack(op: SpliceOp, former = this.pointsOf(op)): boolean {
+  /**
+   * Whether the automation changed only with clips whose change the session has refused. `former`: the whole lane.
+   * `movedAt`: when a busy Live told of the latest clips that the person moved.
+   */
+  goesBack(op: SpliceOp, former = this.pointsOf(op), movedAt = -Infinity): boolean {
     const told = this.inLive.get(op)
     if (!told) return false
     // What the person has done since takes automation along again.
     const refused = [...this.refused].filter(
-      ({ at, track }) => track === this.trackOf(op) && told.at <= at,
+      ({ at, track }) => track === this.trackOf(op) && Math.max(told.at, movedAt) <= at,
     )
     if (refused.length === 0) return false
     const hasMoved = (by: number): boolean =>

@@ -160,7 +160,7 @@ export class SongPlaces implements SongTimes {
   }
 
   goesBack(op: SpliceOp): boolean {
-    return this.clipMoves.goesBack(op)
+    return this.clipMoves.goesBack(op, undefined, this.own?.at)
   }
 
   noteCopy(track: string): void {
