@@ -859,6 +859,27 @@ test('automation goes along with deleted time, though the session has just refus
   ])
 })
 
+test('duplicated time has its automation twice, though Live is yet to show a clip that others have just cut', async (t) => {
+  const { ann, ben, clock, settle } = await bandWithClips(t, [0, 8, 16, 24])
+  const voice = await ann.do.addTracks({ kind: 'audio' })
+  for (const start of [0, 8, 16, 24]) {
+    const path = ann.computer.writeFile(`${start}.wav`, `voice ${start}`)
+    await ann.do.addClips({ track: voice, props: { view: 'arrangement', start, length: 8 }, path })
+  }
+  await draw(ann, VOLUME, [[2, 0.25]], voice)
+  await settle()
+  ben.computer.network.latency = [150, 150]
+  await ann.do.deleteTime({ at: 16, length: 4 })
+  await clock.runAsync(320)
+  await ben.do.duplicateTime({ at: 0, length: 8 })
+  await settle()
+  assertSameSets(ann, ben)
+  assert.deepEqual(laneOf(ann, VOLUME, voice)?.points, [
+    [2, 0.25],
+    [10, 0.25],
+  ])
+})
+
 test('automation follows what is dragged or duplicated though others have just changed it elsewhere', async (t) => {
   const drag = ({ do: hand }: Musician) => hand.moveTime({ at: 8, length: 8, by: 32 })
   const duplicate = ({ do: hand }: Musician) => hand.duplicateTime({ at: 12, length: 8 })

@@ -68,7 +68,9 @@ export class ShownClips {
       const [start, end] = clipSpan(clip)
       return laneOf(clip) === '' && start <= place && place < end
     }
-    const clips = behind.find(({ followedAt }) => followedAt >= at)?.clips ?? this.clipsOn(track)
+    // Until all have followed, the person may have moved others as well.
+    const then = behind.find(({ followedAt }) => at <= followedAt && followedAt < Infinity)
+    const clips = then?.clips ?? this.clipsOn(track)
     const clip = clips.find((one) => isUnder(one, beat))
     const now = client.doc.get(ids.toDoc(clip?.id ?? ''))
     // What the person has just cut may be refused.
