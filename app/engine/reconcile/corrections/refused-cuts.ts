@@ -115,8 +115,10 @@ export class RefusedCuts {
       if (!live || !isArrangementClip(change.node)) continue
       const { id } = change.node
       const under = cuts.map(({ clip, piece }): [string, number] => {
-        const shown = liveOf(this.ctx, piece.id) ?? liveOf(this.ctx, clip.id) ?? clip
-        return [piece.id, Number(live.props.start) - zeroOf(shown)]
+        const shown = liveOf(this.ctx, piece.id) ?? liveOf(this.ctx, clip.id)
+        // What is gone from Live may have lain elsewhere there than in the session, as the new clip does.
+        const { props } = shown ? live : change.node
+        return [piece.id, Number(props.start) - zeroOf(shown ?? clip)]
       })
       this.under.set(id, new Map(under))
       this.cutSoon(id)
