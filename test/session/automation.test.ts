@@ -588,6 +588,21 @@ test('automation stays where somebody draws it as others drag clips in front of 
   assert.deepEqual(laneOf(ann, VOLUME)?.points, [[30, 0.5]])
 })
 
+test('automation stays where somebody draws it as a new clip leaves that place after time that had crossed it', async (t) => {
+  const { ann, ben, clock, settle } = await bandWithClips(t, [0, 8, 16, 24])
+  await settle()
+  for (const { computer } of [ann, ben]) computer.network.latency = [150, 150]
+  await ann.do.insertTime({ at: 20, length: 4 })
+  await clock.runAsync(100)
+  const props = { view: 'arrangement', start: 24, length: 4 }
+  await ben.do.addClips({ track: trackOf(ben), props, notes: [{ pitch: 50 }] })
+  await clock.runAsync(300)
+  await draw(ann, VOLUME, [[25, 0.5]])
+  await settle()
+  assertSameSets(ann, ben)
+  assert.deepEqual(laneOf(ann, VOLUME)?.points, [[25, 0.5]])
+})
+
 test('automation stays with inserted time when another edit of a clip that moved is refused just after it', async (t) => {
   const { ann, ben, clock, settle } = await bandWithClips(t, [0, 8, 16])
   await draw(ann, VOLUME, [[12, 0.5]])

@@ -6,6 +6,7 @@ import {
   diffPointRanges,
   hasPoints,
   isArrangementClip,
+  laneWinners,
   pointsOf,
   valuesEqual,
 } from '@vantoro/core'
@@ -527,7 +528,9 @@ export class CrossedTime {
     const changes = [...own, ...unconfirmedDeletes(client)]
     const moved = movedTime(changes, client.doc, [...hidden, ...this.draggedApart()])
     // What is dragged at home, the merge leaves without others' automation.
-    const drag = client.isMerging ? [] : draggedClips(own, client.doc)
+    const drag = client.isMerging
+      ? []
+      : draggedClips(own, client.doc).filter(({ id }) => !this.sharesPlace(id))
     const time = moved ? asChangedTime(moved) : asDrag(drag)
     if (!time) return
     const { former } = this.places
@@ -543,6 +546,13 @@ export class CrossedTime {
       awaited: new Set(time.ids),
       isOwn: true,
     })
+  }
+
+  /** Whether another clip lies there, too: others see that one, and draw for it. */
+  private sharesPlace(id: string): boolean {
+    const { confirmedDoc } = this.ctx.client
+    const clip = confirmedDoc.get(id)
+    return clip !== undefined && laneWinners(confirmedDoc, clip, new Set()).length > 0
   }
 
   private noteInPlace(lanes: readonly Drawn[]): void {
