@@ -170,7 +170,9 @@ class Round {
         this.acts.some((act) => act.changes !== changes && Number(act.changes.get(beat)) < 0)
       const judged = new Map<string, number>()
       for (const [one, change] of changes) {
-        if (change > 0 && one !== beatOf(one) && isRemoved(beatOf(one))) continue
+        // What a slid sound leaves behind stays, though.
+        const goesAlong = one !== beatOf(one) && !one.startsWith('stray')
+        if (change > 0 && goesAlong && isRemoved(beatOf(one))) continue
         const thing = this.asJudged(one)
         judged.set(thing, (judged.get(thing) ?? 0) + change)
       }
