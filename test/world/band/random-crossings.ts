@@ -180,6 +180,11 @@ class Round {
     })
     const changesOf = (thing: string): { by: Musician; change: number }[] =>
       acts.map(({ by, changes }) => ({ by, change: changes.get(thing) ?? 0 }))
+    const mostOf = (thing: string): number =>
+      changesOf(thing).reduce(
+        (sum, { change }) => sum + Math.max(change, 0),
+        countIn(before, thing),
+      )
     const isGone = (thing: string): boolean =>
       countIn(now, thing) < countIn(before, thing) ||
       changesOf(thing).some(({ change }) => change < 0)
@@ -191,7 +196,7 @@ class Round {
       const changes = changesOf(thing)
       const removed = changes.reduce((sum, { change }) => sum + Math.min(change, 0), 0)
       const made = changes.map(({ change }) => Math.max(change, 0))
-      const most = made.reduce((sum, count) => sum + count, countIn(before, thing))
+      const most = mostOf(thing)
       // What two people make alike may be taken for one thing.
       const kept = made.filter((_, place) => !isAsked && !isTold(changes[place]!.by))
       const least = countIn(before, thing) + removed + Math.max(0, ...kept)
@@ -199,8 +204,10 @@ class Round {
       // So may the version that wasn't chosen.
       const isMoved = isAsked || musicians.some(({ takesMoved }) => takesMoved > 0)
       const unheard = isMoved ? countIn(now, `unheard ${name}`) : 0
-      // The automation of what went into a take lane stays where it is.
-      const isLeft = kind === 'stray automation' && count - unheard <= most
+      const inPlace = `automation ${name}`
+      const parted = isAsked ? mostOf(inPlace) - countIn(now, inPlace) : 0
+      // The automation of what went into a take lane stays where it is, and so does that of a clip whose place was chosen.
+      const isLeft = kind === 'stray automation' && count - Math.max(unheard, parted) <= most
       // A copy of a stretched clip is stretched.
       const isMore = count > most && kind !== 'slow' && !isLeft && !(kind === 'unheard' && isMoved)
       const isLess = count + unheard < least && kind !== 'unheard' && kind !== 'stray automation'
