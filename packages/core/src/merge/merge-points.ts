@@ -11,6 +11,11 @@ interface Stretch {
   to: number
 }
 
+interface Stretches {
+  free: Stretch[]
+  shared: Stretch[]
+}
+
 export function mergePoints(merge: MergeState, { before, mine, now }: Sides): void {
   const { id } = mine
   const points = { mine: pointsOf(mine), theirs: pointsOf(now) }
@@ -44,10 +49,9 @@ function compareDrawn(
   { base, mine, theirs }: Record<'base' | 'mine' | 'theirs', Point[]>,
   same: PointEquality,
 ): { free: Splice[]; clashes: [mine: Splice, theirs: Splice][] } {
-  const { free, shared } = apart(
-    diffPointRanges(base, mine, same),
-    diffPointRanges(base, theirs, same),
-  )
+  const stretches = apart(diffPointRanges(base, mine, same), diffPointRanges(base, theirs, same))
+  const haveBothMoved = [mine, theirs].every((points) => hasMoved(base, points, same))
+  const { free, shared } = haveBothMoved ? fromFirstShared(stretches) : stretches
   const within = ({ from, to }: Stretch, list: Point[]): Splice => ({
     from,
     to,
@@ -61,8 +65,23 @@ function compareDrawn(
   }
 }
 
+/** Whether the lane ends as before at another beat, as when clips are dragged that have automation. */
+function hasMoved(base: Point[], points: Point[], same: PointEquality): boolean {
+  const [last, end] = [base.at(-1), points.at(-1)]
+  if (!last || !end || points.length !== base.length) return false
+  return last[0] !== end[0] && same(last.slice(1), end.slice(1))
+}
+
+/** What was moved is one thing: equal points tell nothing of which of them went where. */
+function fromFirstShared({ free, shared }: Stretches): Stretches {
+  const [first] = shared
+  if (!first) return { free, shared }
+  const to = Math.max(shared.at(-1)!.to, free.at(-1)?.to ?? first.to)
+  return { free: free.filter(({ from }) => from < first.from), shared: [{ from: first.from, to }] }
+}
+
 /** The stretches that nobody else changed, and those shared with others, widened to cover theirs. */
-function apart(mine: Stretch[], others: Stretch[]): { free: Stretch[]; shared: Stretch[] } {
+function apart(mine: Stretch[], others: Stretch[]): Stretches {
   const free: Stretch[] = []
   const shared: Stretch[] = []
   // Both lists rise in time, so each is walked once.

@@ -278,6 +278,10 @@ test('automation merges by time', () => {
     ]
     return create('lane', id, 'lead', { target, kind: 'float', points })
   }
+  const moved = (...beats: number[]): DocOp => {
+    const points = beats.map((beat) => [beat, 0])
+    return { op: 'splice', id: PAN, from: 8, to: 16, points }
+  }
   check({
     'the first points of a lane': {
       mine: [firstPoint(4)],
@@ -322,6 +326,11 @@ test('automation merges by time', () => {
           ],
         },
       ],
+    },
+    'that both have moved with its clips': {
+      mine: [moved(12, 16)],
+      theirs: [moved(10, 14)],
+      conflicts: [{ mine: [moved(12, 16)], theirs: [moved(10, 14)] }],
     },
     "Ann's own last splice doesn't make Ben's hers": {
       mine: [splice(PAN, 0, 0, 1), splice(PAN, 8, 8, 1)],
