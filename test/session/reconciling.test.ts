@@ -1144,6 +1144,21 @@ test('what others do to a clip is in the new one that a busy Live has just made 
   }
 })
 
+test('a clip that a busy Live has just made of another goes to where others have dragged that', async (t) => {
+  const { ann, ben, clock, settle } = await band(t, { people: { ann: ONE_TRACK, ben: {} } })
+  const props = { view: 'arrangement', start: 8, length: 8 }
+  const clip = await ann.do.addClips({ track: firstTrack(ann), props, notes: [{ pitch: 60 }] })
+  await settle()
+  await keepLiveBusy(ann, ben)
+  await ann.do.set({ id: clip, props: { start: 20 } })
+  await clock.runAsync('500 ms')
+  await ben.do.consolidate({ track: firstTrack(ben), at: 8, length: 8 })
+  await settle()
+  assertSameSets(ann, ben)
+  const starts = onFirstTrack(ann, 'clip').map((one) => one.props.start)
+  assert.deepEqual(starts, [20])
+})
+
 test('whoever colours a clip that their busy Live has just got is told if others have deleted it by then', async (t) => {
   const people = { ann: ONE_TRACK, ben: { live: { slowApplyTicks: 20 } } }
   const { ann, ben, clock, settle } = await band(t, { people })

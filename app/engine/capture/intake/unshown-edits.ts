@@ -122,9 +122,14 @@ function editsInCopy(
       : isCutOff && live.props._path === path
   if (!isCopied) return null
   const editIn = editInCopy(copied, nodes)
+  const isSetting = isCutOff ? isClipSetting : isClipLabel
   const ops = edits.flatMap((op) => {
-    if (op.op === 'set' && op.id === clip.id)
-      return settingsInCopy(doc, piece, clip, op, isCutOff ? isClipSetting : isClipLabel)
+    if (op.op === 'set' && op.id === clip.id) {
+      // One that has taken the place of all of it goes to where others have dragged it.
+      const isWhole = !('length' in op.props) && piece.props.length === clip.props.length
+      const isMeant = (key: string): boolean => isSetting(key) || (isWhole && key === 'start')
+      return settingsInCopy(doc, piece, clip, op, isMeant)
+    }
     const isSilent = op.op === 'create' && !isCutOff && !isHeard(clip, op.props)
     return isSilent ? [] : editIn(op)
   })
