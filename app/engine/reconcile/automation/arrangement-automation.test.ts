@@ -144,6 +144,20 @@ test('automation that moved with clips is shared once a busy Live can have told 
   assert.deepEqual(lanesIn(ben.doc), { [VOLUME]: moved })
 })
 
+test('automation that moves just as an earlier change is to be shared waits for its own clips', async (t) => {
+  const { ann, clock, helper, settle, start } = begin(t, { times: () => TIMES })
+  const [before, drawn, moved]: Point[][] = [[[8, 0.5]], [[12, 0.5]], [[16, 0.5]]]
+  helper.draw(VOLUME, before!)
+  await start('host')
+  helper.draw(VOLUME, drawn!)
+  await clock.runAsync('205 ms')
+  helper.draw(VOLUME, moved!)
+  await clock.runAsync('50 ms')
+  assert.deepEqual(lanesIn(ann.doc), { [VOLUME]: before })
+  await settle()
+  assert.deepEqual(lanesIn(ann.doc), { [VOLUME]: moved })
+})
+
 test('whoever moves time before Live shows what others moved and drew moves that as well', async (t) => {
   const [time, back] = [4, -4].map((by) => asChangedTime({ from: by > 0 ? 6 : 10, by, ids: [] }))
   const own: OwnTime = {

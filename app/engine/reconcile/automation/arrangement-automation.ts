@@ -513,6 +513,7 @@ export class ArrangementAutomation extends Emitter<AutomationEvents> {
       told.first = told.last = isStill ? now : Math.max(told.last, times.answeredAt)
       if (!isStill) told.during = null
     }
+    if (this.current?.hasNews) told.last = now
     return Math.min(told.last + READ_DELAY_MS, told.first + LONGEST_DELAY_MS) - now
   }
 
