@@ -35,7 +35,7 @@ const countIn = (contents: string[], thing: string): number =>
 const partOf = (thing: string): number => Math.floor(Number(/\d+$/.exec(thing)) / 100)
 
 /** Their hands, of which each act is noted. */
-function watched({ by, changes }: Act, recordedOver: Set<string>): Live['do'] {
+function watched({ by, changes }: Act, recordedOver: string[]): Live['do'] {
   return new Proxy(by.live.do, {
     get: (levers, name: keyof Live['do']) => (given: never) => {
       const before = song.contentsOf(by)
@@ -46,7 +46,7 @@ function watched({ by, changes }: Act, recordedOver: Set<string>): Live['do'] {
         changes.set(thing, (changes.get(thing) ?? 0) + change)
       }
       if (name === 'record')
-        for (const { number } of song.soundsUnderTake(by)) recordedOver.add(`sound ${number}`)
+        recordedOver.push(...song.soundsUnderTake(by).map(({ number }) => `sound ${number}`))
       return done
     },
   })
@@ -140,14 +140,15 @@ class Round {
     }
     this.done.push(`${by.name}: ${name} at beat ${beat} after ${ms} ms`)
     const changes = new Map<string, number>()
-    const recordedOver = new Set<string>()
+    const recordedOver: string[] = []
     this.acts.push({ by, changes })
     const hand = watched({ by, changes }, recordedOver)
     await unlessRefused(() =>
       acts[name]!({ musician: by, hand, random, any, beat, later: () => {} }),
     )
     // Others may have moved it away from under the take.
-    for (const thing of recordedOver) changes.set(thing, Math.min(changes.get(thing) ?? 0, -1))
+    for (const thing of recordedOver)
+      changes.set(thing, Math.min(changes.get(thing) ?? 0, -countIn(recordedOver, thing)))
   }
 
   /** Others' cuts take other beats of a clip that somebody slides: only how many it has left can be told. */
