@@ -105,6 +105,19 @@ for (const [name, files, livesOwn] of ANALYSES) {
   })
 }
 
+test('new warp markers take no length along that others have changed and Live is yet to show', (t) => {
+  const rig = captureRig(t)
+  const props = { view: 'arrangement', kind: 'audio', start: 0, length: 4, warps: WARPS }
+  rig.both('clip', 'clip', 'audio', props, { _path: join(rig.dir, 'take.wav') })
+  rig.fromSession('clip')
+  rig.clock.run('4 min')
+  rig.edit('clip', { length: 8 })
+  const { warps } = MOVED
+  rig.report('clip', { warps })
+  rig.clock.run('4 s')
+  assert.deepEqual(rig.sets(), [{ warps }])
+})
+
 function loadingPatch(rig: CaptureRig): void {
   const props = {
     params: knobs('Device On', 'Rate'),

@@ -293,7 +293,7 @@ export function createRules(scope: CaptureScope, trackers: Trackers): readonly R
       name: "warp markers that wait for Live's analysis file",
       on: CLIP,
       when: ({ key }, { waitsForWarps }) => waitsForWarps && isWarpKey(key),
-      effect: (_, { node, live }) => warps.holdWarps(node.id, live.id),
+      effect: (_, { node, up }) => warps.holdWarps(node.id, up),
       outcome: 'omit',
     },
     {

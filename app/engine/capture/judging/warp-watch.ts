@@ -37,6 +37,8 @@ export class WarpWatch {
   private readonly person: PersonActivity
   private readonly reads: FirstReads
   private readonly holds: KeyedTimers
+  /** By clip: the keys that Live has told of since it is held. In others it may be yet to follow the session. */
+  private readonly told = new Map<string, ReadonlySet<string>>()
   private readonly ownWarps = new Map<string, Json>()
   private readonly ownCameAt = new Map<string, number>()
   private readonly firstAnalysisSeen = new Map<string, number>()
@@ -90,7 +92,9 @@ export class WarpWatch {
     this.ownCameAt.set(docId, this.scope.now())
   }
 
-  holdWarps(docId: string, liveId: string): void {
+  holdWarps(docId: string, { id: liveId, props }: LiveNode): void {
+    const before = this.holds.has(docId) ? this.told.get(docId) : undefined
+    this.told.set(docId, new Set([...(before ?? []), ...Object.keys(props)]))
     // Live's own would have come with the file, and may still replace these.
     if (this.person.holds(docId, followsWarps)) {
       this.person.noteEdits(docId, ['warps'])
@@ -102,7 +106,8 @@ export class WarpWatch {
   }
 
   forget(docId: string): void {
-    for (const known of [this.ownWarps, this.ownCameAt, this.firstAnalysisSeen]) known.delete(docId)
+    for (const known of [this.told, this.ownWarps, this.ownCameAt, this.firstAnalysisSeen])
+      known.delete(docId)
   }
 
   stop(): void {
@@ -127,11 +132,12 @@ export class WarpWatch {
 
   /** What the clip's warping in Live has beyond the session's. */
   private editOf(docId: string): DocOp[] {
-    const { scope } = this
+    const { scope, told } = this
     const [live, clip] = [scope.liveOf(docId), scope.doc.get(docId)]
     if (!live || !clip) return []
     const changed = Object.entries(scope.docProps(live)).filter(
-      ([key, value]) => isWarpKey(key) && !sameValue(value, clip.props[key], key),
+      ([key, value]) =>
+        isWarpKey(key) && told.get(docId)?.has(key) && !sameValue(value, clip.props[key], key),
     )
     return changed.length > 0 ? [{ op: 'set', id: docId, props: Object.fromEntries(changed) }] : []
   }
