@@ -107,6 +107,13 @@ test('one gesture is refused whole, unless it brings music that exists nowhere e
     note('c005', 60),
   ] as DocOp[]
   const deletedTime = [{ op: 'delete', id: 'c002' }, set('c003', { start: 8 })] as DocOp[]
+  const envelope: DocOp = {
+    op: 'create',
+    id: envelopeId('c003', 'mixer:pan'),
+    type: 'envelope',
+    parent: 'c003',
+    props: { target: 'mixer:pan', points: [[1, 0.5]] },
+  }
   const gestures: [ops: DocOp[], refused: number[]][] = [
     [consolidation, [0, 1, 2]],
     [deletedTime, [0, 1]],
@@ -133,9 +140,9 @@ test('one gesture is refused whole, unless it brings music that exists nowhere e
       [...split, set('t001', { name: 'Bass' }), { op: 'delete', id: 'c003' }],
       [0, 1, 2, 4],
     ],
-    // Whoever writes notes elsewhere at that moment keeps those.
+    // Whoever writes notes or draws automation elsewhere at that moment keeps those.
     [
-      [set('c002', { start: 12 }), splice(1), note('c003', 65)],
+      [set('c002', { start: 12 }), splice(1), note('c003', 65), envelope],
       [0, 1],
     ],
     [[...split, note('c004', 72)], []],

@@ -1,7 +1,7 @@
 // What somebody does to clips and automation in time is one gesture, such as inserted time: when somebody else's edit
 // crosses it, all of it is refused. Until their Live shows that, what they do builds on it: automation that moves with
 // the clips, a cut in one that is about to go. So what follows on the same tracks is refused too.
-import type { DocOp } from '@vantoro/core'
+import type { Doc, DocOp } from '@vantoro/core'
 import { CONTENTS, IN_LIVE_MS, PLACE, POINTS, SETTINGS } from './edit-leases.ts'
 import type { EditLeases, Editor, GestureHolder } from './edit-leases.ts'
 import { isNewClip, sets, tracksOf } from './gesture.ts'
@@ -13,7 +13,9 @@ const FOLLOWS_MS = 250
 
 export const nobody: GestureHolder = () => null
 
-const isNewLane = (op: DocOp): boolean => op.op === 'create' && op.type === 'lane'
+/** The first automation of a track, or of a clip that doesn't come with the gesture. */
+const isFirstDrawn = (op: DocOp, doc: Doc): boolean =>
+  op.op === 'create' && (op.type === 'lane' || (op.type === 'envelope' && doc.has(op.parent)))
 
 interface Refusal {
   /** Who kept them from it. */
@@ -70,7 +72,7 @@ export class RefusedGestures {
     )
     const written = notesBeside(gesture)
     const isTaken = (op: DocOp): boolean =>
-      sounds.has(op.id) || isNewLane(op) || drawn.has(op) || written.has(op)
+      sounds.has(op.id) || isFirstDrawn(op, doc) || drawn.has(op) || written.has(op)
     const holderOf: GestureHolder = (op) => (isTaken(op) ? null : holder)
     // The automation of moved time and of copies is still to come. Whoever only goes on editing isn't refused again and again.
     const hasMore = movesTime || gesture.copies
