@@ -347,3 +347,27 @@ test('a clip that somebody cuts in two stays in place though others insert time 
   const starts = ann.live.set.tree.children(trackOf(ann), 'clip').map(({ props }) => props.start)
   assert.deepEqual(new Set(starts), new Set([0, 8, 10, 20]))
 })
+
+test('a clip is cut once where two insert as much time at once, also if a busy Live was just getting another clip', async (t) => {
+  const { ann, ben, clock, settle } = await band(t, {
+    people: { ann: { live: { tracks: 2 } }, ben: { live: { slowApplyTicks: 40 } } },
+  })
+  const clipsOn = ({ live: { set } }: Musician, track: number) =>
+    set.tree.children(set.tree.order('tracks')[track]!, 'clip')
+  const add = (track: number, start: number): Promise<string> => {
+    const props = { view: 'arrangement', start, length: 8 }
+    return ann.do.addClips({ track: ann.live.set.tree.order('tracks')[track]!, props })
+  }
+  for (const start of [8, 16]) await add(0, start)
+  await settle()
+  for (const { computer } of [ann, ben]) computer.network.latency = [120, 120]
+  await add(1, 24)
+  await clock.until(() => clipsOn(ben, 1).length > 0)
+  // His Live tells of that only once it has carried out what it got.
+  void ben.do.insertTime({ at: 12, length: 8 })
+  await clock.runAsync(100)
+  await ann.do.insertTime({ at: 12, length: 8 })
+  await settle()
+  assertSameSets(ann, ben)
+  assert.deepEqual(new Set(clipsOn(ann, 0).map(({ props }) => props.start)), new Set([8, 20, 24]))
+})

@@ -126,9 +126,8 @@ export class CaptureScope {
 
   /** What the person has moved while Live wrote it stands in the mirror already. */
   placeBefore({ id }: LiveNode, before?: Props): Props | undefined {
-    const start = this.doc.get(this.ctx.ids.toDoc(id))?.props.start
-    const isMoved = start !== undefined && this.ctx.changedInMaking.get(id)?.has('start')
-    return before && isMoved ? { ...before, start } : before
+    const start = this.ctx.changedInMaking.get(id)?.get('start')
+    return before && start !== undefined ? { ...before, start } : before
   }
 
   /** Gives the props of a clip or locator their place in the session, and Live that place. */

@@ -39,9 +39,9 @@ export interface SharedState {
   readonly clipsFromSession: Map<string, number>
   /**
    * By Live id, until Live's next report: what the person may have changed while Live carried out the session's
-   * changes. Only if that report repeats it did they, and Live hasn't refused the session's value.
+   * changes, with the values that Live was given. Only if that report repeats it did they, and Live hasn't refused those.
    */
-  readonly changedInMaking: Map<string, ReadonlySet<string>>
+  readonly changedInMaking: Map<string, ReadonlyMap<string, Json>>
   /** The file path given to Live in the create of a clip. */
   readonly clipPaths: Map<string, string>
   /** Devices that Live reloads or reloaded, each until the given time. */

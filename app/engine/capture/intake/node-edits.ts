@@ -131,7 +131,7 @@ export class NodeEdits {
       newKeys,
       notTaken: docKeys(ids, live, up.props._took),
       repeated: docKeys(ids, live, repeatedKeys(up, facts.before)),
-      changedInMaking: docKeys(ids, live, [...(ctx.changedInMaking.get(live.id) ?? [])]),
+      changedInMaking: docKeys(ids, live, [...(ctx.changedInMaking.get(live.id)?.keys() ?? [])]),
       fromSession,
       isPlugin: pluginIdOf(live) !== '',
       waitsForWarps: node.type === 'clip' && deps.warps.waits(node, values.warps),

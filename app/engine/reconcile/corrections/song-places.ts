@@ -59,7 +59,10 @@ function besides(time: ChangedTime, clips: readonly (readonly [number, number])[
 }
 
 export class SongPlaces implements SongTimes {
-  private readonly ctx: Pick<SyncContext, 'client' | 'ids' | 'shadow' | 'submit'>
+  private readonly ctx: Pick<
+    SyncContext,
+    'client' | 'ids' | 'shadow' | 'submit' | 'changedInMaking'
+  >
   private readonly clock: Clock
   private readonly sight: Pick<LiveSight, 'isBehind' | 'isWriting' | 'answeredAt'>
   /** By track, as Live may show one later than another; the earliest first. */
@@ -90,7 +93,7 @@ export class SongPlaces implements SongTimes {
   readonly inSight = new WeakMap<DocOp, number>()
 
   constructor(
-    ctx: Pick<SyncContext, 'client' | 'ids' | 'shadow' | 'submit'>,
+    ctx: Pick<SyncContext, 'client' | 'ids' | 'shadow' | 'submit' | 'changedInMaking'>,
     clock: Clock,
     sight: Pick<LiveSight, 'isBehind' | 'isWriting' | 'answeredAt'>,
   ) {
@@ -291,10 +294,11 @@ export class SongPlaces implements SongTimes {
 
   /** The session has the clips there already. That is the person's doing only if others have moved other time as far. */
   private isRepeat({ ids, from, by }: MovedClips): boolean {
-    const { client, ids: known, shadow } = this.ctx
+    const { client, ids: known, shadow, changedInMaking } = this.ctx
     const isThere = ids.every((id) => {
       const start = client.doc.get(known.toDoc(id))?.props.start
-      return start === undefined || start === Number(shadow.prop(id, 'start')) + by
+      const before = changedInMaking.get(id)?.get('start') ?? shadow.prop(id, 'start')
+      return start === undefined || start === Number(before) + by
     })
     const before = from - 2 * SAME_BEAT
     const isSame = ({ time: { placeOf } }: Unseen): boolean =>

@@ -1,7 +1,7 @@
 // What Live's answer to a batch says beyond its results. It is read against the mirror as it was before
 // the answer: once that is applied, the old values are gone.
 import { ROUTING_KEYS, clipSpan, laneOf, spansOverlap } from '@vantoro/core'
-import type { Props } from '@vantoro/core'
+import type { Json, Props } from '@vantoro/core'
 import { audioOutCame, isInstrument, sameValue, tracksMoved } from '../../context/index.ts'
 import type { SyncContext } from '../../context/index.ts'
 import { Shadow } from '../../live/index.ts'
@@ -76,10 +76,10 @@ function deviceChanged(shadow: Shadow, upsert: LiveNode): boolean {
 }
 
 /**
- * By Live id: the keys that aren't as they were asked for. Either Live refused or adjusted them, or the person has
+ * By Live id: what isn't as it was asked for, with the values asked for. Either Live refused or adjusted them, or the person has
  * changed them since.
  */
-export function changedInMaking({ batch, results, state }: Answer): Map<string, Set<string>> {
+export function changedInMaking({ batch, results, state }: Answer): Map<string, Map<string, Json>> {
   const asked = new Map<string, Props>()
   const ask = (id: string, props: Props): unknown => asked.set(id, { ...asked.get(id), ...props })
   for (const [index, { cmd }] of batch.entries()) {
@@ -90,13 +90,13 @@ export function changedInMaking({ batch, results, state }: Answer): Map<string, 
     if (cmd.c !== 'notes') continue
     for (const { id, props } of [...(cmd.add ?? []), ...(cmd.modify ?? [])]) ask(id, props)
   }
-  const changed = new Map<string, Set<string>>()
+  const changed = new Map<string, Map<string, Json>>()
   for (const { id, parent, props } of state.upserts) {
     const made: Props = { ...props, parent }
-    const keys = Object.entries(asked.get(id) ?? {})
-      .filter(([key, value]) => key in made && !sameValue(made[key], value, key))
-      .map(([key]) => key)
-    if (keys.length > 0) changed.set(id, new Set(keys))
+    const unlike = Object.entries(asked.get(id) ?? {}).filter(
+      ([key, value]) => key in made && !sameValue(made[key], value, key),
+    )
+    if (unlike.length > 0) changed.set(id, new Map(unlike))
   }
   return changed
 }
