@@ -895,6 +895,32 @@ test('duplicated time has its automation twice, though Live is yet to show a cli
   ])
 })
 
+test('automation goes back with clips that the session refuses though its person has moved them on since', async (t) => {
+  const { ann, ben, clock, settle } = await bandWithClips(t, [0, 8, 16, 24])
+  const points: Point[] = [
+    [10, 0.75],
+    [18, 0.25],
+    [26, 0.5],
+  ]
+  await draw(ann, VOLUME, points)
+  await settle()
+  ann.computer.network.latency = [280, 280]
+  ben.computer.network.latency = [80, 80]
+  await ann.do.moveTime({ at: 12, length: 16, by: -4 })
+  await clock.runAsync(150)
+  await ben.do.duplicateTime({ at: 12, length: 8 })
+  await clock.runAsync(250)
+  await ann.do.insertTime({ at: 0, length: 4 })
+  await settle()
+  assertSameSets(ann, ben)
+  assert.deepEqual(laneOf(ann, VOLUME)?.points, [
+    [10, 0.75],
+    [18, 0.25],
+    [26, 0.25],
+    [34, 0.5],
+  ])
+})
+
 test('automation follows what is dragged or duplicated though others have just changed it elsewhere', async (t) => {
   const drag = ({ do: hand }: Musician) => hand.moveTime({ at: 8, length: 8, by: 32 })
   const duplicate = ({ do: hand }: Musician) => hand.duplicateTime({ at: 12, length: 8 })

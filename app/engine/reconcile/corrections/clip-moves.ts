@@ -28,8 +28,8 @@ interface Refused {
 export class ClipMoves {
   private readonly ctx: Pick<SyncContext, 'client'>
   private readonly clock: Clock
-  /** By clip: what the person has just done. Others may move time before the session answers. */
-  private readonly moves = new Map<string, Move>()
+  /** By clip: all that the person has just done, the earliest first. Others may move time before the session answers. */
+  private readonly moves = new Map<string, Move[]>()
   /** The clips that the person deletes in the same gesture: what is left of one may be new, as of the last in deleted time. */
   private readonly gone = new Set<DocNode>()
   private readonly refused = new Set<Refused>()
@@ -69,23 +69,27 @@ export class ClipMoves {
 
   private note(clip: string, move: Move): void {
     const { clock, moves } = this
-    moves.set(clip, move)
-    clock.after(ANSWERED_MS, () => moves.get(clip) === move && moves.delete(clip))
+    moves.set(clip, [...(moves.get(clip) ?? []), move])
+    clock.after(ANSWERED_MS, () => {
+      const later = moves.get(clip)!.slice(1)
+      if (later.length > 0) moves.set(clip, later)
+      else moves.delete(clip)
+    })
   }
 
   noteRefused(ops: readonly DocOp[]): void {
     for (const op of ops) {
       if (op.op === 'set' && !('start' in op.props) && !('length' in op.props)) continue
       const clip = this.ctx.client.confirmedDoc.get(op.id)
-      const move = this.moves.get(op.id)
-      if (!move && !isArrangementClip(clip)) continue
-      const { track = clip!.parent, from = [], to = 0 } = move ?? {}
+      const moves = this.moves.get(op.id) ?? []
+      if (moves.length === 0 && !isArrangementClip(clip)) continue
+      const { track } = moves.at(-1) ?? { track: clip!.parent }
       const [start, length] = [Number(clip?.props.start), Number(clip?.props.length)]
       // Live may have moved it only now to where the session had it already, over what is there.
       const isCut = op.op === 'set' && op.props.start !== start
       const left = isCut ? Number(op.props.length ?? length) : 0
       const cut: Refused['cut'] = [start + left, start + length]
-      const ways = from.map((beat) => to - beat)
+      const ways = moves.flatMap(({ from, to }) => from.map((beat) => to - beat))
       const one: Refused = { at: this.clock.monotonic(), track, ways, cut }
       this.refused.add(one)
       this.clock.after(ANSWERED_MS, () => this.refused.delete(one))
