@@ -5,7 +5,7 @@ import { test } from 'node:test'
 import type { TestContext } from 'node:test'
 import type { ReplaceAsk } from '../../app/engine/session/index.ts'
 import type { LiveOptions } from '../../stand-ins/live/index.ts'
-import { assertSameSets } from '../world/index.ts'
+import { assertSameSets, describeSet, differencesBetween } from '../world/index.ts'
 import type { Musician } from '../world/index.ts'
 import { settersOf } from './contents.testing.ts'
 import {
@@ -474,6 +474,22 @@ test('data that was emptied stays so when a Live without Max opens an older save
   await settle()
   await away()
   equal(ann.live.set.get(id).inside!.blob!.length, 0)
+})
+
+test('newer contents outlast a Live that opened an older save before it had its helper', async (t) => {
+  const { ann, ben, away, clock, settle } = await withContents(t)
+  await ben.do.save({ path: join(ben.computer.homeDir, 'Song.als') })
+  await clock.runAsync('30 s')
+  await pick(ann, 'bells')
+  await ann.do.drawData({ id: named(ann, 'Steps'), data: 'newer steps' })
+  await ann.do.recordLoop({ id: named(ann, 'Looper'), audio: 'the newest loop.' })
+  await settle()
+  const before = describeSet(ann.live)
+  await clock.finish(ben.restartLive({ services: { devices: 'outdated' } }))
+  await settle()
+  await away(() => ben.do.service({ name: 'devices', state: 'ready' }))
+  deepEqual(differencesBetween(before, describeSet(ann.live)), [])
+  assertSameSets(ann, ben)
 })
 
 test("what couldn't be shared for a reason that nobody knows holds up no return", async (t) => {

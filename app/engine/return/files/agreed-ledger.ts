@@ -261,6 +261,19 @@ export class AgreedLedger {
     this.unplayed.clear()
   }
 
+  /**
+   * The session replaces all of the file that Live has opened. Whatever Live says no word of is as that was saved: the
+   * entries of the Set that was open before would make it the person's work.
+   */
+  reopened(saved: Ledger): void {
+    for (const [docId, { slot, word }] of this.slots()) {
+      if (word !== undefined) continue
+      const entry = saved.get(docId)?.get(slot)
+      if (entry) put(this.agreed, docId, slot, entry)
+      else this.agreed.get(docId)?.delete(slot)
+    }
+  }
+
   /** None where the values are a rack's former layout's: those say nothing of the keys it has now. */
   entry(docId: string, { slot, inner, keys }: FileSlot): AgreedEntry | undefined {
     const entry = this.agreed.get(docId)?.get(slot)

@@ -86,6 +86,10 @@ export class Returning {
     this.kept.clear()
   }
 
+  reopened(saved: Ledger): void {
+    this.agreed.reopened(saved)
+  }
+
   /** Live was started again, perhaps with a Set from before the versions of open conflicts. */
   forgetPlayed(): void {
     this.agreed.forgetPlayed()

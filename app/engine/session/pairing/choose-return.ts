@@ -198,13 +198,13 @@ async function savedPlan(
   return !scriptNamesPoints(welcome) && file.mtimeMs >= point.file.mtimeMs ? plan : null
 }
 
-/** The Set's file, unless the stored point of a save is of it and says more than its Live can tell now. */
-export async function unsavedFileOf(
+/** The stored point of the save that is open, which says more than its Live can tell now, or else the Set's file. */
+export async function openedSave(
   store: SessionStore,
   welcome: Welcome | null,
-): Promise<SetFileStamp | null> {
+): Promise<ResumePoint | SetFileStamp | null> {
   const saved = await savedPlan(store, welcome, await store.loadSaved())
-  return saved?.known ? null : setFileOf(welcome)
+  return saved?.known ? saved.point : setFileOf(welcome)
 }
 
 /** What there is to log about a stored point that isn't used; null when the room has no point. */

@@ -16,8 +16,8 @@ import {
   chooseResumePoint,
   chooseReturn,
   namedPoint,
+  openedSave,
   setFileOf,
-  unsavedFileOf,
   whyNoResumePoint,
 } from './choose-return.ts'
 import type { ResumePlan, ReturnChoice } from './choose-return.ts'
@@ -145,7 +145,7 @@ export class Pairing {
       await hooks.upload()
     } else if (!plan || !(await resumer.resume(plan, starting, reads))) {
       if (plan) await set.clearNamedPoint(() => questions.gone)
-      const opened = occasion.again && store ? await unsavedFileOf(store, bridge.welcome) : null
+      const opened = occasion.again && store ? await openedSave(store, bridge.welcome) : null
       checkWanted()
       adopted = await this.adopt(this.withLacked(parts), checkWanted)
       if (opened) resumer.replaced(opened)

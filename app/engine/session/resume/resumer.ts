@@ -340,9 +340,12 @@ export class Resumer {
   }
 
   /** The session's version replaces what Live has just opened: the same file brings none of it later. */
-  replaced(file: SetFileStamp): void {
+  replaced(file: ResumePoint | SetFileStamp): void {
     const { shadow, ids } = this.ctx
     const { persistence, workers } = this.options
+    const isSave = 'doc' in file
+    workers.returning.reopened(agreedOf(isSave ? file.agreed : undefined))
+    if (isSave) return
     persistence?.saves.take(file, {
       live: shadow.snapshot(),
       ids: ids.pairsInPieces(),
