@@ -395,6 +395,27 @@ test('a marker set by hand the moment after Live has warped a new clip its own w
   assertSameSets(ann, ben)
 })
 
+test('a sample that somebody stretches just as others cut it is stretched in both parts', async (t) => {
+  const { ann, ben, audio, clock, settle } = await duo(t)
+  const path = ann.computer.writeFile('Samples/loop.wav', 'a loop')
+  const timing = [0, 8].map((beat) => [beat, beat / 2])
+  const props = { view: 'arrangement', start: 0, length: 8, warps: timing }
+  const clip = await ann.do.addClips({ track: audio, props, path })
+  await settle()
+  ben.live.options.slowApplyTicks = 40
+  await ann.do.split({ clip: clip as string, at: 4 })
+  await clock.runAsync('200 ms')
+  const warps = timing.map(([beat, second]) => [beat! * 2, second!])
+  await ben.do.set({ id: idAt(ben, clip), props: { warps } })
+  await settle()
+  const parts = ann.live.set.tree.children(audio, 'clip')
+  deepEqual(
+    parts.map((part) => part.props.warps),
+    [warps, warps],
+  )
+  assertSameSets(ann, ben)
+})
+
 test("a marker set by hand while a busy Live carries out a collaborator's edit is shared", async (t) => {
   const { ann, ben, audio, clock, settle } = await duo(t)
   const path = ann.computer.writeFile('Samples/loop.wav', 'a loop')

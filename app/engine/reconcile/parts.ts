@@ -1,6 +1,6 @@
 // Builds the parts of one Reconciler, each from those before it.
 import { TimerScope } from '@vantoro/core'
-import type { DocOp } from '@vantoro/core'
+import type { DocOp, Json } from '@vantoro/core'
 import type { SyncContext } from '../context/index.ts'
 import { ActivityReporter } from './activity.ts'
 import { ChainEdits } from './corrections/chain-edits.ts'
@@ -43,6 +43,7 @@ export interface Owner {
   idle(): boolean
   planDeps(): Partial<PlanDeps>
   deviceMade(docId: string): void
+  heldBack(docId: string, key: string): Json | undefined
 }
 
 export function buildParts(
@@ -90,6 +91,7 @@ export function buildParts(
       const clip = ctx.client.doc.get(docId)
       return isOnItsWay && clip !== undefined && !standsInLive(ctx, clip)
     },
+    isStretched: (docId) => owner.heldBack(docId, 'warps') !== undefined,
     isWriting: () => ctx.bridge.isApplying,
     answeredAt: () => ctx.bridge.appliedAt,
     submitSoon: (ops) => void clock.after(0, () => submit(ops)),

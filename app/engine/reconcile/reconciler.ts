@@ -6,6 +6,7 @@ import type {
   DocNode,
   DocOp,
   DroppedOp,
+  Json,
   MissedBatch,
   Props,
   SyncChange,
@@ -34,8 +35,8 @@ const IDS_NAMED = 4
 export class Reconciler {
   /** The Set must be saved before a track is frozen. */
   saveFirst: (() => boolean) | undefined
-  /** The person froze the track, and the session hears of it in a moment. */
-  freezeHeld: ((docId: string) => boolean) | undefined
+  /** What the person gave this key, when the session hears of it only in a moment. */
+  heldBack: ((docId: string, key: string) => Json | undefined) | undefined
   private readonly ctx: SyncContext
   private readonly parts: ReturnType<typeof buildParts>
   private readonly takes: TakeClashes | undefined
@@ -59,6 +60,7 @@ export class Reconciler {
       idle: () => this.idle,
       planDeps: () => this.planDeps(),
       deviceMade: (docId) => this.madeHere?.(docId),
+      heldBack: (docId, key) => this.heldBack?.(docId, key),
     })
     if (!takes) return
     const submit = (ops: DocOp[]): void => this.submitOwn(ops)
@@ -342,10 +344,10 @@ export class Reconciler {
   }
 
   private planDeps(): Partial<PlanDeps> {
-    const { saveFirst, freezeHeld, keptOutOf, takes, singles } = this
+    const { saveFirst, heldBack, keptOutOf, takes, singles } = this
     return {
       ...(saveFirst && { saveFirst }),
-      ...(freezeHeld && { freezeHeld }),
+      ...(heldBack && { freezeHeld: (docId) => heldBack(docId, 'frozen') === true }),
       ...(keptOutOf && { keptOut: keptOutOf }),
       ...(takes && { clipOrder: takes.order }),
       ...(singles && { singleOrder: singles.order }),

@@ -138,6 +138,8 @@ function placeAfter({ placeOf }: ChangedTime, { type, props }: DocNode): Props {
 export interface LiveSight {
   /** Whether Live is yet to show the clip as the document has it. */
   isBehind(docId: string): boolean
+  /** Whether its person has just done that, which is shared only once Live can't have done it by itself. */
+  isStretched(docId: string): boolean
   isWriting(): boolean
   answeredAt(): number
   /** After everybody has heard of the present change. */

@@ -144,7 +144,7 @@ export class CutEdits {
     unseen.add(cut)
     clock.after(UNSEEN_MS, () => {
       unseen.delete(cut)
-      if (sight.isBehind(cut.clip.id)) this.noteUnseen(cut)
+      if (sight.isBehind(cut.clip.id) || sight.isStretched(cut.clip.id)) this.noteUnseen(cut)
     })
   }
 

@@ -177,10 +177,10 @@ export class Workers {
       options.setName,
     )
     reconciler.saveFirst = () => this.setName.savingFirst()
-    reconciler.freezeHeld = (docId) =>
+    reconciler.heldBack = (docId, key) =>
       this.capture
         .heldEdits()
-        .some((op) => op.op === 'set' && op.id === docId && op.props.frozen === true)
+        .flatMap((op) => (op.op === 'set' && op.id === docId ? (op.props[key] ?? []) : []))[0]
     this.presence = new Presence(
       ctx,
       {
