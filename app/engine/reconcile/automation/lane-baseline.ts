@@ -218,7 +218,10 @@ export class LaneBaseline {
         if (node) {
           // What was drawn since is where it went with the person's time.
           const isFollowed = base !== before.get(id)
-          const since = isFollowed ? [{ ...told.at(-1)!, at: Math.max(at, this.latest!.at) }] : told
+          const movedAt = this.latest?.at ?? -Infinity
+          const since = isFollowed
+            ? [{ ...told.at(-1)!, at: Math.max(at, movedAt), movedAt }]
+            : told
           ops.push(...editOps(node, lane, base, options, since, former))
         }
         // The device may still turn out to be one that the session knows under another id.
@@ -429,7 +432,7 @@ function toldSince(
 /** Where the person only moved time, that also moves what others have drawn and this Live is yet to show. */
 function drawOps(
   node: DocNode,
-  { points, at, since }: ToldLane,
+  { points, at, since, movedAt = -Infinity }: ToldLane & { movedAt?: number },
   former: Point[],
   { times, late }: Pick<CaptureOptions, 'times' | 'late'>,
 ): SpliceOp[] {
@@ -445,12 +448,14 @@ function drawOps(
     samePoints(movedPoints(former, time), points) && !samePoints(former, points)
   // The person has moved the same time as others just before, whose apps see to the lane.
   if (!own && unseenAt().some(hasMoved)) return []
-  for (const time of unseenAt(at - AIMS_MS))
+  // Nobody aimed before they moved the time themselves.
+  const aimedAt = Math.max(at - AIMS_MS, movedAt)
+  for (const time of unseenAt(aimedAt))
     times!.noteDeleted(node.id, pointsBeside(points, former), time)
   // Duplicated time both moves what is there and brings copies.
   const move = own && areMoved(former, own.live, points) ? moveLane(node, times!) : null
   const after = move ? splicedNode(node, move) : node
-  const seenAt = move ? at : at - AIMS_MS
+  const seenAt = move ? at : aimedAt
   const { splice, isInSight } = drawnSplice(
     pointsOf(after),
     move ? movedPoints(former, own!.live) : former,
