@@ -751,11 +751,13 @@ test('a device that was merged just before the app was killed later has no confl
   assertSameSets(ann, ben)
 })
 
-test('files merged from a saved Set are merged again when the app is killed before the session has them', async (t) => {
+test('files and automation merged from a saved Set are merged again when the app is killed before the session has them', async (t) => {
   const { ann, ben, clock, settle } = await withContents(t)
   await clock.finish(ben.leave())
   await ben.do.recordLoop({ id: named(ben, 'Looper'), audio: 'bens' })
   await pick(ben, 'bens')
+  await ben.do.draw({ id: named(ben, 'Lead'), target: 'mixer:volume', points: [[4, 0.25]] })
+  await ben.do.drawData({ id: named(ben, 'Steps'), data: 'bens steps' })
   await ben.do.save({})
   await clock.finish(ben.restartLive())
   const joining = ben.join()
@@ -767,6 +769,9 @@ test('files merged from a saved Set are merged again when the app is killed befo
   const { loop } = ann.live.set.get(named(ann, 'Looper')).inside!
   match(Buffer.from(loop!).toString('latin1'), /bens/)
   match(soundOf(ann), /bens/)
+  equal(Buffer.from(ann.live.set.get(named(ann, 'Steps')).inside!.blob!).toString(), 'bens steps')
+  deepEqual(ann.live.set.tree.lane(named(ann, 'Lead'), 'mixer:volume')?.points.at(-1), [4, 0.25])
+  assertSameSets(ann, ben)
 })
 
 test("a loop recorded over a conflict's version is the person's, also when Live is restarted", async (t) => {

@@ -48,6 +48,8 @@ export function noteMerged(
     ids: ids.pairsInPieces(),
     ...(set.instance && { instance: set.instance }),
     ...(set.path && { set: set.path }),
+  }
+  const asMerged = {
     ...(Object.keys(agreed).length > 0 && { agreed }),
     ...(lanes !== 'unknown' && { lanes }),
   }
@@ -57,14 +59,16 @@ export function noteMerged(
   const isNamed = file !== null && (!sameLive || file.mtimeMs > from.at)
   if (file && isExact) {
     const naming = isNamed && named && { prev: named }
-    // Cut off before the relay has the merge, the next return must find the person's files again.
-    const unconfirmed = workers.returning.asRead({ isConfirmed: false })
-    const previews = played()
-    persistence.saves.take(file, { ...asRead, agreed: unconfirmed, previews, ...naming })
+    // Cut off before the relay has the merge, the next return must find the person's files and lanes again.
+    const unconfirmed = {
+      agreed: workers.returning.asRead({ isConfirmed: false }),
+      ...(from.lanes && { lanes: from.lanes }),
+    }
+    persistence.saves.take(file, { ...asRead, ...unconfirmed, previews: played(), ...naming })
   }
   const write = async (): Promise<void> => {
     if (!(await merged)) return
-    if (file && isExact) persistence.saves.toldLate(file, { agreed })
+    if (file && isExact) persistence.saves.toldLate(file, asMerged)
     const [at, { seq }] = [clock.now(), client]
     const point: TakenPoint = {
       version: 3,
@@ -74,6 +78,7 @@ export function noteMerged(
       pending: [],
       previews: structuredClone(played()),
       ...asRead,
+      ...asMerged,
     }
     const consumed = { file, exact: isExact, at, ...(copy && { copy }) }
     await persistence.write(async () => {
