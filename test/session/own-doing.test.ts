@@ -215,6 +215,20 @@ for (const ms of [100, 1000])
     assertSameSets(ann, ben)
   })
 
+test('a name is shared that somebody gives as the session enters their Live, though that is busy and tells of it much later', async (t) => {
+  const live = { fill: { tracks: 3, clips: 6, notes: 18 } }
+  const { ann, add, clock, settle } = await band(t, { people: { ann: { live } } })
+  const [track] = ann.live.set.tree.order('tracks')
+  const ben = await add('ben', { live: { slowApplyTicks: 150 } })
+  await clock.finish(ben.join())
+  await clock.runAsync(600)
+  await ben.do.rename({ id: idAt(ben, track!), name: 'Lead' })
+  equal(ben.session.sync.broughtIn, false)
+  await settle(40)
+  equal(propsAt(ann, track!).name, 'Lead')
+  assertSameSets(ann, ben)
+})
+
 test('a marker that the person sets while the session is still being written into Live is shared', async (t) => {
   const { ann, add, clock, settle } = await band(t, { people: { ann: {} } })
   const timing = [0, 4].map((beat) => [beat, beat / 2])

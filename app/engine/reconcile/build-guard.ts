@@ -7,6 +7,8 @@ import { increment } from './lookups.ts'
 
 const BUILD_QUIET_MS = 3000
 const BUILD_PERSON_MS = 4000
+/** What Live's answer brings is looked at by then. */
+const ANSWERED_MS = 250
 const BUILD_MAX_MS = 30 * 60_000
 const REWRITES = 3
 const LAST_PASSES = 3
@@ -16,6 +18,8 @@ export interface BuildGuardDeps {
   clock: Clock
   /** Nothing while Live is disconnected. */
   input(): LiveInput | null | undefined
+  /** When Live began with the commands that it answered last, and when it did. */
+  commands?(): { beganAt: number; appliedAt: number }
   idle(): boolean
   /** Has every node planned again. */
   again(): void
@@ -182,7 +186,10 @@ export class BuildGuard {
 
   handSeen(): boolean {
     this.seen()
-    return this.since(this.handAt) <= this.options.personMs
+    const { beganAt, appliedAt } = this.deps.commands?.() ?? { beganAt: 0, appliedAt: -Infinity }
+    // Live tells what somebody did while it carried out commands only after those.
+    const toldLateBy = this.since(appliedAt) <= ANSWERED_MS ? this.since(beganAt) : 0
+    return this.since(this.handAt) <= Math.max(this.options.personMs, toldLateBy)
   }
 
   private report(): { busy: boolean; held: boolean } {

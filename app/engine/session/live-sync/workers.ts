@@ -504,6 +504,7 @@ export class Workers {
       {
         clock,
         input: () => bridge.welcome?.input,
+        commands: () => bridge,
         idle: () => this.reconciler.buildIdle,
         again: () => {
           this.reconciler.markAll()
