@@ -327,6 +327,33 @@ for (const [what, crash] of Object.entries(CRASHES)) {
   })
 }
 
+for (const whose of ['ann', 'ben'] as const) {
+  test(`Ann's take keeps its sound though ${whose === 'ann' ? 'her own' : "Ben's"} Live crashes and has the clip again that it covers`, async (t) => {
+    const group = await band(t, { people: { ann: {}, ben: {} } })
+    const { ann, ben, clock, settle } = group
+    const track = ann.live.set.tree.order('tracks')[2]!
+    const path = ann.computer.writeFile('kick.wav', 'kick')
+    await ann.do.addClips({ track, props: { ...CLIP, length: 8 }, path })
+    await settle()
+    const who = group[whose]
+    await who.do.save({ path: join(who.computer.homeDir, 'Song.als') })
+    const clip = await ann.do.record({ track })
+    const recorded = ann.live.set.get(clip).props._path as string
+    await clock.runAsync('2 s')
+    if (whose === 'ben') await clock.finish(ben.restartLive())
+    await ann.do.finishTake({ clip, seconds: 4 })
+    if (whose === 'ann') await clock.finish(ann.restartLive())
+    await settle()
+    const [take, another] = ben.live.set.tree.children(
+      ben.live.set.tree.order('tracks')[2]!,
+      'clip',
+    )
+    ok(readFileSync(take!.props._path as string).equals(readFileSync(recorded)))
+    equal(another, undefined)
+    assertSameSets(ann, ben)
+  })
+}
+
 test('an audio clip that was undone before its file could be read comes back with a redo', async (t) => {
   const { session, release } = heldByLive()
   const { ann, ben, clock, settle } = await band(t, { people: { ann: { session }, ben: {} } })

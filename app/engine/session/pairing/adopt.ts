@@ -1,6 +1,6 @@
 // Pairs Live's objects with the document's nodes by likeness, when nothing records which is which.
 import { basename } from 'node:path'
-import { MASTER_ID, SONG_ID, atOnce, deriveId, listOf } from '@vantoro/core'
+import { MASTER_ID, SONG_ID, atOnce, deriveId, isFileRef, listOf } from '@vantoro/core'
 import type { Doc, DocNode, Json, NodeType, Point, Props } from '@vantoro/core'
 import { notesInLive, pluginIdOf, textProp } from '../../context/index.ts'
 import { IdMap, Shadow, externalKind } from '../../live/index.ts'
@@ -106,6 +106,8 @@ export interface FormerParts {
   places: ReadonlyMap<string, number>
   /** By document id: the names of the sound files that its clips played. */
   samples: ReadonlyMap<string, string>
+  /** The same, where a take whose file the session has yet to get may pair only with a clip that plays it. */
+  takes?: ReadonlyMap<string, string | undefined>
 }
 
 const NONE: FormerParts = { lacked: new Set(), places: new Map(), samples: new Map() }
@@ -129,14 +131,16 @@ class Adoption {
   private readonly lacked: ReadonlySet<string>
   private readonly places: ReadonlyMap<string, number>
   private readonly samples: ReadonlyMap<string, string>
+  private readonly takes: FormerParts['takes']
 
-  constructor(doc: Doc, shadow: Shadow, { known, lacked, places, samples }: Former) {
+  constructor(doc: Doc, shadow: Shadow, { known, lacked, places, samples, takes }: Former) {
     this.doc = doc
     this.shadow = shadow
     this.known = known
     this.lacked = lacked
     this.places = places
     this.samples = samples
+    this.takes = takes
   }
 
   byId(): void {
@@ -284,11 +288,18 @@ class Adoption {
     })
     locators.sort(([a], [b]) => a! - b!)
     for (const [node, live] of pairClips(nodes, lives, locators)) {
+      // The sound of what was there before would be shared as the take's.
+      const { takes } = this
+      if (takes && isUnheard(node) && takes.get(node.id) !== sampleOf(live)) continue
       this.claim(live.id, node.id)
       if (live.id !== node.id) this.count++
     }
   }
 }
+
+/** An audio clip of which only its maker's Live has the sound. */
+export const isUnheard = ({ type, props }: DocNode): boolean =>
+  type === 'clip' && props.kind === 'audio' && !isFileRef(props.file)
 
 /** The name of the sound file that a clip plays in Live. */
 export function sampleOf(clip: LiveNode): string | undefined {

@@ -1,5 +1,13 @@
 // How the Set that is open in Live is bound to a session, and what the person is asked on the way.
-export { MIN_CONFIDENCE, adopt, heldIn, matchConfidence, sameNotes, sampleOf } from './adopt.ts'
+export {
+  MIN_CONFIDENCE,
+  adopt,
+  heldIn,
+  isUnheard,
+  matchConfidence,
+  sameNotes,
+  sampleOf,
+} from './adopt.ts'
 export { chooseResumePoint } from './choose-return.ts'
 export type { ResumePlan } from './choose-return.ts'
 export { PairedSet } from './paired-set.ts'

@@ -10,7 +10,7 @@ import { RETURN_GIVEN_UP } from '../../return/index.ts'
 import type { Resumer } from '../resume/index.ts'
 import { isLivesBackup } from '../../setup/index.ts'
 import type { ResumePoint, SessionStore } from '../store/index.ts'
-import { adoption } from './adopt.ts'
+import { adoption, sampleOf } from './adopt.ts'
 import type { FormerParts } from './adopt.ts'
 import {
   chooseResumePoint,
@@ -373,6 +373,7 @@ export class Pairing {
     return {
       lacked: new Set(parts.filter((id) => !shadow.has(ids.toLive(id)))),
       places: new Map(order.map((id, place) => [ids.toDoc(id), place])),
+      takes: new Map(shadow.exceptNotes().map((live) => [ids.toDoc(live.id), sampleOf(live)])),
     }
   }
 

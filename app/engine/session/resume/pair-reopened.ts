@@ -1,11 +1,11 @@
 // Another run of Live has given every object a new id. An object that isn't recognised would be merged as
 // the person's new one, beside the node that it already is.
-import { NAME_OWN, SONG_ID, deriveId, isFileRef } from '@vantoro/core'
+import { NAME_OWN, SONG_ID, deriveId } from '@vantoro/core'
 import type { Doc, DocNode, Props } from '@vantoro/core'
 import { IdMap } from '../../live/index.ts'
 import type { LiveNode, Shadow } from '../../live/index.ts'
 import { resumeKeyOf } from '../../return/index.ts'
-import { adopt, heldIn, sameNotes } from '../pairing/index.ts'
+import { adopt, heldIn, isUnheard, sameNotes } from '../pairing/index.ts'
 import { same } from './corrections.ts'
 
 const SAME_BEAT = 1e-5
@@ -282,10 +282,6 @@ function pairMore(
       ids.bind(liveId, docId)
   }
 }
-
-/** An audio clip of which only its maker's Live has the sound. */
-const isUnheard = ({ type, props }: DocNode): boolean =>
-  type === 'clip' && props.kind === 'audio' && !isFileRef(props.file)
 
 /** Somebody has given each a name; what Live had only half built has none yet. */
 const isOther = ({ props }: DocNode, live: LiveNode): boolean =>
