@@ -1290,6 +1290,24 @@ test('moved automation is undone with its clips, though its person does somethin
   }
 })
 
+test('a track whose deletion is undone at once has its automation, also in a busy Live', async (t) => {
+  for (const slowApplyTicks of [0, 40]) {
+    const { ann, ben, clock, settle, close } = await bandWithClips(t, [0], { tracks: 2 })
+    await draw(ann, VOLUME, [[1, 0.25]])
+    await draw(ann, 'mixer:pan', [[1, 0.25]], clipOf(ann, 'arrangement'))
+    await settle()
+    const before = automationOf(ann.live)
+    ben.live.options.slowApplyTicks = slowApplyTicks
+    await ann.do.erase({ id: trackOf(ann) })
+    await clock.runAsync(50)
+    await clock.finish(ann.session.undo.undoStep())
+    await settle()
+    assert.equal(automationOf(ann.live).size, before.size)
+    assertSameSets(ann, ben)
+    await close()
+  }
+})
+
 test('a track that is deleted as somebody else moves time comes back with its automation below its clips', async (t) => {
   for (const [lanesDelayMs, gesture, delay, moved] of [
     // Live is yet to show that time.

@@ -80,7 +80,7 @@ export class WriteJournal {
   }
 
   private madeFromSession({ cmd, docId, loads }: PlannedCommand): void {
-    const { client, clipsFromSession, clipPaths, shadow } = this.ctx
+    const { clipsFromSession, clipPaths, shadow, ids } = this.ctx
     const { plugins, blobs } = this.managers
     switch (cmd.c) {
       case 'set':
@@ -88,8 +88,9 @@ export class WriteJournal {
         if (loads !== undefined) this.noteReloaded(docId)
         break
       case 'delete':
-        // Kept out of this Live, or about to be made anew: the session keeps its automation.
-        if (client.doc.has(docId)) this.noteReloaded(docId)
+        // Kept out of this Live, or made anew, as by the Undo of its deletion: the session keeps its automation.
+        this.noteReloaded(docId)
+        for (const clip of shadow.children(cmd.id, 'clip')) this.noteReloaded(ids.toDoc(clip.id))
         break
       case 'blobset':
         if (loads === undefined) break
