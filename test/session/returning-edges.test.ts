@@ -618,6 +618,32 @@ test('what the person did just before the app was killed, and took back since, s
   }
 })
 
+test('clips stay in a scene without a name that was moved just before the app was killed', async (t) => {
+  const { ann, ben, clock, settle } = await song(t)
+  const [first, second, third] = ben.live.set.tree.order('scenes')
+  const props = { view: 'session', scene: second!, name: 'Hook' }
+  await ben.do.addClips({ track: named(ben, 'Lead'), props })
+  await settle()
+  await ben.do.move({ id: first!, before: third! })
+  const places = (who: Musician): number[] =>
+    ['Hook', 'Riff'].map((name) =>
+      who.live.set.tree.order('scenes').indexOf(valueOf(who, name, 'scene') as string),
+    )
+  await clock.until(() => places(ann)[0] === 0)
+  await clock.finish(ben.kill())
+  await ben.do.save({})
+  await clock.finish(ben.restartLive())
+  await clock.finish(ben.join())
+  await settle()
+  deepEqual(
+    [places(ann), places(ben)],
+    [
+      [0, 1],
+      [0, 1],
+    ],
+  )
+})
+
 test('a scene that came just before the app was killed, and is renamed and saved at home, comes once', async (t) => {
   const { ann, ben, clock, settle } = await song(t)
   await settle(10)

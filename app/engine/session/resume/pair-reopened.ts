@@ -36,8 +36,8 @@ export interface KnownDocs {
 
 /** `ids` holds the point's pairs, and is filled anew. */
 export function pairReopened(shadow: Shadow, ids: IdMap, known: KnownDocs): void {
-  const { mirror, point, session, made, later, soon, isSave, former, samples } = known
-  adopt(former ?? mirror, shadow, ids, { keep: true, former: { samples } })
+  const { mirror, point, session, made, later, soon, isSave, former } = known
+  pairInOrder(shadow, ids, former ?? mirror, known)
   if (former) {
     // The file may have been saved before the rest was made: what is new in it mustn't pass for that.
     const isRest = (node: DocNode, live: LiveNode): boolean =>
@@ -78,6 +78,33 @@ export function pairReopened(shadow: Shadow, ids: IdMap, known: KnownDocs): void
     const known = type === 'note' && session.get(ids.toDoc(id))
     if (known && known.parent !== ids.toDoc(parent)) ids.bind(id, deriveId(id, 'apart', parent!))
   }
+}
+
+/**
+ * Scenes without names are known by their order. Where the session has another one than the point, their clips tell which
+ * of the two the Set has: its person may have moved a scene just before the app ended.
+ */
+function pairInOrder(
+  shadow: Shadow,
+  ids: IdMap,
+  doc: Doc,
+  { session, samples }: Pick<KnownDocs, 'session' | 'samples'>,
+): void {
+  const orderOf = (one: Doc, other: Doc): string[] =>
+    one.children(SONG_ID, 'scene').flatMap(({ id }) => (other.has(id) ? id : []))
+  const order = orderOf(session, doc)
+  const isMoved = order.join() !== orderOf(doc, session).join()
+  const moved = isMoved && IdMap.from(ids.pairs())
+  adopt(doc, shadow, ids, { keep: true, former: { samples } })
+  if (!moved) return
+  const places = new Map(order.map((id, place) => [id, place]))
+  adopt(doc, shadow, moved, { keep: true, former: { samples, places } })
+  const clipsInPlace = (pairs: IdMap): number =>
+    [...shadow.exceptNotes()].filter(({ id, type, props: { view, scene } }) => {
+      if (type !== 'clip' || view !== 'session') return false
+      return doc.get(pairs.toDoc(id))?.props.scene === pairs.toDoc(scene as string)
+    }).length
+  if (clipsInPlace(moved) > clipsInPlace(ids)) ids.replace(moved)
 }
 
 /**
