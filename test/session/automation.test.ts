@@ -1292,9 +1292,14 @@ test('moved automation is undone with its clips, though its person does somethin
 
 test('a track whose deletion is undone at once has its automation, also in a busy Live', async (t) => {
   for (const slowApplyTicks of [0, 40]) {
-    const { ann, ben, clock, settle, close } = await bandWithClips(t, [0], { tracks: 2 })
+    const { ann, ben, clock, settle, close } = await band(t, {
+      people: { ann: { live: { tracks: 2 } }, ben: {} },
+    })
+    const device = await ann.do.load({ track: trackOf(ann), device: 'Reverb' })
+    const props = { view: 'arrangement', start: 0, length: 8 }
+    const clip = await ann.do.addClips({ track: trackOf(ann), props })
     await draw(ann, VOLUME, [[1, 0.25]])
-    await draw(ann, 'mixer:pan', [[1, 0.25]], clipOf(ann, 'arrangement'))
+    await draw(ann, `${device}:1`, [[1, 0.25]], clip)
     await settle()
     const before = automationOf(ann.live)
     ben.live.options.slowApplyTicks = slowApplyTicks

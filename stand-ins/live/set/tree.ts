@@ -69,9 +69,9 @@ export class Tree {
       if (this.lists.has(key)) this.arrange(key, null)
     for (const lane of this.lanesOf(id)) this.dropLane(lane)
     const children = Array.from(this.kids.get(id) ?? NONE)
-    // Clips name the take lane that they lie in.
-    for (const child of children) if (this.objects.get(child)?.type !== 'take') this.remove(child)
-    for (const take of children) this.remove(take)
+    // Clips name the take lane that they lie in, and their envelopes the track's devices: an Undo brings those first.
+    for (const child of children) if (this.objects.get(child)?.type === 'clip') this.remove(child)
+    for (const child of children) this.remove(child)
     this.kids.delete(id)
     if (object.parent !== null) this.kids.get(object.parent)?.delete(id)
     this.objects.delete(id)
