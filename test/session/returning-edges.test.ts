@@ -711,6 +711,30 @@ test('a lane that is redrawn just after a save, and devices that are deleted, st
   assertSameSets(ann, ben)
 })
 
+test('a clip that had just arrived as the app was killed keeps what was cut off and written in it at home', async (t) => {
+  const { ann, ben, clock, settle } = await song(t)
+  const place = { view: 'arrangement', start: 20, length: 4, name: 'Hook' }
+  await ann.do.addClips({ track: named(ann, 'Lead'), props: place, notes: [{ pitch: 60 }] })
+  await clock.until(() => ben.session.client.doc.all().some(({ props }) => props.name === 'Hook'))
+  // Live has been sent it, and is yet to tell of it.
+  await clock.runAsync('15 ms')
+  await clock.finish(ben.kill())
+  await clock.runAsync('1 s')
+  const clip = named(ben, 'Hook')
+  await ben.do.crop({ clip, at: 23, length: 1 })
+  await ben.do.notes({ clip, add: [{ props: { pitch: 70, start: 3.5, duration: 0.25 } }] })
+  await clock.finish(ben.join())
+  await settle()
+  const hook = ann.live.set.get(named(ann, 'Hook'))
+  deepEqual([hook.props.start, hook.props.length], [23, 1])
+  deepEqual(
+    ann.live.set.tree.children(hook.id, 'note').map(({ props }) => props.pitch),
+    [60, 70],
+  )
+  deepEqual(statuses(ben), [])
+  assertSameSets(ann, ben)
+})
+
 test('a sound that is picked just before a save, and undone just after it, stays undone after a return from it', async (t) => {
   const { ann, ben, clock, settle } = await song(t)
   const id = await ben.do.load({ track: named(ben, 'Lead'), device: 'Glass', plugin: true })

@@ -408,7 +408,7 @@ const GIVEN_AT_ONCE: Partial<Record<NodeType, RegExp>> = {
   track: STRIP_KEYS,
   return: STRIP_KEYS,
   scene: /^(?:name|color|tempo|sigNum|sigDen)$/,
-  clip: /^(?:name|color|muted|start)$/,
+  clip: /^(?:name|color|muted|start|length|startMarker|endMarker|looping|loopStart|loopEnd)$/,
   note: /^/,
   device: /^p:/,
 }
