@@ -84,6 +84,25 @@ test('a sound picked a moment ago is a change to the one that the session has, h
   deepEqual(ledger.current().device?.sound, { props: session, word: 'glass:bells:14' })
 })
 
+test('a rack that Live still has is known with its samples, though the session has another one by now', () => {
+  const rack = deviceIn({ className: 'DrumGroupDevice', _digest: 'kick' })
+  const [former, now] = ['a', 'b'].map((letter) => ({
+    preset: soundOf(letter),
+    presetFiles: [soundOf(letter)],
+  }))
+  const records = {
+    agrees: () => false,
+    isMoved: () => false,
+    hasUntold: () => false,
+    notMine: () => true,
+    heldBefore: () => undefined,
+    appliedFile: () => ({ props: { preset: { sha256: former!.preset.sha256 } } }),
+  }
+  const ledger = ledgerWhere(rack, now!, now!, records)
+  ledger.reset(new Map([['device', new Map([['preset', { props: former! }]])]]))
+  deepEqual(ledger.current().device?.preset?.props, former)
+})
+
 test("a sound that was picked right after Live got a conflict's version is an edit of that one", () => {
   const plugins = {
     appliedOf: () => soundOf('c').sha256,

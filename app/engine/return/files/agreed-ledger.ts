@@ -97,7 +97,10 @@ const sameFile = (
   session: Props,
 ): boolean => fileHash(entry?.props?.[first]) === fileHash(session[first])
 
-/** A record knows a file by its hash alone, with which nobody could read it once the session has another one. */
+/**
+ * A record knows a file by its hash alone, with which nobody could read it, nor find the samples that go with it, once
+ * the session has another one.
+ */
 function withNames<Entry extends AgreedEntry | undefined>(
   file: FileSlot,
   entry: Entry,
@@ -109,7 +112,7 @@ function withNames<Entry extends AgreedEntry | undefined>(
   const isSame = (other: Json | undefined): boolean =>
     isFileRef(other) && other.sha256 === hashOf(value)
   const same = known.find((props) => isSame(props?.[first]))
-  return same ? { ...entry, props: { ...entry!.props, [first]: same[first]! } } : entry
+  return same ? { ...entry, props: { ...entry!.props, ...slotValues(file, same) } } : entry
 }
 
 const wordOf = (entry: AgreedEntry | undefined): string | undefined => entry?.word ?? entry?.notMine
