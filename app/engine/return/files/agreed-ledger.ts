@@ -4,9 +4,10 @@ import { isFileRef, isPlainObject, valuesEqual } from '@vantoro/core'
 import type { Json, Props } from '@vantoro/core'
 import type { LiveNode } from '../../live/index.ts'
 import { contentsShape, fileHash } from '../../context/index.ts'
-import { NOT_KNOWN, hashOf } from '../merge-base.ts'
+import { NOT_KNOWN } from '../merge-base.ts'
 import {
   INNER,
+  completedFile,
   filesOf,
   isSlotName,
   mayHaveFiles,
@@ -97,22 +98,15 @@ const sameFile = (
   session: Props,
 ): boolean => fileHash(entry?.props?.[first]) === fileHash(session[first])
 
-/**
- * A record knows a file by its hash alone, with which nobody could read it, nor find the samples that go with it, once
- * the session has another one.
- */
-function withNames<Entry extends AgreedEntry | undefined>(
+/** Once the session has another file, nothing else tells what the former one was. */
+function completedEntry<Entry extends AgreedEntry | undefined>(
   file: FileSlot,
   entry: Entry,
   known: readonly (Props | undefined)[],
 ): Entry {
-  const [first] = file.keys
-  const value = entry?.props?.[first]
+  const value = entry?.props?.[file.keys[0]]
   if (value == null || isFileRef(value)) return entry
-  const isSame = (other: Json | undefined): boolean =>
-    isFileRef(other) && other.sha256 === hashOf(value)
-  const same = known.find((props) => isSame(props?.[first]))
-  return same ? { ...entry, props: { ...entry!.props, ...slotValues(file, same) } } : entry
+  return { ...entry, props: completedFile(file, entry!.props!, known) }
 }
 
 const wordOf = (entry: AgreedEntry | undefined): string | undefined => entry?.word ?? entry?.notMine
@@ -299,10 +293,11 @@ export class AgreedLedger {
       const first = slotKey(docId, file.keys[0])
       const version = versionFor(previewed, docId, file)
       const entry = node
-        ? withNames(file, this.entryNow(docId, file, node.props, pending.has(first), version), [
-            node.props,
-            this.entry(docId, file)?.props,
-          ])
+        ? completedEntry(
+            file,
+            this.entryNow(docId, file, node.props, pending.has(first), version),
+            [node.props, this.entry(docId, file)?.props],
+          )
         : this.versionEntry(docId, file, version)
       if (entry && Object.keys(entry).length > 0) put(ledger, docId, file.slot, entry)
     }

@@ -2,10 +2,11 @@
 // changes when the content does.
 import { nestedSoundKey } from '@vantoro/core'
 import type { DocOp, Json, Props } from '@vantoro/core'
-import { innerLabels, innerPlugins, innerSlot, textProp } from '../../context/index.ts'
+import { fileHash, innerLabels, innerPlugins, innerSlot, textProp } from '../../context/index.ts'
 import type { ShareKind } from '../../context/index.ts'
 import { isMaxClass } from '../../live/index.ts'
 import type { LiveNode } from '../../live/index.ts'
+import { hashOf } from '../merge-base.ts'
 
 export type FileKind = Exclude<ShareKind, 'groove'>
 
@@ -118,6 +119,22 @@ export function shareFileOf(
 /** Those of the slot's keys that the props have. */
 export const slotValues = ({ keys }: FileSlot, props: Props = {}): Props =>
   Object.fromEntries(keys.flatMap((key) => (props[key] === undefined ? [] : [[key, props[key]]])))
+
+/**
+ * A file may be known by its hash alone. Its name, and what else goes with it, such as its samples, are those of the same
+ * file in one of the `known` props.
+ */
+export function completedFile(
+  file: FileSlot,
+  values: Props,
+  known: readonly (Props | undefined)[],
+): Props {
+  const [first] = file.keys
+  const sha = hashOf(values[first])
+  const same =
+    sha === undefined ? undefined : known.find((props) => fileHash(props?.[first]) === sha)
+  return same ? { ...slotValues(file, same), ...values, [first]: same[first]! } : values
+}
 
 /** By `slotKey` of node and key: the files that the operations set last. The rest may be thousands of notes. */
 export function valuesSetBy(ops: Iterable<DocOp>): Map<string, Json> {

@@ -2,11 +2,12 @@
 // reads the slots of which it can't tell that they are as they were.
 import { isFileRef, madeBy } from '@vantoro/core'
 import type { Doc, DocOp, Json, Props } from '@vantoro/core'
-import { fileHash, isEmptyRack, loopHeld } from '../../context/index.ts'
+import { isEmptyRack, loopHeld } from '../../context/index.ts'
 import type { LiveNode, LiveSnapshot } from '../../live/index.ts'
 import { hashOf } from '../merge-base.ts'
 import type { AgreedEntry, AgreedLedger } from './agreed-ledger.ts'
 import {
+  completedFile,
   filesOf,
   slotKey,
   slotValues,
@@ -112,7 +113,9 @@ export class SlotsAtPoint {
         : this.sources.ledger.entry(docId, file)
     const said = wordOn(then, file)
     const atPoint = this.doc.get(docId)?.props ?? {}
-    const against = this.completed(docId, file, entry?.props ?? slotValues(file, atPoint))
+    const session = this.sources.ctx.client.doc.get(docId)?.props
+    const agreed = entry?.props ?? slotValues(file, atPoint)
+    const against = completedFile(file, agreed, [atPoint, session])
     const { key, lacks, later } = entry ?? {}
     const word = isAsThen && said !== undefined ? said : file.word
     const isKnown = [entry?.word, entry?.notMine, entry?.preview].includes(said)
@@ -197,17 +200,6 @@ export class SlotsAtPoint {
   private isForced(docId: string, live: LiveNode, { kind }: FileSlot): boolean {
     if (kind !== 'preset' || !this.isRestarted) return false
     return !filesOf(live).some((other) => other.kind !== 'preset' && this.hasMoved(docId, other))
-  }
-
-  /** The ledger may know a file by its hash alone: what else goes with that, such as its samples, is in a document. */
-  private completed(docId: string, file: FileSlot, values: Props): Props {
-    const [first] = file.keys
-    const sha = hashOf(values[first])
-    const docs = [this.doc, this.sources.ctx.client.doc]
-    const known = docs.map((doc) => doc.get(docId)?.props)
-    const same =
-      sha === undefined ? undefined : known.find((props) => fileHash(props?.[first]) === sha)
-    return same ? { ...slotValues(file, same), ...values, [first]: same[first]! } : values
   }
 }
 

@@ -106,7 +106,10 @@ export interface FormerParts {
   places: ReadonlyMap<string, number>
   /** By document id: the names of the sound files that its clips played. */
   samples: ReadonlyMap<string, string>
-  /** The same, where a take whose file the session has yet to get may pair only with a clip that plays it. */
+  /**
+   * By document id: the name of the sound file that each clip played. Given only when Live was started again during the
+   * session: a take of which the session has no sound yet then pairs only with a clip that plays the same file.
+   */
   takes?: ReadonlyMap<string, string | undefined>
 }
 
