@@ -5,7 +5,7 @@ import { dirname, join, normalize } from 'node:path'
 import { test } from 'node:test'
 import { isFileRef } from '@vantoro/core'
 import type { FileRef } from '@vantoro/core'
-import { assertSameSets, band } from '../world/index.ts'
+import { assertSameSets, band, describeSet, differencesBetween } from '../world/index.ts'
 import type { Band, Musician } from '../world/index.ts'
 
 const CLIP = { view: 'arrangement', start: 0, length: 4 }
@@ -353,6 +353,23 @@ for (const whose of ['ann', 'ben'] as const) {
     assertSameSets(ann, ben)
   })
 }
+
+test('a clip is whole again for everyone when Live crashes while its person records over it', async (t) => {
+  const { ann, ben, clock, settle } = await band(t, { people: { ann: {}, ben: {} } })
+  await ann.do.save({ path: join(ann.computer.homeDir, 'Song.als') })
+  const track = ann.live.set.tree.order('tracks')[2]!
+  const path = ann.computer.writeFile('kick.wav', 'kick')
+  await ann.do.addClips({ track, props: { ...CLIP, length: 8 }, path })
+  await settle()
+  const before = describeSet(ben.live)
+  ann.live.set.ui.jump(2)
+  await ann.do.record({ track })
+  await settle()
+  await clock.finish(ann.restartLive())
+  await settle()
+  deepEqual(differencesBetween(describeSet(ben.live), before), [])
+  assertSameSets(ann, ben)
+})
 
 test('an audio clip that was undone before its file could be read comes back with a redo', async (t) => {
   const { session, release } = heldByLive()

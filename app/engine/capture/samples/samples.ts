@@ -24,6 +24,8 @@ export interface SamplesHooks
   extends DownloadHooks, Partial<Pick<SessionFilesHooks, 'isUpToDate'>> {
   /** The run has started and not stopped. */
   active: () => boolean
+  /** Live never finished the take: what that had covered comes back. */
+  takeLost?: (docId: string) => void
 }
 
 export class Samples {
@@ -208,6 +210,7 @@ export class Samples {
       }
       log.info('a recording that Live never finished is taken out of the session', { node: id })
       this.ctx.submit({ op: 'delete', id }, 'sync', undefined, true)
+      this.hooks.takeLost?.(id)
     }
   }
 

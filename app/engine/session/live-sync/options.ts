@@ -114,6 +114,8 @@ export interface LiveSyncEvents {
   applied: [stats: AppliedStats]
   pauseWait: [count: number]
   takeMoved: [move: TakeMove]
+  /** Live went before it had finished the take, which has left the session. */
+  takeLost: [docId: string]
   switches: [view: SwitchesView, flips: SwitchFlip[]]
   /** The Set was saved under another path. */
   setSaved: [set: { path: string }]

@@ -267,6 +267,7 @@ export class Workers {
       },
       project: () => this.project(),
       savingFirst: () => this.project() === null && this.setName.savingFirst(SAMPLES_WAIT_MS),
+      takeLost: (docId) => this.run.emit('takeLost', docId),
     })
   }
 

@@ -285,6 +285,7 @@ export class Session extends Emitter<SessionEvents> {
       undo.noteLacked(lackedIn(changes.deletes, sync, client.doc))
     })
     bridge.on('disconnected', () => undo.liveOff())
+    sync.on('takeLost', (docId) => undo.withdrawTake(docId))
     if (enabled) bridge.on('connected', () => void bridge.undoHistory(true))
     return undo
   }

@@ -322,6 +322,18 @@ export class UndoHistory extends Emitter<{ state: [state: UndoState] }> {
     return this.invert('redo', this.lists.redo.at(-1))
   }
 
+  /** Live went before it had finished the take: what that had covered is back, and no Redo covers it again. */
+  withdrawTake(id: string): void {
+    const step = this.lists.undo.findLast(({ changes }) =>
+      changes.some((change) => change.kind === 'create' && change.node.id === id),
+    )
+    if (!step) return
+    const { ops } = this.inverseOf(step)
+    if (!coversClips(ops, this.client.doc))
+      this.applyInto({ changes: [], last: this.now }, [...ops, ...moveAside(ops, this.client.doc)])
+    this.replace('undo', step, null)
+  }
+
   private get now(): number {
     return this.options.clock.monotonic()
   }
