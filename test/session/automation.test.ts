@@ -1313,6 +1313,30 @@ test('a track whose deletion is undone at once has its automation, also in a bus
   }
 })
 
+test('an Undo after a return leaves the automation of what was made before', async (t) => {
+  const { ann, ben, clock, settle } = await band(t, {
+    people: { ann: { live: { tracks: 2 } }, ben: {} },
+  })
+  await draw(ann, VOLUME, [[1, 0.25]])
+  await clock.finish(ben.leave())
+  const track = await ben.do.addTracks({ name: 'Made at home' })
+  await draw(ben, VOLUME, [[1, 0.5]], track)
+  await clock.finish(ben.join())
+  await settle()
+  await ann.do.erase({ id: trackOf(ann) })
+  await clock.runAsync('1 s')
+  await clock.finish(ann.session.undo.undoStep())
+  // Before the session has it.
+  await clock.finish(ann.kill())
+  await clock.finish(ann.join())
+  await settle()
+  for (const { session } of [ann, ben])
+    assert.equal((await clock.finish(session.undo.undoStep())).done, false)
+  await settle()
+  assertSameSets(ann, ben)
+  assert.equal(automationOf(ann.live).size, 2)
+})
+
 test('a track that is deleted as somebody else moves time comes back with its automation below its clips', async (t) => {
   for (const [lanesDelayMs, gesture, delay, moved] of [
     // Live is yet to show that time.

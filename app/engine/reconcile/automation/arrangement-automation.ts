@@ -111,6 +111,8 @@ export class ArrangementAutomation extends Emitter<AutomationEvents> {
   private written: ReadonlyMap<string, ReadonlySet<string>> | undefined
   /** While what a read brought is submitted: the lanes as Live had them before. */
   private former: LanesById | null = null
+  /** Live's lanes are from before, such as those of tracks made at home: sharing them is no edit that could be undone. */
+  private areEarlier = false
   /** While a return's read is held for its merge, cycles do nothing. */
   private returnHold: { io: AutomationIo; read: LaneRead | null; saves: number } | null = null
 
@@ -256,6 +258,7 @@ export class ArrangementAutomation extends Emitter<AutomationEvents> {
     const read = this.returnHold?.read
     this.returnHold = null
     if (read) this.baseline.rebase(this.agreed.asKnown(read), read.owners)
+    this.areEarlier = true
     this.refresh()
   }
 
@@ -291,7 +294,8 @@ export class ArrangementAutomation extends Emitter<AutomationEvents> {
     if (mode === 'join') this.giveWay(read)
     else {
       const base = [...read.lanes].filter(([id]) => mode === 'union' && doc.has(id))
-      if (mode !== 'saved') this.baseline.rebase(new Map(base), read.owners)
+      this.areEarlier = mode !== 'saved'
+      if (this.areEarlier) this.baseline.rebase(new Map(base), read.owners)
       this.capture(read, mode === 'host')
     }
     await this.writeChanged(run, read, run.io.mode === 'save')
@@ -360,12 +364,13 @@ export class ArrangementAutomation extends Emitter<AutomationEvents> {
     const ops = baseline
       .capture(client.doc, read, options)
       .filter((op) => op.op !== 'splice' || !options.times?.goesBack(op))
+    const sync = this.areEarlier
+    this.areEarlier = false
     if (client.role === 'viewer') return
     if (ops.length > 0) {
-      // A host's first lanes belong to the upload of the Set: they are no edit that could be undone.
       this.former = former
       try {
-        baseline.noteResults(share(ops, { sync: livesWord }))
+        baseline.noteResults(share(ops, { sync }))
       } finally {
         this.former = null
       }
