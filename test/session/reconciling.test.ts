@@ -153,6 +153,22 @@ test('of two instruments put on one track at once, the later stays everywhere', 
   assert.equal(doc.all().filter(({ props }) => props.kind === 'instrument').length, 1)
 })
 
+test('an instrument is heard whose predecessor somebody else deletes at that moment, or has just deleted', async (t) => {
+  const { ann, ben, clock, settle } = await band(t, { people: { ann: ONE_TRACK, ben: {} } })
+  for (const ms of [0, 500]) {
+    const former = await ann.do.load({ track: firstTrack(ann), device: 'Operator' })
+    await settle(3)
+    const load = async (): Promise<void> => {
+      await pause(clock, ms)
+      await ben.live.do.load({ track: firstTrack(ben), device: 'Analog' })
+    }
+    await clock.finish(Promise.all([ann.live.do.erase({ id: former }), load()]))
+    await settle()
+    assertSameSets(ann, ben)
+    assert.equal(ann.live.set.get(firstTrack(ann)).props.outType, 'main')
+  }
+})
+
 test('of two locators set at one beat at once, the later stays everywhere, and nothing comes back', async (t) => {
   const { ann, ben, cat, clock, settle } = await band(t, { people: THREE })
   ben.computer.network.latency = [100, 100]

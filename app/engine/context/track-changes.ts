@@ -1,4 +1,6 @@
 // What a batch of Live's changes means for routings, read before the mirror takes the batch.
+import { routingTarget } from '@vantoro/core'
+import type { Doc, Json } from '@vantoro/core'
 import type { LiveChanges, LiveNode, Shadow } from '../live/index.ts'
 
 const isRoutable = (node: LiveNode | undefined): boolean =>
@@ -21,3 +23,9 @@ export const audioOutCame = (shadow: Shadow, upserts: readonly LiveNode[]): stri
   upserts
     .filter(({ id, props }) => props._audioOut === true && shadow.prop(id, '_audioOut') === false)
     .map(({ id }) => id)
+
+/** Whether a track can send only sound there. */
+export function takesAudio(doc: Pick<Doc, 'get'>, destination: Json): boolean {
+  if (destination === 'none' || destination === 'ext') return false
+  return doc.get(routingTarget(destination) ?? '')?.props.kind !== 'midi'
+}

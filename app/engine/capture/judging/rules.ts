@@ -25,6 +25,7 @@ import {
   listedKnob,
   sameReturnName,
   sameValue,
+  takesAudio,
   textProp,
 } from '../../context/index.ts'
 import {
@@ -236,6 +237,18 @@ export function createRules(scope: CaptureScope, trackers: Trackers): readonly R
       on: TRACK,
       when: ({ key, value, session }, { live }) =>
         key === 'inType' && ownMidiInput('track', live.props.kind, value, session),
+      outcome: 'omit',
+    },
+    {
+      // Shared, it would silence the instrument that somebody else is just putting in its place.
+      name: 'the output that a MIDI track loses with its instrument',
+      on: TRACK,
+      when: ({ key, value, session }, { live }) =>
+        key === 'outType' &&
+        value === 'none' &&
+        live.props._audioOut === false &&
+        session !== undefined &&
+        takesAudio(ctx.client.doc, session),
       outcome: 'omit',
     },
     {

@@ -1,6 +1,7 @@
 // A track's input and output can only name a track that Live has.
 import { routingTarget } from '@vantoro/core'
 import type { DocNode, Json, Props } from '@vantoro/core'
+import { takesAudio } from '../../context/index.ts'
 import type { NodeDiff } from './node-diff.ts'
 import type { Planning } from './planning.ts'
 
@@ -29,7 +30,7 @@ export function planRouting(d: NodeDiff): void {
       continue
     }
     if (type === undefined) continue
-    if (typeKey === 'outType' && ln.props._audioOut === false && takesAudio(p, type)) {
+    if (typeKey === 'outType' && ln.props._audioOut === false && takesAudio(p.doc, type)) {
       // Until it has a sound to send there, its notes must not go on to a track of before.
       const target = p.doc.get(routingTarget(current.outType) ?? '')
       if (target?.props.kind === 'midi') changed.outType = 'none'
@@ -48,11 +49,6 @@ function usualRouting({ dn, ln }: NodeDiff, typeKey: 'inType' | 'outType'): stri
   if (typeKey === 'inType') return dn.type === 'return' ? 'none' : 'ext'
   if (ln.props._audioOut === false) return 'none'
   return typeof dn.props.group === 'string' ? 'group' : 'main'
-}
-
-function takesAudio(p: Planning, destination: Json): boolean {
-  if (destination === 'none' || destination === 'ext') return false
-  return p.doc.get(routingTarget(destination) ?? '')?.props.kind !== 'midi'
 }
 
 /** Whether the routing names a track that Live hasn't got; the node is deferred when one will come. */
