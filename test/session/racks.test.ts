@@ -359,6 +359,27 @@ for (const hasLeft of [false, true]) {
   })
 }
 
+for (const [picker, mover] of [
+  ['ben', 'ann'],
+  ['ann', 'ben'],
+] as const) {
+  test(`a sound that ${picker} picks in a rack as ${mover} rearranges it is no conflict, once Ben is online again`, async (t) => {
+    const { settle, track, ...people } = await duo(t)
+    const { ann, ben } = people
+    const id = await addRack(ann, track, GLASS, REVERB)
+    await settle(70)
+    ben.computer.network.cut()
+    await people[picker].do.pickSound({ id, inner: '0.0', sound: 'bells' })
+    await people[mover].do.moveInner({ id, from: '0.0', to: '0.1' })
+    await settle()
+    ben.computer.network.restore()
+    await settle(30)
+    deepEqual(statuses(ben), [])
+    ok(Buffer.from(inside(ann, id)[1]!.sound!).includes('bells'))
+    assertSameSets(ann, ben)
+  })
+}
+
 test('a sound picked offline for a plug-in that is deleted meanwhile goes to no other', async (t) => {
   const { bells } = await pickInFormerRack(t, (ann, id) => ann.do.eraseInner({ id, at: '0.1' }))
   deepEqual(bells, [false])

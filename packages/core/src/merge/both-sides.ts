@@ -9,6 +9,7 @@ import type { MergeState } from './merge-state.ts'
 import { hasMoved, placeClash } from './places.ts'
 import { withWholeGroove } from './references.ts'
 import { moveOpOf, setOpOf } from './recreate.ts'
+import { withSoundsFollowed } from './sounds-followed.ts'
 import { isDerivedName } from './versions.ts'
 import type { Sides } from './versions.ts'
 
@@ -78,7 +79,7 @@ function mergePlace(merge: MergeState, { before, mine, now }: Sides): void {
  * conflict, unless the session's value is the person's own.
  */
 function mergeProps(merge: MergeState, sides: Sides, leftOut: readonly string[] = []): void {
-  const followed = withChainsFollowed(merge, sides)
+  const followed = withSoundsFollowed(merge, withChainsFollowed(merge, sides))
   const { mine, now } = followed
   const { id, type, props } = mine
   if ('points' in props && hasPoints(type) && !merge.isHeld(id, 'points')) mergePoints(merge, sides)

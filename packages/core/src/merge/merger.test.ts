@@ -165,6 +165,36 @@ test("work on a rack's chain follows it to the place where the other side put it
   })
 })
 
+test('a sound picked inside a rack follows its plug-in to the place where the other side put it', () => {
+  const ref = (digit: string) => ({ sha256: digit.repeat(64), name: digit, size: 1 })
+  const sounds = (...files: string[]): Props =>
+    Object.fromEntries(files.map((file, place) => [`np:adc294:${place}.0:s`, ref(file)]))
+  const rack = (preset: string, ...files: string[]): DocOp[] => [
+    set('eq01', { preset: ref(preset), ...sounds(...files) }),
+  ]
+  const pick: DocOp[] = [set('eq01', { 'np:adc294:0.0:s': ref('c') })]
+  check({
+    'Ben swapped them': {
+      before: rack('0', 'a', 'b'),
+      mine: pick,
+      theirs: rack('1', 'b', 'a'),
+      ops: [set('eq01', { 'np:adc294:1.0:s': ref('c') })],
+    },
+    'Ann swapped them': {
+      before: rack('0', 'a', 'b'),
+      mine: rack('1', 'b', 'a'),
+      theirs: pick,
+      ops: rack('1', 'b', 'c'),
+    },
+    'Ben swapped them and picked one for the other': {
+      before: rack('0', 'a', 'b'),
+      mine: pick,
+      theirs: rack('1', 'd', 'a'),
+      conflicts: [{ mine: pick, theirs: [set('eq01', { 'np:adc294:0.0:s': ref('d') })] }],
+    },
+  })
+})
+
 test('keys merge one by one', () => {
   const named = (name: string): DocOp[] => [set('bass', { name })]
   check({
