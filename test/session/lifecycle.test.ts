@@ -479,6 +479,30 @@ test('what Live tells of at once but the session gets later can be undone at onc
   }
 })
 
+test('what somebody makes while an Undo waits for their busy Live stays, and is the next thing to undo', async (t) => {
+  const { ann, ben, clock, settle } = await band(t)
+  const track = await ann.do.addTracks({ name: 'Lead' })
+  await ann.do.rename({ id: track, name: 'Bass' })
+  // So that Live's own Undo can't take it back.
+  await ben.do.set({ id: 'song', props: { tempo: 99 } })
+  await settle()
+  ann.live.options.slowApplyTicks = 20
+  const undone = ann.session.undo.undoStep()
+  await clock.runAsync('100 ms')
+  void ann.do.load({ track, device: 'Echo' })
+  const state = (): unknown => {
+    const { tree } = ben.live.set
+    return [tree.get(track)!.props.name, tree.order(`devices:${track}`).length]
+  }
+  await clock.finish(undone)
+  await settle()
+  deepEqual(state(), ['Lead', 1])
+  await clock.finish(ann.session.undo.undoStep())
+  await settle()
+  deepEqual(state(), ['Lead', 0])
+  assertSameSets(ann, ben)
+})
+
 test("a track that Live's own Redo froze stays frozen when the next step is taken back", async (t) => {
   const { ann, ben, clock, settle } = await band(t)
   const id = firstTrack(ann)

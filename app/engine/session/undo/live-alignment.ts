@@ -23,8 +23,8 @@ interface LiveTick {
   alone?: boolean | undefined
 }
 
-/** Automation that came before the report of the step that it belongs to. */
-interface EarlyLanes {
+/** What came before the report of the step that it belongs to. */
+interface EarlyChanges {
   at: number
   changes: DocChange[]
   /** Takes them when no step is reported soon. */
@@ -53,14 +53,16 @@ export class LiveAlignment {
   /** Takes the changes that match no step of Live's. */
   target: HistoryStep | null
   /** Batches in a row that came without a report. */
-  missed = 0
+  private missed = 0
+  /** What the latest batch brought belongs to a step that Live is yet to report. */
+  private isAhead = false
 
   private readonly options: AlignmentOptions
   private serial: number
   private readonly steps = new Map<number, { kind: StepKind; text?: string }>()
   /** By the report's sequence number. */
   private readonly ticks = new Map<number, LiveTick>()
-  private early: EarlyLanes | null = null
+  private early: EarlyChanges | null = null
   /** The step that moved clips last. */
   private moved: HistoryStep | null = null
   private movedAt = -Infinity
@@ -80,8 +82,9 @@ export class LiveAlignment {
     this.serial = Math.max(before, serial)
     this.report = report
     this.missed = 0
+    this.isAhead = false
     let changed = this.learnSteps(report)
-    const made = report.steps.find((step) => step.kind === 'person' && step.serial > before)
+    const made = report.steps.findLast((step) => step.kind === 'person' && step.serial > before)
     if (this.placeEarly(made?.serial)) changed = true
     if (ack && this.placeTicks(ack.seq, ack.serial)) changed = true
     if (this.placeOverdue(before)) changed = true
@@ -93,6 +96,12 @@ export class LiveAlignment {
       this.ticks.set(seq, { serial, at: now, changes: [], target: this.target, scripts, alone })
     }
     return changed
+  }
+
+  /** A batch comes without a report. Returns how many have in a row. */
+  miss(): number {
+    this.isAhead = !this.awaitsChanges
+    return ++this.missed
   }
 
   /** Whether moved clips wait for a later report. */
@@ -127,27 +136,34 @@ export class LiveAlignment {
     return true
   }
 
-  private recordOthers(changes: readonly DocChange[]): boolean {
-    const now = this.options.now()
+  private get freshTick(): LiveTick | undefined {
     const tick = this.ticks.get(this.report.seq)
-    const isFresh = tick !== undefined && now - tick.at <= TICK_WAIT_MS
-    // The step that was just reported has none yet.
-    const isAwaited =
-      isFresh &&
-      tick.changes.length === 0 &&
+    return tick && this.options.now() - tick.at <= TICK_WAIT_MS ? tick : undefined
+  }
+
+  /** The step that was just reported has none yet. */
+  private get awaitsChanges(): boolean {
+    return (
+      this.freshTick?.changes.length === 0 &&
       this.target?.serial === this.report.top &&
       this.target.changes.length === 0
-    if (!isAwaited && changes.some(isAutomation)) {
+    )
+  }
+
+  private recordOthers(changes: readonly DocChange[]): boolean {
+    const now = this.options.now()
+    if (this.isAhead || (!this.awaitsChanges && changes.some(isAutomation))) {
       if (this.early && now - this.early.at > TICK_WAIT_MS) this.placeEarly()
       this.early ??= { at: now, changes: [], target: this.target }
       this.early.changes.push(...changes)
       return false
     }
-    if (isFresh && !tick.alone) {
-      for (const change of changes) tick.changes.push(change)
+    const { freshTick } = this
+    if (freshTick && !freshTick.alone) {
+      for (const change of changes) freshTick.changes.push(change)
       return false
     }
-    if (tick) this.placeTicks(this.report.seq, this.serial)
+    if (this.ticks.has(this.report.seq)) this.placeTicks(this.report.seq, this.serial)
     append(this.targetStep(), changes, now)
     return true
   }
@@ -162,9 +178,15 @@ export class LiveAlignment {
 
   /** Places all that waits. Changes that still arrive for the latest report wait anew. */
   placeAll(): void {
+    this.placeEarly()
+    this.placeReported()
+  }
+
+  /** Leaves what was done so lately that Live is yet to report its step: no earlier one may take it along. */
+  placeReported(): void {
     const { seq } = this.report
     const current = this.ticks.get(seq)
-    this.placeEarly()
+    if (!this.isAhead) this.placeEarly()
     this.placeTicks(Infinity, this.serial)
     if (!current) return
     const { serial, target } = this

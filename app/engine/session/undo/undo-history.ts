@@ -295,7 +295,7 @@ export class UndoHistory extends Emitter<{ state: [state: UndoState] }> {
   }
 
   noHist(): void {
-    if (this.live && ++this.live.missed >= MISSED_REPORTS) this.liveOff()
+    if (this.live && this.live.miss() >= MISSED_REPORTS) this.liveOff()
   }
 
   liveOff(): void {
@@ -512,7 +512,7 @@ export class UndoHistory extends Emitter<{ state: [state: UndoState] }> {
   }
 
   private async takeBackNow(which: Which): Promise<UndoResult> {
-    this.live?.placeAll()
+    this.live?.placeReported()
     const last = this.lists[which].at(-1)
     const wait = last ? this.follower.drawnFollowsIn(last) : 0
     if (wait > 0) await pause(this.options.clock, wait)
@@ -534,7 +534,7 @@ export class UndoHistory extends Emitter<{ state: [state: UndoState] }> {
   }
 
   private nextStep(which: Which): HistoryStep | undefined {
-    this.live?.placeAll()
+    this.live?.placeReported()
     this.follower.followDrawing()
     return this.lists[which].at(-1)
   }
