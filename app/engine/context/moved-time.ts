@@ -93,6 +93,7 @@ export const ownOnTrack = (own: OwnTime | null | undefined, track: string | null
         live: onTrack(own.live, track),
         session: onTrack(own.session, track),
         back: onTrack(own.back, track),
+        sessionBack: onTrack(own.sessionBack, track),
       }
     : null
 
@@ -109,6 +110,7 @@ export interface OwnTime {
   session: ChangedTime
   /** Gives the former place of a beat in Live. */
   back: ChangedTime
+  sessionBack: ChangedTime
   /** Whose automation went along. */
   tracks: ReadonlySet<string | null>
   /** When Live told of the clips. */
@@ -134,8 +136,16 @@ export interface SongTimes {
   noteDeleted(lane: string, points: readonly Point[], time: ChangedTime): void
   /** What others have moved lately, and Live had yet to show on the track at that time. */
   unseen(track: string | null, at?: number): ChangedTime[]
-  /** Where the session has what lay at that beat under a clip in Live then, if others have just moved clips there. */
-  underClip(track: string | null, beat: number, at: number): number | undefined
+  /**
+   * Where the session has what lay at that beat under a clip in Live then, if others have just moved clips there.
+   * Without the time that the person has moved since.
+   */
+  underClip(
+    track: string | null,
+    beat: number,
+    at: number,
+    since: OwnTime | null,
+  ): number | undefined
 }
 
 export interface LivePlace {

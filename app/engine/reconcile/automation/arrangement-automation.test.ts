@@ -164,6 +164,7 @@ test('whoever moves time before Live shows what others moved and drew moves that
     live: time!,
     session: time!,
     back: back!,
+    sessionBack: back!,
     tracks: new Set(['t001']),
     at: 0,
   }

@@ -456,6 +456,8 @@ function drawOps(
   const move = own && areMoved(former, own.live, points) ? moveLane(node, times!) : null
   const after = move ? splicedNode(node, move) : node
   const seenAt = move ? at : aimedAt
+  // The clips have moved with the person's time already, and the lane is yet to.
+  const ownSince = own && !move && at < own.at ? own : null
   const { splice, isInSight } = drawnSplice(
     pointsOf(after),
     move ? movedPoints(former, own!.live) : former,
@@ -465,7 +467,7 @@ function drawOps(
       unseen: unseenAt(seenAt),
       hidden: unseenAt(at),
       unfollowed: unseenAt(since),
-      underClip: (beat) => times?.underClip(node.parent, beat, seenAt),
+      underClip: (beat) => times?.underClip(node.parent, beat, seenAt, ownSince),
     },
   )
   const ops = asOps(

@@ -2,7 +2,7 @@
 // the session has the clip.
 import { clipSpan, isArrangementClip, laneOf, zeroOf } from '@vantoro/core'
 import type { Clock, DocNode } from '@vantoro/core'
-import type { SyncContext } from '../../context/index.ts'
+import type { OwnTime, SyncContext } from '../../context/index.ts'
 import type { LiveSight } from './crossed-time.ts'
 
 const LOOK_MS = 50
@@ -16,6 +16,7 @@ interface Behind {
   ids: readonly string[]
   /** The track's clips, as Live last had them before all had followed. */
   clips: readonly DocNode[]
+  readAt: number
   followedAt: number
 }
 
@@ -39,7 +40,7 @@ export class ShownClips {
   /** Others have moved these clips of the track. */
   noteMoved(track: string, ids: readonly string[]): void {
     const { clock, behind } = this
-    const one: Behind = { track, ids, clips: [], followedAt: Infinity }
+    const one: Behind = { track, ids, clips: [], readAt: 0, followedAt: Infinity }
     behind.add(one)
     const until = clock.monotonic() + FOLLOWS_MS
     const look = (): void => {
@@ -47,6 +48,7 @@ export class ShownClips {
       else one.followedAt = Math.min(one.followedAt, until)
       if (one.followedAt < Infinity) return void clock.after(TOLD_MS, () => behind.delete(one))
       one.clips = this.clipsOn(track)
+      one.readAt = clock.monotonic()
       clock.after(LOOK_MS, look)
     }
     look()
@@ -60,7 +62,12 @@ export class ShownClips {
   }
 
   /** Where the session has what lay at that beat under a clip in Live then, if others have just moved clips there. */
-  placeOf(track: string | null, beat: number, at: number): number | undefined {
+  placeOf(
+    track: string | null,
+    beat: number,
+    at: number,
+    since: OwnTime | null,
+  ): number | undefined {
     const { client, ids } = this.ctx
     const behind = [...this.behind].filter((one) => one.track === track)
     if (track === null || behind.length === 0) return undefined
@@ -71,13 +78,18 @@ export class ShownClips {
     // Until all have followed, the person may have moved others as well.
     const then = behind.find(({ followedAt }) => at <= followedAt && followedAt < Infinity)
     const clips = then?.clips ?? this.clipsOn(track)
-    const clip = clips.find((one) => isUnder(one, beat))
+    const haveMoved = since !== null && (!then || then.readAt >= since.at)
+    const there = haveMoved ? since.live.placeOf(beat) : beat
+    if (there === null) return undefined
+    const clip = clips.find((one) => isUnder(one, there))
     const now = client.doc.get(ids.toDoc(clip?.id ?? ''))
     // What the person has just cut may be refused.
     if (!clip || now?.parent !== track || !client.confirmedDoc.has(now.id)) return undefined
     // Whoever slides what a clip plays leaves the automation.
     const by = now.props.start === clip.props.start ? 0 : zeroOf(now) - zeroOf(clip)
-    return isUnder(now, beat + by) ? beat + by : undefined
+    const place = there + by
+    if (!isUnder(now, place)) return undefined
+    return since ? since.sessionBack.nearestTo(place) : place
   }
 
   private clipsOn(track: string): DocNode[] {

@@ -154,8 +154,13 @@ export class SongPlaces implements SongTimes {
     return this.timesOn(track, unseen)
   }
 
-  underClip(track: string | null, beat: number, at: number): number | undefined {
-    return this.shownClips.placeOf(track, beat, at)
+  underClip(
+    track: string | null,
+    beat: number,
+    at: number,
+    since: OwnTime | null,
+  ): number | undefined {
+    return this.shownClips.placeOf(track, beat, at, since)
   }
 
   noteDeleted(lane: string, points: readonly Point[], time: ChangedTime): void {
@@ -202,6 +207,7 @@ export class SongPlaces implements SongTimes {
       live: asChangedTime(own),
       back: asChangedTime({ ids: [], from: own.from + by, by: -by }),
       session: asChangedTime({ ...own, from }),
+      sessionBack: asChangedTime({ ids: [], from: from + by, by: -by }),
       tracks: tracksIn(own, this.ctx.client.doc),
     }
   }
@@ -260,20 +266,14 @@ export class SongPlaces implements SongTimes {
       const by = Number(doc.get(live.id)?.props.start) - there
       return by ? { live, session: { ...live, from: there, by } } : []
     })
-    const live = asDrag(
-      clips.map((one) => one.live),
-      true,
+    const [inLive, inSession] = [clips.map((one) => one.live), clips.map((one) => one.session)]
+    const [live, session] = [asDrag(inLive, true), asDrag(inSession, true)]
+    const [back, sessionBack] = [inLive, inSession].map((dragged) =>
+      asDrag(dragged.map((one) => ({ ...one, from: one.from + one.by, by: -one.by }))),
     )
-    const back = asDrag(
-      clips.map((one) => ({ ...one.live, from: one.live.from + one.live.by, by: -one.live.by })),
-    )
-    const session = asDrag(
-      clips.map((one) => one.session),
-      true,
-    )
-    if (!live || !back || !session) return
-    const tracks = new Set(clips.map((one) => one.live.track))
-    this.noteOwn({ live, back, session, tracks })
+    if (!live || !session || !back || !sessionBack) return
+    const tracks = new Set(inLive.map(({ track }) => track))
+    this.noteOwn({ live, back, session, sessionBack, tracks })
   }
 
   noteLatest(time: ChangedTime): void {
