@@ -1162,23 +1162,20 @@ test('what is drawn under a clip that Live moves later than others stays under i
 })
 
 test('what is drawn under a clip that Live has yet to move goes with it when its person deletes time then', async (t) => {
-  for (const [slowApplyTicks, there] of [
-    // The session refuses that so soon after others have inserted time.
-    [0, 26],
-    [40, 22],
-  ] as const) {
-    const { ann, ben, clock, settle } = await bandWithClips(t, [0, 8, 16])
-    await draw(ann, VOLUME, [[2, 0.5]])
+  const lanes: Point[][] = [[], [[2, 0.5]]]
+  for (const before of lanes) {
+    const { ann, ben, clock, settle } = await bandWithClips(t, [0, 8, 16], { slowApplyTicks: 40 })
+    if (before.length > 0) await draw(ann, VOLUME, before)
     await settle()
-    ann.live.options.slowApplyTicks = slowApplyTicks
     await ben.do.insertTime({ at: 8, length: 8 })
     await clock.runAsync(80)
-    void draw(ann, VOLUME, [...laneOf(ann, VOLUME)!.points, [18, 0.25]])
-    await clock.runAsync(100)
+    void draw(ann, VOLUME, [...before, [18, 0.25]])
+    await clock.runAsync(300)
     void ann.do.deleteTime({ at: 4, length: 4 })
     await settle()
     assertSameSets(ann, ben)
-    assert.deepEqual(laneOf(ben, VOLUME)?.points.at(-1), [there, 0.25])
+    const last = laneOf(ben, VOLUME)?.points.at(-1)
+    assert.deepEqual(last, [22, 0.25], `${before.length} points before`)
   }
 })
 

@@ -235,7 +235,8 @@ export class LaneBaseline {
               : lane.points,
           )
           const points = [...lane.points.filter(isDefaultPoint), ...drawn]
-          if (!base || drawn.length > 0) {
+          if (isNew && told.length > 1) ops.push(...drawnLaneOps(id, lane, options, told))
+          else if (!base || drawn.length > 0) {
             const { times } = options
             const isCopied = !base && !lastOwners.has(lane.parent)
             const unseen =
@@ -500,6 +501,19 @@ function editOps(
     ops.push(...drawn)
   }
   return [...ops, ...loopOps(node, lane, base)]
+}
+
+/** Time may have moved between one change of the new lane and the next. */
+function drawnLaneOps(
+  id: string,
+  lane: LaneRecord,
+  options: CaptureOptions,
+  told: readonly ToldLane[],
+): DocOp[] {
+  const before = lane.points.filter(isDefaultPoint)
+  const create = createLane(id, { ...lane, points: before })
+  const node: DocNode = { ...create, order: null }
+  return [create, ...editOps(node, lane, undefined, options, told, before)]
 }
 
 function splicedNode(node: DocNode, splice: Splice): DocNode {
