@@ -637,6 +637,18 @@ test('the copy of a frozen track stays frozen', async (t) => {
   )
 })
 
+test('a track stays frozen though Live crashes just after', async (t) => {
+  const { ann, ben, clock, settle } = await band(t)
+  await ann.do.save({ path: join(ann.computer.homeDir, 'Song.als') })
+  const id = ann.live.set.tree.order('tracks')[0]!
+  await ann.do.freeze({ id })
+  await clock.runAsync('200 ms')
+  await clock.finish(ann.restartLive())
+  await settle(30)
+  equal(ben.live.set.get(ben.live.set.tree.order('tracks')[0]!).props.frozen, true)
+  assertSameSets(ann, ben)
+})
+
 test('a track whose maker crashed before Live said whether it is frozen ends alike everywhere', async (t) => {
   const { ann, ben, clock, settle } = await band(t, {
     people: { ann: { live: { tracks: 1 } }, ben: {} },

@@ -457,6 +457,7 @@ export class LiveSync extends Emitter<LiveSyncEvents> {
   }
 
   private liveLost(reason: string): void {
+    this.workers.capture.shareFreezes()
     this.persistence?.liveLost()
     this.ctx.status.ready = false
     this.run.folder.liveLost()
