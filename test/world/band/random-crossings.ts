@@ -41,9 +41,12 @@ function watched({ by, changes }: Act, recordedOver: string[]): Live['do'] {
       const before = song.contentsOf(by)
       const done = (levers[name] as (given: never) => Promise<unknown>)(given)
       const after = song.contentsOf(by)
+      const changeOf = (thing: string): number => countIn(after, thing) - countIn(before, thing)
       for (const thing of new Set([...before, ...after])) {
-        const change = countIn(after, thing) - countIn(before, thing)
-        changes.set(thing, (changes.get(thing) ?? 0) + change)
+        const change = changeOf(thing)
+        // Automation that was yet to follow its clip isn't new.
+        const followed = change > 0 ? Math.min(change, Math.max(0, -changeOf(`stray ${thing}`))) : 0
+        changes.set(thing, (changes.get(thing) ?? 0) + change - followed)
       }
       if (name === 'record')
         recordedOver.push(...song.soundsUnderTake(by).map(({ number }) => `sound ${number}`))
@@ -122,6 +125,9 @@ class Round {
     // Nobody draws at clips that are just moving.
     if (name === 'mark')
       for (let starts; starts !== startsNow(); await pause(clock, JUST_MS)) starts = startsNow()
+    // Nor records where the session may be about to take back what they have just moved.
+    if (name === 'record')
+      while (by.inSession && by.session.client.pendingOps > 0) await pause(clock, JUST_MS)
     const sounds = live.set.tree.order('tracks').flatMap((track) => song.soundsOf(by, track))
     const places = sounds.filter(({ number }) => number === this.place)
     const beat = Math.floor(places[this.layout === 'loops' ? 1 : 0]?.beat || 0)
