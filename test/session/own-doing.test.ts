@@ -430,7 +430,7 @@ test('a sample that somebody stretches just as others cut it is stretched in bot
   assertSameSets(ann, ben)
 })
 
-test("a marker set by hand while a busy Live carries out a collaborator's edit is shared", async (t) => {
+test("a marker set by hand while a busy Live carries out a collaborator's edit is shared, whatever they do to the clip next", async (t) => {
   const { ann, ben, audio, clock, settle } = await duo(t)
   const path = ann.computer.writeFile('Samples/loop.wav', 'a loop')
   const props = { view: 'arrangement', start: 0, length: 4 }
@@ -441,6 +441,8 @@ test("a marker set by hand while a busy Live carries out a collaborator's edit i
   await clock.until(() => propsAt(ben, clip).name === 'Verse')
   const warps = [0, 4].map((beat) => [beat, beat])
   await ben.do.set({ id: idAt(ben, clip), props: { warps } })
+  await clock.runAsync('500 ms')
+  await ann.do.rename({ id: clip, name: 'Chorus' })
   await settle()
   deepEqual(propsAt(ann, clip).warps, warps)
   assertSameSets(ann, ben)

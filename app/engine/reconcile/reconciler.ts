@@ -347,7 +347,7 @@ export class Reconciler {
     const { saveFirst, heldBack, keptOutOf, takes, singles } = this
     return {
       ...(saveFirst && { saveFirst }),
-      ...(heldBack && { freezeHeld: (docId) => heldBack(docId, 'frozen') === true }),
+      ...(heldBack && { heldBack }),
       ...(keptOutOf && { keptOut: keptOutOf }),
       ...(takes && { clipOrder: takes.order }),
       ...(singles && { singleOrder: singles.order }),

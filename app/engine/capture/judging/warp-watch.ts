@@ -37,8 +37,11 @@ export class WarpWatch {
   private readonly person: PersonActivity
   private readonly reads: FirstReads
   private readonly holds: KeyedTimers
-  /** By clip: the keys that Live has told of since it is held. In others it may be yet to follow the session. */
-  private readonly told = new Map<string, ReadonlySet<string>>()
+  /**
+   * By clip: the keys that Live has told of since it is held, with what the session had then. In others it may be yet to
+   * follow the session, and what a collaborator has changed since is the later edit.
+   */
+  private readonly told = new Map<string, ReadonlyMap<string, Json | undefined>>()
   private readonly ownWarps = new Map<string, Json>()
   private readonly ownCameAt = new Map<string, number>()
   private readonly firstAnalysisSeen = new Map<string, number>()
@@ -94,7 +97,9 @@ export class WarpWatch {
 
   holdWarps(docId: string, { id: liveId, props }: LiveNode): void {
     const before = this.holds.has(docId) ? this.told.get(docId) : undefined
-    this.told.set(docId, new Set([...(before ?? []), ...Object.keys(props)]))
+    const session = this.scope.doc.get(docId)?.props
+    const now = Object.keys(props).map((key) => [key, session?.[key]] as const)
+    this.told.set(docId, new Map([...(before ?? []), ...now]))
     // Live's own would have come with the file, and may still replace these.
     if (this.person.holds(docId, followsWarps)) {
       this.person.noteEdits(docId, ['warps'])
@@ -132,12 +137,13 @@ export class WarpWatch {
 
   /** What the clip's warping in Live has beyond the session's. */
   private editOf(docId: string): DocOp[] {
-    const { scope, told } = this
-    const [live, clip] = [scope.liveOf(docId), scope.doc.get(docId)]
-    if (!live || !clip) return []
+    const { scope } = this
+    const [live, clip, told] = [scope.liveOf(docId), scope.doc.get(docId), this.told.get(docId)]
+    if (!live || !clip || !told) return []
+    const isOwn = (key: string): boolean =>
+      isWarpKey(key) && told.has(key) && sameValue(told.get(key), clip.props[key], key)
     const changed = Object.entries(scope.docProps(live)).filter(
-      ([key, value]) =>
-        isWarpKey(key) && told.get(docId)?.has(key) && !sameValue(value, clip.props[key], key),
+      ([key, value]) => isOwn(key) && !sameValue(value, clip.props[key], key),
     )
     return changed.length > 0 ? [{ op: 'set', id: docId, props: Object.fromEntries(changed) }] : []
   }

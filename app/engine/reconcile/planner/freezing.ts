@@ -92,7 +92,9 @@ export function thawFrozen(p: Planning): void {
     const waits = deps.pause ? result.pauseWaits : result.deferred
     waits.add(docId)
     if (cmd.c === 'notes') for (const id of noteIdsOf(cmd)) waits.add(p.ids.toDoc(id))
-    const waitsForShare = tracks.some(({ track }) => deps.freezeHeld?.(p.ids.toDoc(track)))
+    const waitsForShare = tracks.some(
+      ({ track }) => deps.heldBack?.(p.ids.toDoc(track), 'frozen') === true,
+    )
     return deps.pause || waitsForShare ? [] : tracks.flatMap(({ track }) => thaw(track))
   })
 }

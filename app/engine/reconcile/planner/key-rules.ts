@@ -94,7 +94,12 @@ const KEY_RULES: readonly KeyRule[] = [
   rule(
     'frozen by the person',
     ['track'],
-    ({ p, dn }, key, value) => key === 'frozen' && !value && p.deps.freezeHeld?.(dn.id) === true,
+    ({ p, dn }, key, value) => key === 'frozen' && !value && p.deps.heldBack?.(dn.id, key) === true,
+  ),
+  rule(
+    'stretched by the person',
+    ['clip'],
+    ({ p, dn }, key) => p.deps.heldBack?.(dn.id, key) !== undefined,
   ),
   rule('frozen a moment ago', ['track'], ({ p, dn }, key, value) => {
     const waits = key === 'frozen' && value === true && p.deps.freezeWaits?.(dn.id) === true

@@ -1,5 +1,5 @@
 // The planner's inputs. Every callback answers at once; one that is absent means "no".
-import type { Doc, DocNode, FileRef } from '@vantoro/core'
+import type { Doc, DocNode, FileRef, Json } from '@vantoro/core'
 import type {
   HeldPreset,
   BlobPlan,
@@ -112,8 +112,8 @@ export interface PlanDeps extends Abilities, ContentDeps, EditionDeps {
   freezeWaits?: (docId: string) => boolean
   /** The track was unfrozen too often: it stays frozen. */
   thawLimit?: (docId: string) => boolean
-  /** The person froze the track, and the session hears of it in a moment. */
-  freezeHeld?: (docId: string) => boolean
+  /** What the person gave this key, when the session hears of it only in a moment. */
+  heldBack?: (docId: string, key: string) => Json | undefined
   /** The Set must be saved before a track is frozen. */
   saveFirst?: () => boolean
   /** The greater number wins a lane, a track, or a locator's beat. */
