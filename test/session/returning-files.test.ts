@@ -74,6 +74,21 @@ test('only contents whose word changed are exported', async (t) => {
   match(soundOf(ann), /bells/)
 })
 
+test('what was picked and drawn just before a save comes with it, though app and Live are closed at once', async (t) => {
+  const { ann, ben, clock, settle } = await withContents(t)
+  const { do: hand } = ben.live
+  void hand.pickSound({ id: named(ben, 'Glass'), sound: 'bells' })
+  void hand.drawData({ id: named(ben, 'Steps'), data: 'other steps' })
+  void hand.save({})
+  await clock.runAsync('50 ms')
+  await clock.finish(ben.leave())
+  await clock.finish(ben.restartLive())
+  await clock.finish(ben.join())
+  await settle()
+  match(soundOf(ann), /bells/)
+  equal(String(ann.live.set.get(named(ann, 'Steps')).inside!.blob), 'other steps')
+})
+
 test('a track that only an undecided version has keeps its contents through a restart of Live', async (t) => {
   const { ann, ben, track, clock, settle } = await withContents(t)
   const { network } = ben.computer

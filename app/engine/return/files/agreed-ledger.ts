@@ -151,7 +151,8 @@ export function agreedSince(
 
 /**
  * The files that Live held `then` and that were replaced since, by whomever: the session has what Live holds in their
- * place, or their object is gone.
+ * place, or their object is gone. `NOT_KNOWN` is held where the session is yet to get what Live has told of since: it
+ * tells of sounds and Max data a moment late.
  */
 export function replacedSince(
   then: ReadonlyMap<string, LiveNode>,
@@ -164,19 +165,26 @@ export function replacedSince(
     now,
     changed.map(([docId]) => docId),
   )
-  const isReplaced = ([key, held]: [string, string]): boolean => {
+  const heldOf = (key: string, held: string): string | undefined => {
     const [docId = '', slot = ''] = key.split(' ')
     const node = live(docId)
     const file = slotOf(node, slot)
-    if (!file) return !node || slot.startsWith(INNER)
-    const { word } = file
-    if (word === undefined) return false
+    if (!file) return !node || slot.startsWith(INNER) ? held : undefined
+    const { word, kind } = file
+    if (word === undefined) return undefined
     // A rack's word moves on by itself.
-    if (slot === 'preset' && contentsShape(word) === contentsShape(held)) return false
+    if (slot === 'preset' && contentsShape(word) === contentsShape(held)) return undefined
     const entry = ledger.get(docId)?.get(slot)
-    return word === entry?.word || word === entry?.notMine
+    if (word === entry?.word || word === entry?.notMine) return held
+    const isToldLate = (kind === 'sound' || kind === 'blob') && word !== held
+    return isToldLate && word !== entry?.preview ? NOT_KNOWN : undefined
   }
-  return new Map([...wordsIn(changed)].filter(isReplaced))
+  const replaced = new Map<string, string>()
+  for (const [key, word] of wordsIn(changed)) {
+    const held = heldOf(key, word)
+    if (held !== undefined) replaced.set(key, held)
+  }
+  return replaced
 }
 
 /**
@@ -198,6 +206,11 @@ export function agreedMerged(
     word,
   } of files) {
     const entry = ledger.get(docId)?.get(slot)
+    if (word === NOT_KNOWN) {
+      const { notMine: _, ...agreed } = entry ?? {}
+      put(ledger, docId, slot, { ...agreed, word })
+      continue
+    }
     if (entry && [entry.preview, entry.notMine].includes(word)) continue
     // A sound that is picked in such a rack later has no place in the session's: the whole rack comes with it.
     const other = isReplaced && slot === 'preset' && { props: { preset: null } }
