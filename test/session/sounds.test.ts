@@ -293,6 +293,37 @@ test("Max data that is taken back with the app's Undo right after its device arr
   equal(Buffer.from(ann.live.set.get(id).inside!.blob!).toString(), '{"curve":[1,2]}')
 })
 
+test('a copied plug-in and a picked sound that are undone at once come back with a Redo, also with an edit of others on top', async (t) => {
+  const { ann, ben, settle, clock, track } = await duo(t)
+  const id = await ann.do.load({ track, device: 'Glass', plugin: true })
+  await ann.do.pickSound({ id, sound: 'bells' })
+  await settle()
+  const { tree } = ann.live.set
+  const sounds = (): unknown =>
+    tree
+      .order(`devices:${track}`)
+      .map((one) => Buffer.from(tree.get(one)!.inside!.sound!).toString('latin1').slice(16, 21))
+  const edits: [edit: () => Promise<unknown>, undone: string[], redone: string[]][] = [
+    [() => ann.do.duplicate({ id }), ['bells'], ['bells', 'bells']],
+    [() => ann.do.pickSound({ id, sound: 'gongs' }), ['bells', 'bells'], ['gongs', 'bells']],
+  ]
+  for (const [place, [edit, undone, redone]] of edits.entries()) {
+    await edit()
+    await ben.do.set({ id: 'song', props: { tempo: 90 + place } })
+    await clock.runAsync('200 ms')
+    for (const [way, expected] of [
+      ['undoStep', undone],
+      ['redoStep', redone],
+    ] as const) {
+      const { done, message } = await clock.finish(ann.session.undo[way]())
+      ok(done, message)
+      await settle()
+      deepEqual(sounds(), expected)
+    }
+    assertSameSets(ann, ben)
+  }
+})
+
 test('Max data that is drawn twice at once, and once taken back, ends alike everywhere', async (t) => {
   const { ann, ben, clock, settle, track } = await duo(t)
   const id = await ann.do.loadMax({ track, name: 'Shaper' })

@@ -185,9 +185,11 @@ export class Capture {
     return this.scope.heldEdits()
   }
 
-  /** Whether something that the person did is still to reach the session: frozen tracks, what is inside racks. */
-  get isSharing(): boolean {
-    return this.heldEdits().length > 0 || this.shares.contents.flow.isBusy
+  /** Whether something that the person did is still to reach the session: of `made`, or anything if that is empty. */
+  isSharing(made: readonly string[]): boolean {
+    if (this.newObjects.isHolding) return true
+    if (made.length > 0) return made.some((docId) => this.shares.isBusy(this.scope.liveOf(docId)))
+    return this.heldEdits().length > 0 || this.shares.isBusy()
   }
 
   shareFreezes(): void {

@@ -74,6 +74,11 @@ export class NewObjects {
     return waits && !this.scope.nodeOf(live)
   }
 
+  /** A plug-in waits for its id. */
+  get isHolding(): boolean {
+    return this.idHolds.keys().length > 0
+  }
+
   stop(): void {
     this.idHolds.clear()
   }

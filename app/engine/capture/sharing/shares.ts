@@ -143,6 +143,11 @@ export class Shares {
       flow.liveLost()
   }
 
+  /** Whether any file of the object, or of any, is still to be shared. */
+  isBusy(live?: LiveNode): boolean {
+    return this.flows().some((flow) => (live ? flow.busy({ live }) : flow.isBusy))
+  }
+
   sharing(liveId: string): boolean {
     return this.contents.isPending(liveId)
   }

@@ -417,8 +417,8 @@ export class LiveSync extends Emitter<LiveSyncEvents> {
     return this.workers.build.asPerson(undo).finally(unsubscribe)
   }
 
-  get isSharing(): boolean {
-    return this.workers.capture.isSharing
+  isSharing(made: readonly string[]): boolean {
+    return this.workers.capture.isSharing(made)
   }
 
   priorValue(docId: string, key: string): Json | undefined {

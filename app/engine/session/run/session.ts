@@ -267,7 +267,7 @@ export class Session extends Emitter<SessionEvents> {
       passThrough: (which, serial) => sync.undoLive(which, serial),
       heardAll: () => bridge.heardAll(),
       awaitsLive: (ids) => sync.awaitsLive(ids),
-      isSharing: () => sync.isSharing,
+      isSharing: (made) => sync.isSharing(made),
       priorValue: (id, key) => sync.priorValue(id, key),
       pointsBefore: (id) => this.automation?.lanes.pointsBefore(id),
       wasRecording: (id) => sync.wasRecording(id),

@@ -21,6 +21,7 @@ import type {
   DocOp,
   Json,
   Logger,
+  NodeType,
   Point,
   SyncChange,
   SyncClient,
@@ -57,6 +58,9 @@ const AGAIN_MS = 400
 /** What Live itself writes of a clip into which it records. */
 const RECORDED_KEYS: ReadonlySet<string> = new Set(['length', 'loopEnd', 'endMarker', 'warps'])
 
+/** What may hold files that the session gets later. */
+const HOLDS_FILES: ReadonlySet<NodeType> = new Set(['track', 'return', 'device'])
+
 const OFF = 'Undo of your own changes is off.'
 const NOT_NOW = "Vantoro can't take that back just now."
 const ASIDE = ' What would lie over other clips by now is in a take lane.'
@@ -89,8 +93,8 @@ export interface UndoOptions {
   passThrough?(which: Which, serial: number): Promise<UndoneStep>
   /** Ends once Live has told all that the person did so far; false when it doesn't answer. */
   heardAll?(): Promise<boolean>
-  /** Whether something that the person did is still to reach the session. */
-  isSharing?(): boolean
+  /** Whether something that the person did is still to reach the session: of `made`, or anything if that is empty. */
+  isSharing?(made: readonly string[]): boolean
   /** Whether any of the nodes still has to be written into Live. */
   awaitsLive?(ids: string[]): boolean
   /** The key's value in Live before the person's latest change. */
@@ -527,10 +531,14 @@ export class UndoHistory extends Emitter<{ state: [state: UndoState] }> {
     return (await this.throughLive(which, step)) ?? this.invert(which, step)
   }
 
-  /** Live has told of the step, and what it changed may be still to come. */
+  /** Live has told of the step, and what it changed, or the sound of what it made, may be still to come. */
   private isUnread(step?: HistoryStep): boolean {
-    if (step?.serial === undefined || step.changes.length > 0) return false
-    return this.options.isSharing?.() === true
+    if (step?.serial === undefined) return false
+    const made = step.changes.flatMap((change) =>
+      change.kind === 'create' && HOLDS_FILES.has(change.node.type) ? change.node.id : [],
+    )
+    if (step.changes.length > 0 && made.length === 0) return false
+    return this.options.isSharing?.(made) === true
   }
 
   private nextStep(which: Which): HistoryStep | undefined {
