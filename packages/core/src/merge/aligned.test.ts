@@ -293,6 +293,27 @@ test('a joined clip stays that was slid since, though its even notes also fit th
   deepEqual(aligned({ base, mine }, session).session.children('joined', 'note').length, 8)
 })
 
+test('a clip that somebody has deleted stays so, though they have joined what they put there with the next ones', () => {
+  const next: Clip[] = [
+    [62, 32, 8],
+    [63, 40, 8],
+  ]
+  const base = song([VERSE, NEXT, ...next], 'base')
+  const session = song([], 'them')
+  const props = { kind: 'midi', view: 'arrangement', start: 24, startMarker: 0, length: 24 }
+  session.apply({ op: 'create', id: 'joined', type: 'clip', parent: KEYS, props })
+  for (const [i, pitch] of [60, 62, 63].entries()) {
+    const note = { pitch, start: 1 + 8 * i, duration: 1 }
+    session.apply({ op: 'create', id: `n${pitch}`, type: 'note', parent: 'joined', props: note })
+  }
+  const mine = song([VERSE, NEXT, [62, 60, 8], [63, 40, 8]], 'mine')
+  const { session: together } = aligned({ base, mine }, session)
+  deepEqual(
+    arrangedClips(together).map(({ id }) => id),
+    ['joined'],
+  )
+})
+
 test('a beat that somebody copies over the next one stays, though others replace the clip by one that plays the same', () => {
   const copy: Clip = [60, 17, 1]
   const base = song([VERSE], 'base')

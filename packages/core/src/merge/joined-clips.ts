@@ -42,8 +42,8 @@ interface Join {
   /** As it was joined. */
   clip: DocNode
   parts: JoinedPart[]
-  /** Somebody has slid what it plays since. */
-  isSlid: boolean
+  /** Apart, the clips would lack that it was slid since, or what else is in it. */
+  staysJoined: boolean
 }
 
 const soundOf = ({ props }: DocNode, clip: DocNode): string =>
@@ -101,9 +101,9 @@ function joinsIn(base: Doc, side: Side, other: Doc): Join[] {
   return made.flatMap((clip): Join | [] => {
     if (pieces.has(clip.id)) return []
     const parts = partsIn(base, side, clip, onTrack.get(clip.parent) ?? [])
-    const heard = parts.flatMap((part) =>
-      heardIn(base, part).map((note) => soundOf(note, part.clip)),
-    )
+    const heardOf = (part: JoinedPart): string[] =>
+      heardIn(base, part).map((note) => soundOf(note, part.clip))
+    const heard = parts.flatMap(heardOf)
     const knownIn = (one: DocNode): number => {
       const sounds = soundsIn(doc, one)
       return heard.filter((sound) => sounds.has(sound)).length
@@ -111,7 +111,14 @@ function joinsIn(base: Doc, side: Side, other: Doc): Join[] {
     const unslid = { ...clip, props: { ...clip.props, startMarker: 0 } }
     const isSlid = knownIn(unslid) > knownIn(clip)
     const joined = isSlid ? unslid : clip
-    return 2 * knownIn(joined) > heard.length ? { clip: joined, parts, isSlid } : []
+    if (2 * knownIn(joined) <= heard.length) return []
+    const sounds = soundsIn(doc, joined)
+    // Others were deleted before, and something else had come there.
+    const there = parts.filter((part) => {
+      const all = heardOf(part)
+      return all.length === 0 || all.some((sound) => sounds.has(sound))
+    })
+    return { clip: joined, parts: there, staysJoined: isSlid || there.length < parts.length }
   })
 }
 
@@ -227,8 +234,8 @@ export function joinedClips(
     const written = editsOf(diffDocs(base, other.doc), other.doc)
     return joins.flatMap((join) => {
       if (join.parts.some(({ clip }) => isRearranged(base, clip, other)))
-        // Apart, the clips would lack that it was slid. So the person decides.
-        return join.isSlid ? [] : apart(base, joining, join)
+        // What can't be taken apart is for the person to decide.
+        return join.staysJoined ? [] : apart(base, joining, join)
       const edits = editsInJoined(base, joining, other.doc, written, join)
       inBase.push(...edits.inBase)
       return edits.inJoined
