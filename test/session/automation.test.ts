@@ -1161,6 +1161,19 @@ test('what is drawn under a clip that Live moves later than others stays under i
   )
 })
 
+test('whoever draws in a clip just before Live deletes it for others is told, though Live tells of that later', async (t) => {
+  const { ann, ben, clock, settle } = await bandWithClips(t, [0], { lanesDelayMs: 80 })
+  await settle()
+  await ben.do.erase({ id: clipOf(ben, 'arrangement') })
+  await clock.runAsync(20)
+  await draw(ann, 'mixer:pan', [[1, 0.5]], clipOf(ann, 'arrangement'))
+  await settle()
+  assert.deepEqual(
+    ann.problems.map(({ code }) => code),
+    ['change_undone'],
+  )
+})
+
 test('what is drawn under a clip that Live has yet to move goes with it when its person deletes time then', async (t) => {
   const lanes: Point[][] = [[], [[2, 0.5]]]
   for (const before of lanes) {

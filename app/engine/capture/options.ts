@@ -36,6 +36,8 @@ export interface ReconcileHooks {
   soon(delayMs?: number): void
   /** The session deleted the node, and Live still has it or is making it. */
   deletedBySession(docId: string): boolean
+  /** Live has just deleted it for the session. */
+  hasJustGone?(docId: string): boolean
   /** Changes of the document that this Live is still to get. */
   submitOwn(ops: DocOp[]): void
   /** Live is yet to show the Arrangement clip as the session has it. */

@@ -10,7 +10,7 @@ import {
   targetRef,
 } from '@vantoro/core'
 import type { Clock, DocChange, DocNode, DocOp, MoveOp, SetOp, SyncChange } from '@vantoro/core'
-import { isInstrument, isViewer, textProp } from '../context/index.ts'
+import { LANES_TOLD_MS, isInstrument, isViewer, textProp } from '../context/index.ts'
 import type { SyncContext } from '../context/index.ts'
 import type { LiveNode } from '../live/index.ts'
 import { ReplacedClips } from './clashes/replaced-clips.ts'
@@ -61,6 +61,8 @@ export class DocChanges {
   private readonly parts: Parts
   /** Objects that the session deleted and Live still has, by document id. */
   private readonly sessionDeletes = new Map<string, LeavingObject>()
+  /** What Live has just deleted for the session. */
+  private readonly gone = new Set<string>()
   private readonly replaced: ReplacedClips
   private correcting = false
 
@@ -114,8 +116,10 @@ export class DocChanges {
     const liveId = this.sessionDeletes.get(docId)?.liveId
     if (liveId === undefined) return false
     const { client, localOnly } = this.ctx
-    const leaving = !client.doc.has(docId) && !localOnly.has(liveId) && this.isInLive(docId, liveId)
-    if (!leaving) this.sessionDeletes.delete(docId)
+    const isInLive = this.isInLive(docId, liveId)
+    const leaving = !client.doc.has(docId) && !localOnly.has(liveId) && isInLive
+    if (!isInLive) this.forgetDelete(docId)
+    else if (!leaving) this.sessionDeletes.delete(docId)
     return leaving
   }
 
@@ -126,6 +130,13 @@ export class DocChanges {
 
   forgetDelete(docId: string): void {
     this.sessionDeletes.delete(docId)
+    this.gone.add(docId)
+    this.parts.clock.after(LANES_TOLD_MS, () => this.gone.delete(docId))
+  }
+
+  /** Live may tell only now what was drawn in it. */
+  hasJustGone(docId: string): boolean {
+    return this.gone.has(docId)
   }
 
   /** The session refused the person's move of the object, since it had already lost that, or what it was in. */

@@ -314,6 +314,10 @@ export class Reconciler {
     return this.parts.changes.deletedBySession(docId)
   }
 
+  hasJustGone(docId: string): boolean {
+    return this.parts.changes.hasJustGone(docId)
+  }
+
   isBehind(docId: string): boolean {
     return this.parts.sight.isBehind(docId)
   }

@@ -104,14 +104,20 @@ export class LateEdits {
     const ops = drawnOps(node, now, before)
     const there = ops.flatMap((op) => inTakeLane(doc, op, node) ?? [])
     if (there.length > 0) reconcile.submitOwn(there)
-    else if (ops.length > 0 && reconcile.deletedBySession(parent)) ctx.problem(editLost(parent))
+    else if (ops.length > 0 && this.isLost(parent)) ctx.problem(editLost(parent))
+  }
+
+  /** Live may tell of what is drawn only after it has deleted what that was in. */
+  private isLost(docId: string): boolean {
+    const { reconcile } = this.scope
+    return reconcile.deletedBySession(docId) || reconcile.hasJustGone?.(docId) === true
   }
 
   /** The track has gone: Undo of that brings back what was drawn in it, too. */
   private noteLane(now: LaneRecord, before: LaneRecord | null): void {
-    const { reconcile, ctx } = this.scope
+    const { ctx } = this.scope
     const { parent, target, kind } = now
-    if (!reconcile.deletedBySession(parent)) return
+    if (!this.isLost(parent)) return
     const id = laneId(parent, target)
     const ops = drawnOps({ id, type: 'lane', parent, props: { target, kind } }, now, before)
     for (const op of ops) ctx.client.submitLate(op)

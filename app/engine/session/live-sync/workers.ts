@@ -441,6 +441,7 @@ export class Workers {
         dontPauseFor: (docId) => this.reconciler.markOwn(docId),
         soon: (ms) => this.reconciler.soon(ms),
         deletedBySession: (docId) => this.reconciler.deletedBySession(docId),
+        hasJustGone: (docId) => this.reconciler.hasJustGone(docId),
         submitOwn: (ops) => this.reconciler.submitOwn(ops),
         isBehind: (docId) => this.reconciler.isBehind(docId),
         keptOut: (docId) => this.reconciler.keptOut(docId),
