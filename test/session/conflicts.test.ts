@@ -1,6 +1,7 @@
 import { deepEqual, equal, match, ok } from 'node:assert/strict'
 import { test } from 'node:test'
 import type { TestContext } from 'node:test'
+import { pause } from '@vantoro/core'
 import type { Point } from '@vantoro/core'
 import type { LiveOptions } from '../../stand-ins/live/index.ts'
 import { assertSameSets, band } from '../world/index.ts'
@@ -415,6 +416,27 @@ test('what a collaborator does in a track while its delete is on its way comes b
     deepEqual([valueOf(ann, 'Lead', 'pan'), has(ann, 'Gate'), notes.length], [0.25, true, 2])
     assertSameSets(ann, ben)
   }
+})
+
+test('notes that somebody goes on writing in a track that others have deleted come back with it', async (t) => {
+  const { ann, ben, clock, settle, track } = await song(t)
+  const clip = named(ben, 'Riff')
+  const erase = async (): Promise<void> => {
+    await pause(clock, 300)
+    await ann.do.erase({ id: track })
+    await pause(clock, 2500)
+    await ann.session.undo.undoStep()
+  }
+  const write = async (): Promise<void> => {
+    for (let start = 1; start <= 10; start++) {
+      await ben.do.notes({ clip, add: [{ props: { pitch: 72, start } }] })
+      await pause(clock, 100)
+    }
+  }
+  await clock.finish(Promise.all([erase(), write()]))
+  await settle()
+  equal(ann.live.set.tree.children(named(ann, 'Riff'), 'note').length, 11)
+  assertSameSets(ann, ben)
 })
 
 test("what the person deletes stays deleted when a collaborator's Undo of the same is on its way", async (t) => {

@@ -188,8 +188,11 @@ export class Capture {
   /** Whether something that the person did is still to reach the session: of `made`, or anything if that is empty. */
   isSharing(made: readonly string[]): boolean {
     if (this.newObjects.isHolding) return true
-    if (made.length > 0) return made.some((docId) => this.shares.isBusy(this.scope.liveOf(docId)))
-    return this.heldEdits().length > 0 || this.shares.isBusy()
+    if (made.length === 0) return this.heldEdits().length > 0 || this.shares.isBusy()
+    return made.some((docId) => {
+      const live = this.scope.liveOf(docId)
+      return live !== undefined && this.shares.isBusy(live)
+    })
   }
 
   shareFreezes(): void {

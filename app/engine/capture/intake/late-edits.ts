@@ -69,8 +69,8 @@ export class LateEdits {
       })
     if (Object.keys(props).length === 0) return
     this.edits.set(docId, { ...this.edits.get(docId), ...props })
+    if (live.type === 'clip' || live.type === 'note') scope.ctx.client.submitLate(set)
     if (live.type !== 'clip') return this.tellLost(live)
-    scope.ctx.client.submitLate(set)
     const isLost = Object.keys(props).some(isClipSetting) && !inTakeLane(scope.doc, set)
     if (isLost) scope.ctx.problem(editLost(docId))
   }
@@ -153,6 +153,9 @@ export class LateEdits {
     this.tellLost(live)
     const owner = ctx.ids.toDoc(parent)
     const isLeaving = reconcile.deletedBySession(owner)
+    // Undo of the delete brings it back, too.
+    const note = isLeaving && type === 'note' && this.scope.createOp(live)
+    if (note) ctx.client.submitLate(note)
     if (isLeaving && (type === 'clip' || type === 'device')) ctx.problem(editLost(owner, 'track'))
     if (isLeaving || ctx.localOnly.has(parent)) ctx.localOnly.add(id)
   }
