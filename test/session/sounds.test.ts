@@ -55,15 +55,19 @@ test('a sound that changes while the song plays is shared 10 s after the stop', 
   deepEqual(setters, ['ann'])
 })
 
-for (const isOpen of [true, false]) {
-  test(`a sound that is picked just as a collaborator's was loaded is shared too, window ${isOpen ? 'open' : 'closed'}`, async (t) => {
+for (const how of ['window open', 'window closed', 'beside a fader']) {
+  test(`a sound that is picked just as a collaborator's was loaded is shared too, ${how}`, async (t) => {
     const { ann, ben, settle, clock, track } = await duo(t)
     const id = await ann.do.load({ track, device: 'Glass', plugin: true })
     await settle()
-    if (isOpen) await ben.do.openWindow({ id })
+    if (how === 'window open') await ben.do.openWindow({ id })
     await ann.do.pickSound({ id, sound: 'bells' })
     await clock.until(() => commands(ben, 'pstate').length > 0)
     await clock.runAsync(500)
+    if (how === 'beside a fader') {
+      await clock.runAsync('1 s')
+      await ben.do.set({ id: ben.live.set.get(id).parent!, props: { volume: 0.5 } })
+    }
     await ben.do.pickSound({ id, sound: 'gongs' })
     await settle(30)
     assertSameSets(ann, ben)

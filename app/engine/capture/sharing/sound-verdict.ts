@@ -8,6 +8,8 @@ import type { CaptureScope } from '../scope.ts'
 /** Long enough for the sound to arrive that a collaborator's knob turns have made. */
 const SECOND_LOOK_MS = 8000
 const PAUSE_LOOK_MS = 5000
+/** Most plug-ins have answered by then to a sound that they were given. */
+const ANSWER_MS = 1500
 
 export interface SoundChange {
   docId: string
@@ -68,6 +70,9 @@ export class SoundVerdicts {
     if (verdict === 'own') {
       plugins.noteKnown(slot, word)
       if (mayBePicked) this.lookAgain(slot, change)
+      // They also worked on something else. A plug-in that answers again and again is paused all the same.
+      else if (this.person.justWorked() && !plugins.setLately(slot, ANSWER_MS))
+        this.lookAgain(slot, change, () => plugins.judge(slot, false, word) === 'edit')
     } else if (attended) this.shareAfterPause(slot, change)
     else if (!this.pauseWaits.has(slot)) {
       // While its word is news, the plug-in would never be given a collaborator's sound again.
@@ -91,12 +96,16 @@ export class SoundVerdicts {
    * The person was at the plug-in when it answered, so the answer may be their pick. Unless another
    * sound has come by then, it is shared: else it would stay in this Live alone, and nobody would know.
    */
-  private lookAgain(slot: string, { word, shareAfterAll }: SoundChange): void {
+  private lookAgain(
+    slot: string,
+    { word, shareAfterAll }: SoundChange,
+    isEdit = (): boolean => true,
+  ): void {
     const { plugins } = this.scope.managers
     const applied = plugins.appliedOf(slot)
     this.secondLooks.set(slot, SECOND_LOOK_MS, () => {
       const stands = plugins.knownOf(slot) === word && plugins.appliedOf(slot) === applied
-      if (stands && plugins.appliedWordOf(slot) !== word) shareAfterAll()
+      if (stands && plugins.appliedWordOf(slot) !== word && isEdit()) shareAfterAll()
     })
   }
 
