@@ -105,6 +105,32 @@ test("a Looper's owed loop is uploaded from its copy, though Live was restarted 
   }
 })
 
+test('an upload that ends after its session was left hides nothing that is owed by then', async (t) => {
+  const { ann, ben, settle, clock, track, room } = await duo(t)
+  const [first, second] = [
+    await ann.do.load({ track, device: 'Glass', plugin: true }),
+    await ann.do.load({ track, device: 'Smoke', plugin: true }),
+  ]
+  await settle()
+  const pickLong = async (id: string, kilobytes: number): Promise<string> => {
+    const named = () => fileHash(ben.session.client.doc.get(id)!.props.pluginState)!
+    const before = named()
+    const sound = ann.computer.randomBytes(kilobytes * 500).toString('hex')
+    await ann.do.pickSound({ id, sound })
+    await clock.until(() => named() !== before)
+    return named()
+  }
+  ann.computer.network.bytesPerSecond = 20_000
+  const early = await pickLong(first, 200)
+  await clock.finish(ann.leave())
+  await clock.finish(ann.join())
+  const late = await pickLong(second, 2000)
+  for (let owed = [early]; owed.includes(early); await clock.runAsync(100)) {
+    ;({ owed } = owedBy(ann, room.room))
+    ok(owed.includes(late))
+  }
+})
+
 test('an upload that gave up while the relay was away is made up for once it is back', async (t) => {
   const { ann, ben, settle, clock, track } = await duo(t)
   const id = await ann.do.load({ track, device: 'Looper' })

@@ -58,6 +58,7 @@ export class OwedFiles {
   private samplesWrite: Promise<void> | undefined
   private readonly samplesPause: Pauses
   private cancelWrite: Cancel | undefined
+  private stopped = false
 
   constructor(deps: LedgerDeps, store: OwedStore | undefined) {
     this.deps = deps
@@ -190,6 +191,7 @@ export class OwedFiles {
 
   /** One write covers all that changes while the last one runs. */
   flushOwed(): Promise<void> {
+    if (this.stopped) return this.writing
     this.cancelWrite?.()
     this.cancelWrite = undefined
     this.samplesPause.end()
@@ -197,6 +199,12 @@ export class OwedFiles {
       this.nextWrite = undefined
       return (this.writing = this.write())
     }))
+  }
+
+  /** Uploads go on after the session was left. By then its next run may write what that owes. */
+  stop(): void {
+    void this.flushOwed()
+    this.stopped = true
   }
 
   private writeSamples(): Promise<void> {

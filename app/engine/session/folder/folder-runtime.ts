@@ -97,7 +97,7 @@ export class FolderRuntime implements FolderOutlet {
     this.passWaits = false
     this.withdrawals.stop()
     this.scope.ledger.clear()
-    void this.scope.ledger.owed.flushOwed()
+    this.scope.ledger.owed.stop()
   }
 
   // ---- for the ledger ----
