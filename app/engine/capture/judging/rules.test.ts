@@ -169,11 +169,11 @@ test('a value that the person changed before the first read is merged as theirs'
 
 test('a loading patch that moves a routing which the session lacks has the one before told', (t) => {
   const rig = captureRig(t)
-  const key = 'x:audio_inputs.0.routing_type'
-  prepare(rig, { on: 'max', has: { [key]: 'A' }, reports: {}, is: 'omitted' })
-  rig.doc.unset(ID, [key])
+  const [key, channel] = ['x:audio_inputs.0.routing_type', 'x:audio_inputs.0.routing_channel']
+  prepare(rig, { on: 'max', has: { [key]: 'A', [channel]: '' }, reports: {}, is: 'omitted' })
+  rig.doc.unset(ID, [key, channel])
   madeAndLeft(rig)
-  rig.report(ID, { [key]: 'B' })
+  rig.report(ID, { [key]: 'B', [channel]: 'Post FX' })
   // Also while the session is first written into Live.
   assert.equal(rig.submitted[0]?.theirs, true)
   assert.deepEqual(rig.sets(), [{ [key]: 'A' }])

@@ -440,10 +440,10 @@ export function createRules(scope: CaptureScope, trackers: Trackers): readonly R
         isMax(node) &&
         isDeviceIoKey(key) &&
         patches.patchRouted(node.id, key, value, () => {
-          // The Live that the device was made in may have ended before it told where that was routed.
+          // The Live that the device was made in may have ended before it told where that was routed. What has no
+          // channels has an empty one, which says nothing.
           const base = before && scope.docProps({ ...live, props: before })[key]
-          if (session !== undefined || base === undefined) return
-          scope.setBase(node.id, { [key]: base })
+          if (session === undefined && base) scope.setBase(node.id, { [key]: base })
         }),
       log: ['info', "a Max device's patch routed itself: not shared, the session's is given back"],
       outcome: 'omit',
