@@ -40,6 +40,17 @@ test("a collaborator's new plug-in is news, the sound that it came with isn't, a
   ])
 })
 
+test('whoever has just picked a sound in a plug-in that others delete is told that it went, and nobody else', async (t) => {
+  const { ann, ben, track, clock, settle } = await duo(t)
+  const id = await ann.do.load({ track, device: 'Glass', plugin: true })
+  await settle()
+  await ben.do.pickSound({ id, sound: 'bells' })
+  await clock.runAsync('1 s')
+  await ann.do.erase({ id })
+  await settle()
+  deepEqual([codes(ann), codes(ben)], [[], ['change_undone']])
+})
+
 test('a sound that changes while the song plays is shared 10 s after the stop', async (t) => {
   const { ann, ben, settle, clock, track } = await duo(t)
   const id = await ann.do.load({ track, device: 'Glass', plugin: true })

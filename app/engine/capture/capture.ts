@@ -152,6 +152,8 @@ export class Capture {
         if (present && moved.from.split(':')[1] === present)
           chains.targetMoved(moved.rack, moved.from, moved.to)
       }
+    for (const one of origin === 'remote' ? changes : [])
+      if (one.kind === 'delete' && one.node.type === 'device') this.shares.deviceDeleted(one.node)
     this.creates.docChanged(changes)
     this.shares.racks.docChanged(changes)
   }

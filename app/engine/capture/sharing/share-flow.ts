@@ -112,6 +112,11 @@ export class ShareFlow<Start, Prepared> {
     return this.settling(slot) || this.inFlight(slot)
   }
 
+  /** Whether a change of the person's is on its way out of the device itself. */
+  isChanging(target: Target): boolean {
+    return this.busy(target) && this.description.isChange?.(target) !== false
+  }
+
   retryDue(slot: Slot): boolean {
     return this.retries.has(keyOf(slot))
   }

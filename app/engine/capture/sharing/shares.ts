@@ -1,7 +1,7 @@
 // All share flows of one run, and which of them each of Live's words starts.
 import { followChain, valuesEqual } from '@vantoro/core'
 import type { DocNode, Json, Props } from '@vantoro/core'
-import { CONTENTS, fileHash, innerSlot } from '../../context/index.ts'
+import { CONTENTS, editLost, fileHash, innerSlot } from '../../context/index.ts'
 import type { FailedShare, ShareKind } from '../../context/index.ts'
 import type { LiveNode } from '../../live/index.ts'
 import type { Creates } from '../intake/creates.ts'
@@ -119,6 +119,17 @@ export class Shares {
     if ('_blobsig' in changed) this.blobs.reported(live)
     if ('_loop' in changed) this.loops?.changed(live)
     if ('_rnamefix' in changed) healReturnNames(scope, live)
+  }
+
+  /** Others deleted the device. What the person has just changed in it was yet to be shared. */
+  deviceDeleted(node: DocNode): void {
+    const { sounds, innerSounds, blobs, loops, contents, scope } = this
+    const live = scope.liveOf(node.id)
+    if (!live) return
+    const isLost =
+      [sounds, blobs, loops, contents].some((kind) => kind?.flow.isChanging({ live, node })) ||
+      innerSounds.unshared(live, node).length > 0
+    if (isLost) scope.ctx.problem(editLost(node.id, 'device'))
   }
 
   watchContents(): void {
