@@ -438,6 +438,39 @@ test('no copy stands alone of what somebody else has just deleted or renamed', (
   assert.equal(dropped(ben, replaced as DocOp[])?.length, 3)
 })
 
+test('a Session clip stays if the one that was dropped on it is kept from its slot', () => {
+  const { session, ann, ben } = start()
+  const scenes = ['one1', 'two2', 'three3']
+  const inSlot = (id: string, scene: string): DocOp => ({
+    op: 'create',
+    id,
+    type: 'clip',
+    parent: 't001',
+    props: { view: 'session', kind: 'midi', length: 4, scene },
+  })
+  dropped(ann, [
+    ...scenes.map((id): DocOp => ({
+      op: 'create',
+      id,
+      type: 'scene',
+      parent: 'song',
+      order: 'a0',
+      props: {},
+    })),
+    inSlot('riff', 'one1'),
+    inSlot('hook', 'two2'),
+  ])
+  session.clock.run(2000)
+  const dropOnHook: DocOp[] = [{ op: 'delete', id: 'hook' }, set('riff', { scene: 'two2' })]
+  dropped(ann, [set('riff', { scene: 'three3' })])
+  assert.deepEqual(
+    dropped(ben, dropOnHook)?.map(({ i }) => i),
+    [0, 1],
+  )
+  session.clock.run(1200)
+  assert.equal(dropped(ben, dropOnHook), undefined)
+})
+
 test('automation is drawn in different beats of one lane at once', () => {
   const { ann, ben } = start()
   dropped(ann, [splice(1)])

@@ -110,7 +110,12 @@ export class EditLeases {
           : this.holderOf(peer, op, key, now)
       return admitSet(op, i, holderOf, dropped)
     }
-    const holder = ofGesture ?? (op.op === 'move' ? this.holderOf(peer, op, MOVE_KEY, now) : null)
+    // A clip gives way to no other that somebody keeps from its slot.
+    const replacement = gesture.replacementFor(op)
+    const holder =
+      ofGesture ??
+      (op.op === 'move' ? this.holderOf(peer, op, MOVE_KEY, now) : null) ??
+      (replacement ? this.holderOf(peer, replacement, 'scene', now) : null)
     if (holder === null) return op
     const reason = `${holder} is ${REFUSED[op.op]}`
     dropped.push({ i, code: 'busy', reason, ...(op.op === 'splice' && { keys: [POINTS] }), holder })

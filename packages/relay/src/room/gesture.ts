@@ -69,6 +69,7 @@ export class Gesture {
   readonly copies: boolean
   private readonly deleted: ReadonlySet<string>
   private readonly cut: ReadonlySet<string>
+  private readonly toSlots: readonly DocOp[]
   private rooms: Map<string, DocOp> | undefined
 
   constructor(ops: readonly DocOp[], doc: Doc) {
@@ -80,6 +81,7 @@ export class Gesture {
     this.copies = ops.some(isNewClip)
     this.deleted = new Set(ops.flatMap(({ op, id }) => (op === 'delete' ? id : [])))
     this.cut = new Set([...this.deleted, ...ops.flatMap((op) => (sets(op, 'length') ? op.id : []))])
+    this.toSlots = ops.filter((op) => sets(op, 'scene'))
     const former = new Map<string, readonly string[]>()
     for (const { op, id } of ops) {
       const node = doc.get(id)
@@ -100,6 +102,17 @@ export class Gesture {
   /** Whether it deletes the node: what it sets there goes with that. */
   deletes(id: string): boolean {
     return this.deleted.has(id)
+  }
+
+  /** What drags another clip of the track into the slot of the one that the operation deletes. */
+  replacementFor({ op, id }: DocOp): DocOp | undefined {
+    const clip = op === 'delete' ? this.doc.get(id) : undefined
+    return this.toSlots.find(
+      (one) =>
+        one.op === 'set' &&
+        one.props.scene === clip?.props.scene &&
+        this.doc.get(one.id)?.parent === clip?.parent,
+    )
   }
 
   /** Whether other clips are cut or deleted for this one. */
