@@ -644,33 +644,35 @@ test('a clip that lies under another only in an undecided version moves nothing 
   ok(has(ann, 'Verse') && has(ann, 'Chorus'))
 })
 
-test('a clip dragged into a scene that somebody deletes at that moment stays, and is asked about', async (t) => {
-  const { ann, ben, clock, settle } = await band(t, { people: { ann: {}, ben: {} } })
-  const { tree } = ann.live.set
-  const [track, scenes] = [tree.order('tracks')[0]!, tree.order('scenes')]
-  const id = await ann.do.addClips({
-    track,
-    props: { view: 'session', scene: scenes[0]!, name: 'Riff' },
+for (const latency of [120, 700]) {
+  test(`a clip dragged into a scene that somebody deletes at that moment stays, and is asked about (${latency} ms apart)`, async (t) => {
+    const { ann, ben, clock, settle } = await band(t, { people: { ann: {}, ben: {} } })
+    const { tree } = ann.live.set
+    const [track, scenes] = [tree.order('tracks')[0]!, tree.order('scenes')]
+    const id = await ann.do.addClips({
+      track,
+      props: { view: 'session', scene: scenes[0]!, name: 'Riff' },
+    })
+    await settle()
+    for (const { computer } of [ann, ben]) computer.network.latency = [latency, latency]
+    const idOfBens = (one: string): string =>
+      ben.session.sync.ids.toLive(ann.session.sync.ids.toDoc(one))
+    await ben.do.move({ id: idOfBens(id), scene: idOfBens(scenes[3]!) })
+    await clock.runAsync(latency * 1.25)
+    await ann.do.erase({ id: scenes[3]! })
+    await settle()
+    const { conflicts } = ben.session.sync
+    equal(ben.live.set.tree.get(idOfBens(id))?.props.name, 'Riff')
+    deepEqual(
+      conflicts.list().map(({ status }) => status),
+      ['open'],
+    )
+    conflicts.keep('mine', 'all')
+    await settle()
+    assertSameSets(ann, ben)
+    ok([...tree.all()].some(({ props }) => props.name === 'Riff'))
   })
-  await settle()
-  for (const { computer } of [ann, ben]) computer.network.latency = [120, 120]
-  const idOfBens = (one: string): string =>
-    ben.session.sync.ids.toLive(ann.session.sync.ids.toDoc(one))
-  await ben.do.move({ id: idOfBens(id), scene: idOfBens(scenes[3]!) })
-  await clock.runAsync(150)
-  await ann.do.erase({ id: scenes[3]! })
-  await settle()
-  const { conflicts } = ben.session.sync
-  equal(ben.live.set.tree.get(idOfBens(id))?.props.name, 'Riff')
-  deepEqual(
-    conflicts.list().map(({ status }) => status),
-    ['open'],
-  )
-  conflicts.keep('mine', 'all')
-  await settle()
-  assertSameSets(ann, ben)
-  ok([...tree.all()].some(({ props }) => props.name === 'Riff'))
-})
+}
 
 test('two clips drawn on a track that somebody deletes at that moment both reach them with the next edit', async (t) => {
   const { ann, ben, clock, settle, track } = await song(t)

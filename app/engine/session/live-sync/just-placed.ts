@@ -1,13 +1,21 @@
 // The clips that this person has just made or put elsewhere. Whoever deletes that scene or track at the same
 // moment hasn't seen them there.
-import type { Clock, Doc, SyncChange } from '@vantoro/core'
+import type { Clock, Doc, DocOp, SyncChange } from '@vantoro/core'
 
-/** Time enough for an edit to reach everybody, and for a delete on its way to come back. */
-const UNSEEN_MS = 1000
+/** For others' Lives to show a clip, and for somebody who is just deleting to notice it. */
+const NOTICED_MS = 1000
+/** Longer than the relay takes to pass on what it doesn't refuse. */
+const ANSWERED_MS = 30_000
+
+interface Placed {
+  at: number
+  /** When the relay had passed it on. */
+  sharedAt?: number
+}
 
 export class JustPlaced {
   private readonly clock: Clock
-  private readonly placedAt = new Map<string, number>()
+  private readonly placed = new Map<string, Placed>()
 
   constructor(clock: Clock) {
     this.clock = clock
@@ -21,13 +29,25 @@ export class JustPlaced {
         change.kind === 'create' ||
         change.kind === 'move' ||
         (change.kind === 'set' && change.key === 'scene')
-      if (isPlace && doc.get(id)?.type === 'clip') this.placedAt.set(id, this.clock.monotonic())
+      if (isPlace && doc.get(id)?.type === 'clip')
+        this.placed.set(id, { at: this.clock.monotonic() })
+    }
+  }
+
+  noteShared(ops: readonly DocOp[]): void {
+    for (const { id } of ops) {
+      const one = this.placed.get(id)
+      if (one) one.sharedAt ??= this.clock.monotonic()
     }
   }
 
   clips(): string[] {
     const now = this.clock.monotonic()
-    for (const [id, at] of this.placedAt) if (now - at > UNSEEN_MS) this.placedAt.delete(id)
-    return [...this.placedAt.keys()]
+    for (const [id, { at, sharedAt }] of this.placed) {
+      // On a slow line others' deletes are on their way as long as the clip was.
+      const end = sharedAt === undefined ? at + ANSWERED_MS : 2 * sharedAt - at + NOTICED_MS
+      if (now > end) this.placed.delete(id)
+    }
+    return [...this.placed.keys()]
   }
 }

@@ -24,6 +24,7 @@ export function subscribeWorkers(ctx: SyncContext, workers: Workers, run: Run): 
   return [
     () => client.setUnshared(null),
     client.on('change', (change) => placed.note(change, client.doc)),
+    client.on('batch', ({ ops }, own) => own && placed.noteShared(ops)),
     client.on('change', (change) => forgetDeletedDevices(change, workers)),
     client.on('change', ({ changes }) => {
       const { kept } = returning
