@@ -2012,6 +2012,48 @@ test('a group that Live refused, as the person had just put one of its tracks in
   assert.equal(tracksOf(ben).length, 5)
 })
 
+test('a clip stays if the one that is dropped on it was just dragged elsewhere', async (t) => {
+  const { ann, ben, clock, settle } = await band(t, { people: { ann: ONE_TRACK, ben: {} } })
+  const scenesOf = ({ live }: Musician): readonly string[] => live.set.tree.order('scenes')
+  for (const [place, name] of ['Verse', 'Chorus'].entries()) {
+    const props = { view: 'session', scene: scenesOf(ann)[place]!, name }
+    await ann.do.addClips({ track: firstTrack(ann), props })
+  }
+  await settle()
+  const drag = async (who: Musician, place: number): Promise<void> => {
+    const { id } = onFirstTrack(who, 'clip').find(({ props }) => props.name === 'Verse')!
+    await who.do.move({ id, scene: scenesOf(who)[place]! })
+  }
+  await drag(ann, 2)
+  await clock.runAsync(200)
+  await drag(ben, 1)
+  await settle()
+  assertSameSets(ann, ben)
+  const names = onFirstTrack(ann, 'clip').map(({ props }) => props.name)
+  assert.deepEqual(new Set(names), new Set(['Chorus', 'Verse']))
+})
+
+test('a track is routed to another one everywhere, whose delete is undone that crossed the routing', async (t) => {
+  const { ann, ben, clock, settle } = await band(t, {
+    people: { ann: { live: { tracks: 2 } }, ben: {} },
+  })
+  const target = await ann.do.addTracks({ kind: 'audio' })
+  const track = await ann.do.addTracks({ kind: 'audio' })
+  await settle()
+  const docId = ann.session.sync.ids.toDoc(target)
+  const deleted = ben.session.sync.ids.toLive(docId)
+  const props = { outType: `t:${target}` }
+  await clock.finish(
+    Promise.all([ben.live.do.erase({ id: deleted }), ann.live.do.set({ id: track, props })]),
+  )
+  await settle(3)
+  await clock.finish(ben.session.undo.undoStep())
+  await settle()
+  assertSameSets(ann, ben)
+  const { outType } = ann.live.set.get(track).props
+  assert.equal(outType, `t:${ann.session.sync.ids.toLive(docId)}`)
+})
+
 test('a clip stays that is dragged to another slot as somebody puts one into its former slot', async (t) => {
   for (const [delay, isNew] of [[-200], [-100], [100], [-100, true], [200, true], [270, true]] as [
     number,

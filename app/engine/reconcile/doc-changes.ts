@@ -205,9 +205,11 @@ export class DocChanges {
       waiting.forgetRoom(node.id)
       if (waiting.has('freeze', node.parent ?? '')) woken.push(waiting.wake('freeze'))
       if (isStructural(node.type)) woken.push(waiting.wake(`room:${node.type}`))
-      if (node.type === 'track') woken.push(dependents.wakeRoutedTo(node.id))
       if (node.type === 'lane') woken.push(this.wakeDriven(node))
     }
+    // One that an Undo of Live's own brings back is never made by the app.
+    if (node.type === 'track' && (change.kind === 'delete' || change.kind === 'create'))
+      woken.push(dependents.wakeRoutedTo(node.id))
     const leaves = change.kind === 'delete' || change.kind === 'move'
     const key = change.kind === 'set' ? change.key : ''
     if (key === 'frozen' && node.props.frozen !== true) retries.wakeThawed()

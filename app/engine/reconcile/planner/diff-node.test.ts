@@ -273,6 +273,8 @@ test('a routing to a track that was deleted puts Live at its default, whatever i
   const inside = { kind: 'audio', group: 'band' }
   sketch.both('track', 'node', 'song', { ...inside, outType: 't:gone' }, { outType: 'main' })
   assert.deepEqual(written(sketch.touch('node')), { outType: 'group' })
+  // Somebody deleted its group as it was put there.
+  assert.deepEqual(written(differing('track', { outType: 'group' }, { outType: 'main' })), {})
 })
 
 test('a track that has no sound for its audio output yet stops sending its notes to another', () => {

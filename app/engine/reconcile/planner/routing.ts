@@ -22,7 +22,8 @@ export function planRouting(d: NodeDiff): void {
     const route = routingTarget(type)
     // Only this Live has the routing: a conflict kept it out of the session, which has none.
     const isLeftOver = type === undefined && routingTarget(current[typeKey]) !== null
-    if (isLeftOver || (route !== null && !p.doc.has(route) && !p.inLive(route))) {
+    const lostGroup = type === 'group' && typeof dn.props.group !== 'string'
+    if (isLeftOver || lostGroup || (route !== null && !p.doc.has(route) && !p.inLive(route))) {
       // Lives that had this routing went to the default when the track was deleted. One that missed it
       // follows them, whatever it had before.
       const usual = usualRouting(d, typeKey)
