@@ -371,3 +371,28 @@ test('a clip is cut once where two insert as much time at once, also if a busy L
   assertSameSets(ann, ben)
   assert.deepEqual(new Set(clipsOn(ann, 0).map(({ props }) => props.start)), new Set([8, 20, 24]))
 })
+
+test('what a new clip covers is cut where it is, though others have cut it and moved its end just before', async (t) => {
+  const people = { ann: { live: { tracks: 1 } }, ben: {} }
+  const { ann, ben, clock, settle } = await band(t, { people })
+  const add = (who: Musician, start: number, notes: { pitch: number; start?: number }[]) => {
+    const props = { view: 'arrangement', start, length: 2 * notes.length }
+    return who.do.addClips({ track: trackOf(who), props, notes })
+  }
+  const song = [51, 53, 55, 57].map((pitch, place) => ({ pitch, start: 2 * place + 1.1 }))
+  await add(ann, 8, song)
+  await settle()
+  for (const who of [ann, ben]) who.computer.network.latency = [270, 270]
+  // Until the relay has measured it.
+  await clock.runAsync(31_000)
+  await add(ben, 6, [{ pitch: 70 }, { pitch: 70 }])
+  await add(ann, 7, [{ pitch: 80 }, { pitch: 80 }])
+  await clock.runAsync('300 ms')
+  await ben.do.insertTime({ at: 13, length: 4 })
+  await settle()
+  assertSameSets(ann, ben)
+  assert.deepEqual(
+    heard(ann).filter((pitch) => pitch < 60),
+    [53, 55, 57],
+  )
+})

@@ -129,7 +129,8 @@ export class Reconciler {
 
   /** Gives whether the operations are repeated later. */
   noteRejected(ops: readonly DocOp[]): boolean {
-    return this.parts.crossedTime.noteRejected(ops)
+    const { crossedTime, refusedCuts } = this.parts
+    return [crossedTime, refusedCuts].map((one) => one.noteRejected(ops)).includes(true)
   }
 
   /** The clip that the person has made or deleted, for which the app cuts or deletes others at this instant. */

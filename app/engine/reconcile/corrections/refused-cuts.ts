@@ -97,6 +97,13 @@ export class RefusedCuts {
     return later
   }
 
+  /** Others have changed what it was to cut. Gives whether it cuts what lies there now. */
+  noteRejected(ops: readonly DocOp[]): boolean {
+    const cut = [...this.under].filter(([, under]) => ops.some(({ id }) => under.has(id)))
+    for (const [id] of cut) this.cutSoon(id)
+    return cut.length > 0
+  }
+
   onDocChange(event: SyncChange): void {
     const { changes } = event
     if (event.origin === 'local' && event.kind === 'edit') this.noteDrawn(changes)

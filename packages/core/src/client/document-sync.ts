@@ -31,6 +31,13 @@ import type { KeptWork, MissedBatch, OpKind, SyncEvents, UnsharedWork } from './
 
 const MOST_DECISION_SENDS = 5
 
+/**
+ * Sent again, automation would take away what others have drawn there since, and a cut would bring back what they have
+ * cut off the clip.
+ */
+const isOutdated = (ops: readonly DocOp[]): boolean =>
+  ops.every((op) => op.op === 'splice' || (op.op === 'set' && 'length' in op.props))
+
 /** What the relay dropped of a batch. */
 type Drops = SyncEvents['dropped'][0]
 
@@ -360,9 +367,7 @@ export class DocumentSync {
     if (!batch) return
     if (code === 'stale_base' && batch.kind === 'decision') {
       batch.attempts++
-      // Sent again, automation would take away what others have drawn there since.
-      const isDrawn = batch.ops.every(({ op }) => op === 'splice')
-      if (!isDrawn && batch.attempts < MOST_DECISION_SENDS) {
+      if (!isOutdated(batch.ops) && batch.attempts < MOST_DECISION_SENDS) {
         // A later batch in flight may be committed first: this one then waits for that result.
         if (this.outbox.pending.length === 1) this.scheduler.send(batch)
         else this.outbox.giveBack(batch)
