@@ -5,7 +5,7 @@ import { test } from 'node:test'
 import { pause, textOf } from '@vantoro/core'
 import { assertSameSets } from '../world/index.ts'
 import type { Musician } from '../world/index.ts'
-import { named, song, statuses } from './returning.testing.ts'
+import { conflictsOf, named, song, statuses, valueOf } from './returning.testing.ts'
 
 type Act = (who: Musician, track: string) => Promise<unknown>
 type Clip = [start: number, length: number, plays: string, gain: number]
@@ -274,6 +274,35 @@ for (const [isHome, startMarker] of [
         [50, 12],
       ],
     )
+  })
+
+for (const isHome of [true, false])
+  test(`where one colours a clip, and another ${isHome ? 'at home' : 'online'} the one into which they join it, the person decides`, async (t) => {
+    const { ann, ben, track, clock, settle, away } = await song(t)
+    await addClipsAt([0, 8], ann, track)
+    await settle()
+    await ben.do.save({})
+    await settle(5)
+    const [joins, colours] = isHome ? [ben, ann] : [ann, ben]
+    await away(async () => {
+      const id = await joins.do.consolidate({ track: named(joins, 'Lead'), at: 0, length: 16 })
+      // That is the name of the first.
+      await joins.do.set({ id, props: { color: 5, name: 'At 0' } })
+      await colours.do.set({ id: named(colours, 'At 8'), props: { color: 7, name: 'Bridge' } })
+      await ben.do.save({})
+      await clock.finish(ben.restartLive())
+    })
+    const seen = [ann, ben].map((who) => valueOf(who, 'At 0', 'color'))
+    deepEqual(seen, isHome ? [7, 5] : [5, 7])
+    const conflicts = conflictsOf(ben)
+    deepEqual(
+      conflicts.list().map(({ what, status }) => [what, status]),
+      [['“Lead” › “At 0” › color', 'open']],
+    )
+    conflicts.keep('mine', 1)
+    await settle()
+    assertSameSets(ann, ben)
+    deepEqual(valueOf(ann, 'At 0', 'color'), seen[1])
   })
 
 for (const [what, others, parts, takes] of [

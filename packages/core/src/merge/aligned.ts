@@ -4,7 +4,7 @@ import type { Doc, DocOp } from '../document/index.ts'
 import { movesOf } from './both-times.ts'
 import { cutAlike } from './cut-alike.ts'
 import { draggedLanes } from './dragged-lanes.ts'
-import { joinedClips } from './joined-clips.ts'
+import { joinedClips, labelledClips } from './joined-clips.ts'
 import { inOneTime } from './one-time.ts'
 import type { Work } from './types.ts'
 
@@ -44,13 +44,21 @@ export function aligned(work: Work, session: Doc): Aligned {
     { base: timed.base, ours: timed.mine, theirs: inTime },
     moves,
   )
+  const [ours, theirs] = [withOps(timed.mine, dragged.ours), withOps(inTime, dragged.theirs)]
+  const labelled = labelledClips(theirs, ours, joined.labels)
   const apart = joined.inMine.flatMap(({ op, id }) => (op === 'delete' ? id : []))
   const copied = joined.inBase.flatMap(({ op, id }) => (op === 'create' ? id : []))
   return {
     base: withOps(timed.base, dragged.base),
-    mine: withOps(timed.mine, dragged.ours),
-    session: withOps(inTime, dragged.theirs),
-    ops: [...joined.inSession, ...cut.inSession, ...timed.inSession, ...dragged.theirs],
+    mine: withOps(ours, labelledClips(ours, theirs, joined.labels)),
+    session: withOps(theirs, labelled),
+    ops: [
+      ...joined.inSession,
+      ...cut.inSession,
+      ...timed.inSession,
+      ...dragged.theirs,
+      ...labelled,
+    ],
     cutAway: [...apart, ...copied, ...cut.cutAway],
     inDeletedTime: timed.inDeletedTime,
   }

@@ -190,15 +190,23 @@ function apart(base: Doc, side: Side, { clip, parts }: Join): DocOp[] {
   return ops
 }
 
-/** What the other side has written in the parts, or on them, as it is in the joined clip. `edits`: all that it did. */
+/**
+ * What the other side has written in the parts, or on them, as it is in the joined clip. `edits`: all that it did.
+ * `labels`: the names and colours of which the joined clip was given others.
+ */
 function editsInJoined(
   base: Doc,
   { doc }: Side,
   other: Doc,
   edits: readonly DocOp[],
   { clip: joined, parts }: Join,
-): Record<'inJoined' | 'inBase', DocOp[]> {
+): Record<'inJoined' | 'inBase' | 'labels', DocOp[]> {
   const inBase: DocOp[] = []
+  const labels: DocOp[] = []
+  // Live may have named it after any of them.
+  const isOwnLabel = (key: string): boolean =>
+    isClipLabel(key) &&
+    parts.every(({ clip }) => !valuesEqual(clip.props[key] ?? null, joined.props[key] ?? null))
   const inJoined = parts.flatMap((part) => {
     const { clip } = part
     const by = zeroOf(clip) - zeroOf(joined)
@@ -208,7 +216,9 @@ function editsInJoined(
     return edits.flatMap((op): DocOp[] => {
       if (op.op === 'set' && op.id === clip.id) {
         if (isGone) inBase.push(...settingsFor(clip, op, isClipLabel))
-        return settingsInCopy(doc, joined, base.get(clip.id)!, op, isClipLabel)
+        const copied = settingsInCopy(doc, joined, base.get(clip.id)!, op, isClipLabel)
+        if (isGone && copied.length === 0) labels.push(...settingsFor(joined, op, isOwnLabel))
+        return copied
       }
       const note = op.op === 'create' ? other.get(op.id) : base.get(op.id)
       if (note?.parent !== clip.id || !isIn(note, part)) return []
@@ -216,16 +226,28 @@ function editsInJoined(
       return editIn(op)
     })
   })
-  return { inJoined, inBase }
+  return { inJoined, inBase, labels }
 }
 
-/** Gives what the documents have then. */
+/**
+ * The joined clips that only `other` has, as if `doc` had them with its own `labels`: then both sides have named or coloured
+ * one clip, and the person decides.
+ */
+export function labelledClips(doc: Doc, other: Doc, labels: readonly DocOp[]): DocOp[] {
+  return [...Map.groupBy(labels, ({ id }) => id)].flatMap(([id, given]): DocOp[] => {
+    const clip = other.get(id)
+    return clip && !doc.has(id) && doc.has(clip.parent!) ? [createOpOf(clip), ...given] : []
+  })
+}
+
+/** Gives what the documents have then, and the `labels` for `labelledClips`. */
 export function joinedClips(
   { base, mine }: Work,
   session: Doc,
   moves: Moves | null,
-): Record<'inBase' | 'inMine' | 'inSession', DocOp[]> {
+): Record<'inBase' | 'inMine' | 'inSession' | 'labels', DocOp[]> {
   const inBase: DocOp[] = []
+  const labels: DocOp[] = []
   const side = (doc: Doc, time = NO_TIME): Side => ({ doc, time, piecesOf: piecesIn(base, doc) })
   const [ours, theirs] = [side(mine, moves?.ours.time), side(session, moves?.theirs.time)]
   const joinedIn = (joining: Side, other: Side): DocOp[] => {
@@ -238,8 +260,9 @@ export function joinedClips(
         return join.staysJoined ? [] : apart(base, joining, join)
       const edits = editsInJoined(base, joining, other.doc, written, join)
       inBase.push(...edits.inBase)
+      labels.push(...edits.labels)
       return edits.inJoined
     })
   }
-  return { inBase, inMine: joinedIn(ours, theirs), inSession: joinedIn(theirs, ours) }
+  return { inBase, inMine: joinedIn(ours, theirs), inSession: joinedIn(theirs, ours), labels }
 }
