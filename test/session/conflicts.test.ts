@@ -674,6 +674,24 @@ for (const latency of [120, 700]) {
   })
 }
 
+test('a track dragged out of a group that somebody deletes at that moment stays, and is asked about', async (t) => {
+  const { ann, ben, settle } = await song(t)
+  const tracks = await Promise.all(['Kick', 'Snare'].map((name) => ann.do.addTracks({ name })))
+  await ann.do.set({ id: await ann.do.group({ tracks }), props: { name: 'Drums' } })
+  await settle()
+  await ben.do.move({ id: named(ben, 'Snare'), group: null })
+  await ann.do.erase({ id: named(ann, 'Drums') })
+  await settle()
+  deepEqual(statuses(ben), ['open'])
+  conflictsOf(ben).keep('mine', 'all')
+  await settle()
+  assertSameSets(ann, ben)
+  deepEqual(
+    ['Drums', 'Kick', 'Snare'].map((name) => has(ann, name)),
+    [false, false, true],
+  )
+})
+
 test('two clips drawn on a track that somebody deletes at that moment both reach them with the next edit', async (t) => {
   const { ann, ben, clock, settle, track } = await song(t)
   for (const { computer } of [ann, ben]) computer.network.latency = [120, 120]

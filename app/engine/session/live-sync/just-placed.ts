@@ -1,11 +1,13 @@
-// The clips that this person has just made or put elsewhere. Whoever deletes that scene or track at the same
-// moment hasn't seen them there.
+// The clips and tracks that this person has just made or put elsewhere. Whoever deletes that scene, track or group at
+// the same moment hasn't seen them there.
 import type { Clock, Doc, DocOp, SyncChange } from '@vantoro/core'
 
-/** For others' Lives to show a clip, and for somebody who is just deleting to notice it. */
+/** For others' Lives to show them, and for somebody who is just deleting to notice it. */
 const NOTICED_MS = 1000
 /** Longer than the relay takes to pass on what it doesn't refuse. */
 const ANSWERED_MS = 30_000
+
+const PLACES: ReadonlySet<string> = new Set(['scene', 'group'])
 
 interface Placed {
   at: number
@@ -25,11 +27,9 @@ export class JustPlaced {
     if (origin !== 'local') return
     for (const change of changes) {
       const id = 'node' in change ? change.node.id : change.id
-      const isPlace =
-        change.kind === 'create' ||
-        change.kind === 'move' ||
-        (change.kind === 'set' && change.key === 'scene')
-      if (isPlace && doc.get(id)?.type === 'clip')
+      const isPlace = change.kind === 'set' ? PLACES.has(change.key) : change.kind !== 'delete'
+      const type = doc.get(id)?.type
+      if (isPlace && (type === 'clip' || type === 'track'))
         this.placed.set(id, { at: this.clock.monotonic() })
     }
   }
@@ -41,10 +41,10 @@ export class JustPlaced {
     }
   }
 
-  clips(): string[] {
+  ids(): string[] {
     const now = this.clock.monotonic()
     for (const [id, { at, sharedAt }] of this.placed) {
-      // On a slow line others' deletes are on their way as long as the clip was.
+      // On a slow line others' deletes are on their way as long as this was.
       const end = sharedAt === undefined ? at + ANSWERED_MS : 2 * sharedAt - at + NOTICED_MS
       if (now > end) this.placed.delete(id)
     }

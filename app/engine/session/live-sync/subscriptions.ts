@@ -18,7 +18,7 @@ export function subscribeWorkers(ctx: SyncContext, workers: Workers, run: Run): 
     versions: conflicts.unplayed(),
     objects: [
       ...[...run.folder.unshared(), ...unsharedTakes(ctx, run)].map(recorded),
-      ...placed.clips().map((target) => ({ ...recorded(target), withParent: true })),
+      ...placed.ids().map((target) => ({ ...recorded(target), withParent: true })),
     ],
   }))
   return [

@@ -64,8 +64,11 @@ function keepFrom(
 
   const made: KeptWork['made'] = []
   const heldCreates = new Set(held.ops().flatMap((op) => (op.op === 'create' ? op.id : [])))
+  const hasGroup = batch.ops.some(
+    ({ op, id }) => op === 'delete' && doc.get(id)?.props.kind === 'group',
+  )
   for (const { target, record, withParent } of objects) {
-    if (withParent && rootOf.get(target) === target) continue
+    if (withParent && rootOf.get(target) === target && !hasGroup) continue
     if (!taken.has(target) || !doc.has(target) || held.get(record) || heldCreates.has(target)) {
       continue
     }

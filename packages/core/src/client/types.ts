@@ -90,7 +90,7 @@ export interface KeptWork {
 /** What this person has on their computer that the session lacks; the session's runtime knows it. */
 export interface UnsharedWork {
   versions: ReadonlyMap<string, DocOp[]>
-  /** `withParent`: kept only if the delete is of what the object is in. */
+  /** `withParent`: kept only if the delete is of what the object is in, or of a group: that names each of its tracks. */
   objects: readonly { target: string; record: string; withParent?: boolean }[]
 }
 
