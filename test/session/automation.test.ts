@@ -508,21 +508,30 @@ test('what went with deleted bars stays gone though others insert as many there,
   }
 })
 
-test('a lane goes back with deleted time though somebody has drawn behind that and taken it back at once', async (t) => {
-  const { ann, ben, clock, settle } = await bandWithClips(t, [0, 8, 16, 24])
-  await draw(ann, VOLUME, [[30, 0.5]])
-  await settle()
-  await ann.do.deleteTime({ at: 8, length: 4 })
-  await settle()
-  const moved: Point = [26, 0.5]
-  await draw(ben, VOLUME, [moved, [27, 1]])
-  await clock.runAsync(300)
-  await draw(ben, VOLUME, [moved])
-  await settle()
-  await clock.finish(ann.session.undo.undoStep())
-  await settle()
-  assertSameSets(ann, ben)
-  assert.deepEqual(laneOf(ann, VOLUME)?.points, [[30, 0.5]])
+test('a lane goes back with deleted time though somebody has drawn there since and taken that back at once', async (t) => {
+  // Behind that, and in what has closed the gap: just then, beside automation that has moved there, or long after.
+  for (const [beat, first, drawsMs] of [
+    [27, 13, 1000],
+    [10, 13, 1000],
+    [10, 29, 9000],
+  ] as const) {
+    const { ann, ben, clock, settle } = await bandWithClips(t, [0, 8, 16, 24])
+    const points = [first, 30].map((one): Point => [one, 0.5])
+    await draw(ann, VOLUME, points)
+    await settle()
+    await ann.do.deleteTime({ at: 8, length: 4 })
+    await clock.runAsync(drawsMs)
+    const moved = points.map(([one]): Point => [one! - 4, 0.5])
+    const drawn = [...moved, [beat, 1]].sort(([a], [b]) => a! - b!)
+    await draw(ben, VOLUME, drawn)
+    await clock.runAsync(300)
+    await draw(ben, VOLUME, moved)
+    await settle()
+    await clock.finish(ann.session.undo.undoStep())
+    await settle()
+    assertSameSets(ann, ben)
+    assert.deepEqual(laneOf(ann, VOLUME)?.points, points, `${beat} with ${first}`)
+  }
 })
 
 test('automation follows inserted time also if a new clip stayed behind that its person had yet to see', async (t) => {

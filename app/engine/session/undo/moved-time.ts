@@ -18,6 +18,8 @@ import type { HistoryStep, StepChange } from './step-lists.ts'
 
 /** Nobody erases so soon what they have drawn. */
 const REMOVED_MS = 800
+/** By then, others have heard of the time that the person has moved. */
+const HEARD_MS = 3000
 
 export type Splice = Extract<StepChange, { kind: 'splice' }>
 
@@ -279,9 +281,23 @@ export function followDrawn(
     for (const change of step.changes) if (placesClip(change)) placed.add(idOfChange(change))
     if (!back) continue
     const isAlong = ({ id }: Splice): boolean => back.tracks.has(doc.get(id)?.parent ?? null)
+    // The session keeps others off what has just moved: whoever draws there has heard of that.
+    const hasHeard = ({ id, from, to, at }: Splice): boolean =>
+      at! - step.last > HEARD_MS ||
+      step.changes.some(
+        (own) =>
+          own.kind === 'splice' &&
+          !own.isOthers &&
+          own.id === id &&
+          own.from <= to &&
+          from <= own.to,
+      )
     // Deleted time comes back with it.
     const wasDeleted = (splice: Splice): boolean =>
-      isAlong(splice) && back.from <= splice.from && splice.to < back.from + back.by
+      isAlong(splice) &&
+      back.from <= splice.from &&
+      splice.to < back.from + back.by &&
+      !hasHeard(splice)
     const gone = goneDrawings(drawn.filter(wasDeleted))
     for (const { isOthers: _, ...removal } of gone.keys())
       step.changes.push({ ...removal, isUnshown: true })
