@@ -240,6 +240,26 @@ test('a clip that found no free slot at the return is shared with its notes once
   assertSameSets(ann, ben)
 })
 
+test('what others do in a track that was deleted at home never lands in the one that was made in its place', async (t) => {
+  const { ann, ben, track, clock, settle } = await song(t)
+  await clock.finish(ben.leave())
+  await ben.do.erase({ id: named(ben, 'Lead') })
+  const strings = await ben.do.addTracks({ name: 'Strings' })
+  await ben.do.load({ track: strings, device: 'Wavetable' })
+  const { path } = ben.live.set.record
+  await ben.do.save({ path: path! })
+  await ann.do.addClips({
+    track,
+    props: { view: 'arrangement', start: 0, length: 4, name: 'Solo' },
+  })
+  await clock.finish(ben.restartLive())
+  await clock.finish(ben.join())
+  await settle()
+  deepEqual(statuses(ben), ['open'])
+  equal(ann.live.set.get(named(ann, 'Solo')).parent, named(ann, 'Lead'))
+  ok(has(ann, 'Strings'))
+})
+
 test('work in a track that a collaborator deleted, and that is yet to leave Live, becomes a conflict', async (t) => {
   const works: [did: string, work: (ben: Musician) => unknown][] = [
     ['nothing', () => {}],

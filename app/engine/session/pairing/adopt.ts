@@ -173,15 +173,10 @@ class Adoption {
   }
 
   *byLikeness(): Steps {
-    for (const type of SONG_LISTS) {
-      this.match(
-        SONG_ID,
-        type,
-        type === 'track' ? sameProp('kind') : always,
-        matchByName,
-        matchInOrder,
-      )
-    }
+    const isTrack: Fits = (node, live) =>
+      sameProp('kind')(node, live) && (nameOf(node) === nameOf(live) || !this.isOther(node, live))
+    for (const type of SONG_LISTS)
+      this.match(SONG_ID, type, type === 'track' ? isTrack : always, matchByName, matchInOrder)
     this.match(SONG_ID, 'groove', always, matchByName)
     // Inserted time may have put one where another was.
     const isThere: Fits = (node, live) => near(node.props.time, live.props.time)
@@ -208,6 +203,22 @@ class Adoption {
         yield
       }
     }
+  }
+
+  /** Both tracks hold something, and nothing is alike: the person has deleted one, and made the other in its place. */
+  private isOther(track: DocNode, liveTrack: LiveNode): boolean {
+    const sameClip: Fits = ({ props: { name, start } }, live) =>
+      (name !== '' && name === live.props.name) || near(start, live.props.start)
+    const held = (['device', 'clip'] as const).map((type) => ({
+      nodes: this.doc.children(track.id, type),
+      lives: this.shadow.children(liveTrack.id, type),
+      fits: type === 'device' ? sameDevice : sameClip,
+    }))
+    return (
+      held.some(({ nodes }) => nodes.length > 0) &&
+      held.some(({ lives }) => lives.length > 0) &&
+      !held.some(({ nodes, lives, fits }) => matchFirst(nodes, lives, fits).length > 0)
+    )
   }
 
   /** No note moves to another clip: one that has its id there is another note. */
