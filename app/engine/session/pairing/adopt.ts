@@ -205,19 +205,18 @@ class Adoption {
     }
   }
 
-  /** Both tracks hold something, and nothing is alike: the person has deleted one, and made the other in its place. */
-  private isOther(track: DocNode, liveTrack: LiveNode): boolean {
-    const sameClip: Fits = ({ props: { name, start } }, live) =>
-      (name !== '' && name === live.props.name) || near(start, live.props.start)
-    const held = (['device', 'clip'] as const).map((type) => ({
-      nodes: this.doc.children(track.id, type),
-      lives: this.shadow.children(liveTrack.id, type),
-      fits: type === 'device' ? sameDevice : sameClip,
-    }))
+  /** Nothing is left of the track: the person has deleted it, and made the other in its place. */
+  private isOther({ id }: DocNode, live: LiveNode): boolean {
+    const { doc, shadow } = this
+    const [clips, liveClips] = [doc.children(id, 'clip'), shadow.children(live.id, 'clip')]
+    const [devices, liveDevices] = [doc.children(id, 'device'), shadow.children(live.id, 'device')]
+    // In a track without clips somebody may just have changed the instrument.
+    if (clips.length === 0 || liveClips.length + liveDevices.length === 0) return false
+    const sameClip: Fits = ({ props: { name, start } }, { props }) =>
+      (name !== '' && name === props.name) || near(start, props.start)
     return (
-      held.some(({ nodes }) => nodes.length > 0) &&
-      held.some(({ lives }) => lives.length > 0) &&
-      !held.some(({ nodes, lives, fits }) => matchFirst(nodes, lives, fits).length > 0)
+      matchFirst(clips, liveClips, sameClip).length === 0 &&
+      matchFirst(devices, liveDevices, sameDevice).length === 0
     )
   }
 
