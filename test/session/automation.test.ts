@@ -433,6 +433,9 @@ test('what is drawn just as others delete bars and take that back is in its clip
     [10, 0, 300, 400, 10, 14],
     // The session has refused it, as the lane has just moved there.
     [200, 0, 100, 1500, 10, 10, 9],
+    // It has refused to move the lane, and refuses the Undo of that as well.
+    [400, 0, -100, 900, 10, 10, 9],
+    [200, 0, -100, 500, 10, 10, 9],
   ] as const) {
     const { ann, ben, clock, settle } = await bandWithClips(t, [0, 8, 16, 24], { lanesDelayMs })
     ben.live.options.lanesDelayMs = lanesDelayMs

@@ -251,7 +251,9 @@ export class CrossedTime {
   /** The app's Undo moves time and all that is drawn behind it at once. */
   noteUndone(changes: readonly DocChange[]): void {
     const moved = movedTime(changes, this.ctx.client.doc)
-    if (moved) this.places.noteLatest(asChangedTime(moved))
+    if (!moved) return
+    this.places.noteLatest(asChangedTime(moved))
+    this.drawings.noteUndone(changes)
   }
 
   /** Whether the clip is yet to follow time that has crossed it. */

@@ -95,6 +95,15 @@ export class RefusedDrawings {
     }
   }
 
+  /** The app's Undo has moved these lanes with the latest time. */
+  noteUndone(changes: readonly DocChange[]): void {
+    const lanes = new Set(changes.flatMap((one) => (one.kind === 'splice' ? one.id : [])))
+    for (const id of lanes) {
+      const op = this.drawings(id).at(-1)
+      if (op) this.drawnAfter.set(op, this.places.latest)
+    }
+  }
+
   /**
    * The session has refused the time that the person moved: what they drew in it since goes back with the clips, and
    * automation that had moved stays.
