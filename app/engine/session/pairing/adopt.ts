@@ -215,8 +215,8 @@ class Adoption {
     const sameClip: Fits = ({ props: { name, start } }, { props }) =>
       (name !== '' && name === props.name) || near(start, props.start)
     return (
-      matchFirst(clips, liveClips, sameClip).length === 0 &&
-      matchFirst(devices, liveDevices, sameDevice).length === 0
+      !clips.some((clip) => liveClips.some((now) => sameClip(clip, now))) &&
+      !devices.some((device) => liveDevices.some((now) => sameDevice(device, now)))
     )
   }
 
