@@ -164,7 +164,8 @@ export class Looker {
       this.took(current, { dx, live, untracked, members, at: scope.now, ...files })
     } catch (error) {
       const code = error instanceof DevicePresetError ? error.code : ''
-      if (CANT_COPY.has(code)) watched.unwatched = true
+      // One that has just left Live may come back.
+      if (CANT_COPY.has(code) && scope.live(id)) watched.unwatched = true
       // One that fails every time must not hold up the others.
       if (!BUSY.has(code)) {
         this.changed.delete(id)
