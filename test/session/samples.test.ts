@@ -354,21 +354,27 @@ for (const whose of ['ann', 'ben'] as const) {
   })
 }
 
-test('a clip is whole again for everyone when Live crashes while its person records over it', async (t) => {
-  const { ann, ben, clock, settle } = await band(t, { people: { ann: {}, ben: {} } })
-  await ann.do.save({ path: join(ann.computer.homeDir, 'Song.als') })
-  const track = ann.live.set.tree.order('tracks')[2]!
-  const path = ann.computer.writeFile('kick.wav', 'kick')
-  await ann.do.addClips({ track, props: { ...CLIP, length: 8 }, path })
-  await settle()
-  const before = describeSet(ben.live)
-  ann.live.set.ui.jump(2)
-  await ann.do.record({ track })
-  await settle()
-  await clock.finish(ann.restartLive())
-  await settle()
-  deepEqual(differencesBetween(describeSet(ben.live), before), [])
-  assertSameSets(ann, ben)
+test('clips are whole again for everyone when Live or the computer crashes while its person records over them', async (t) => {
+  for (const crash of ['Live', 'computer']) {
+    const { ann, ben, clock, settle } = await band(t, { people: { ann: {}, ben: {} } })
+    const tracks = ann.live.set.tree.order('tracks').slice(2, 4)
+    const path = ann.computer.writeFile('kick.wav', 'kick')
+    // The first take covers all of a clip, and the other cuts one in two.
+    for (const [i, place] of [{ start: 2, length: 0.25 }, { length: 8 }].entries())
+      await ann.do.addClips({ track: tracks[i]!, props: { ...CLIP, ...place }, path })
+    await ann.do.save({ path: join(ann.computer.homeDir, 'Song.als') })
+    await settle()
+    const before = describeSet(ben.live)
+    ann.live.set.ui.jump(2)
+    for (const track of tracks) await ann.do.record({ track })
+    await settle()
+    if (crash === 'computer') await clock.finish(ann.kill())
+    await clock.finish(ann.restartLive())
+    if (crash === 'computer') await clock.finish(ann.join())
+    await settle()
+    deepEqual(differencesBetween(describeSet(ben.live), before), [])
+    assertSameSets(ann, ben)
+  }
 })
 
 test('an audio clip that was undone before its file could be read comes back with a redo', async (t) => {

@@ -15,9 +15,11 @@ import { LiveBridge, ParamRenames, liveTakeReader } from '../../live/index.ts'
 import { EditionRefusedError, liveInfoOf } from '../../setup/index.ts'
 import { FileSync, NetWatch, RelayApi } from '../../storage/index.ts'
 import { LiveSync, NOTE_LENGTH } from '../live-sync/index.ts'
+import { takesBegun } from '../resume/index.ts'
 import { SessionStore } from '../store/index.ts'
 import type { ResumePoint } from '../store/index.ts'
 import { UndoHistory, hiddenIn, lackedIn, pairReturned } from '../undo/index.ts'
+import type { TakesBegun } from '../undo/index.ts'
 import { BusyWatch } from './busy-watch.ts'
 import { joinFromCopy } from './join-from-copy.ts'
 import type { JoinCopyDeps } from './join-from-copy.ts'
@@ -68,6 +70,8 @@ export class Session extends Emitter<SessionEvents> {
   private readonly stopSignal = Promise.withResolvers<undefined>()
   private stopping: Promise<void> | undefined
   private offline = false
+  /** Of what Live still recorded when the app last ended. */
+  private takesBegun: TakesBegun | undefined
 
   constructor(opts: SessionOptions) {
     super()
@@ -145,7 +149,8 @@ export class Session extends Emitter<SessionEvents> {
 
     const point = await this.store?.loadLatest({ starting: true })
     this.checkMayGoOn()
-    if (point) this.restore(point)
+    if (point) await this.restore(point)
+    this.checkMayGoOn()
     this.pictures?.start()
     client.connect()
     this.netWatch.start()
@@ -285,7 +290,8 @@ export class Session extends Emitter<SessionEvents> {
       undo.noteLacked(lackedIn(changes.deletes, sync, client.doc))
     })
     bridge.on('disconnected', () => undo.liveOff())
-    sync.on('takeLost', (docId) => undo.withdrawTake(docId))
+    sync.on('takeLost', (docId) => undo.withdrawTake(docId, this.takesBegun))
+    sync.on('ready', () => (this.takesBegun = undefined))
     if (enabled) bridge.on('connected', () => void bridge.undoHistory(true))
     return undo
   }
@@ -433,10 +439,11 @@ export class Session extends Emitter<SessionEvents> {
   }
 
   /** Joining then fetches only what came after the point. */
-  private restore(point: ResumePoint): void {
+  private async restore(point: ResumePoint): Promise<void> {
     try {
       this.client.restore({ snapshot: point.doc, seq: point.seq, at: point.at })
       this.sync.restore(point)
+      this.takesBegun = await takesBegun(point, this.store!)
     } catch (error) {
       this.log.warn("the stored point's document can't be used", { error: messageOf(error) })
     }

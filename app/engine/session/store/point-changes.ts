@@ -166,6 +166,24 @@ export async function withChanges(point: ResumePoint, lines: string): Promise<Re
   return end ? changedPoint(point, parts, end, pending) : point
 }
 
+/** The points before the lines first name any of the ids, and once they have named them all. */
+export async function pointsAround(
+  point: ResumePoint,
+  lines: string,
+  ids: readonly string[],
+): Promise<[ResumePoint, ResumePoint] | null> {
+  const all = lines.split('\n')
+  const places = ids
+    .map((id) => all.findIndex((line) => line.includes(JSON.stringify(id))))
+    .filter((place) => place >= 0)
+  if (places.length === 0) return null
+  const last = Math.max(...places)
+  const end = all.findIndex((line, place) => place >= last && line.startsWith('{'))
+  const upTo = (place: number): Promise<ResumePoint> =>
+    withChanges(point, all.slice(0, place).join('\n'))
+  return [await upTo(Math.min(...places)), await upTo(end + 1)]
+}
+
 function partOf(point: ResumePoint, part: Part): Map<string, unknown> {
   if (part === 'doc' || part === 'live')
     return new Map(point[part].nodes.map((one) => [one.id, one]))

@@ -11,7 +11,7 @@ import { parseLargeJson, readWhileHeld, replaceFile, writeJsonAtomic } from '../
 import type { Computer } from '../../live/index.ts'
 import type { ConflictChoices } from '../../return/index.ts'
 import { LatestPoint } from './latest-point.ts'
-import { withChanges } from './point-changes.ts'
+import { pointsAround, withChanges } from './point-changes.ts'
 import { PointEncoder } from './point-encoder.ts'
 import { isPoint, takenPoint } from './resume-point.ts'
 import type { ResumePoint, TakenPoint } from './resume-point.ts'
@@ -93,6 +93,13 @@ export class SessionStore {
     const point = await this.loadPoint(LATEST, this.log, starting ? START_RETRIES : undefined)
     const changes = point && (await this.read(CHANGES).catch(ignore))
     return changes ? withChanges(point, changes.toString()) : point
+  }
+
+  /** The latest point as it was before it first told of any of the nodes, and once it told of them all. */
+  async loadAround(ids: readonly string[]): Promise<[ResumePoint, ResumePoint] | null> {
+    const point = await this.loadPoint(LATEST)
+    const changes = point && (await this.read(CHANGES).catch(ignore))
+    return changes ? pointsAround(point, changes.toString(), ids) : null
   }
 
   loadSaved(): Promise<ResumePoint | null> {

@@ -15,7 +15,7 @@ import type { CutOff, HistoryStep, StepChange } from './step-lists.ts'
 
 type Setting = Extract<StepChange, { kind: 'set' }>
 
-const PLACE: ReadonlySet<string> = new Set(['start', 'length', 'startMarker'])
+export const PLACE: ReadonlySet<string> = new Set(['start', 'length', 'startMarker'])
 
 const startMarkerOf = ({ props }: DocNode): number => Number(props.startMarker)
 const endOf = (clip: DocNode): number => startMarkerOf(clip) + Number(clip.props.length)

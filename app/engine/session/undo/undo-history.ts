@@ -4,6 +4,7 @@ import {
   Emitter,
   TimerScope,
   capitalize,
+  diffDocs,
   hasPoints,
   messageOf,
   noopLogger,
@@ -38,6 +39,8 @@ import { editDeleted, placesClip, withDrawn } from './moved-time.ts'
 import type { Splice } from './moved-time.ts'
 import { idOfChange, isFirstFile, isReading, planInverse } from './plan-inverse.ts'
 import type { InversePlan } from './plan-inverse.ts'
+import { recordedOver } from './recorded-over.ts'
+import type { TakesBegun } from './recorded-over.ts'
 import { RefusedUndos } from './refused-undos.ts'
 import type { TakenBack } from './refused-undos.ts'
 import { StepFollower } from './step-follower.ts'
@@ -326,16 +329,27 @@ export class UndoHistory extends Emitter<{ state: [state: UndoState] }> {
     return this.invert('redo', this.lists.redo.at(-1))
   }
 
-  /** Live went before it had finished the take: what that had covered is back, and no Redo covers it again. */
-  withdrawTake(id: string): void {
-    const step = this.lists.undo.findLast(({ changes }) =>
+  /**
+   * Live went before it had finished the take: what that had covered is back, and no Redo covers it again. `begun`:
+   * of the takes that an earlier run of the app shared.
+   */
+  withdrawTake(id: string, begun?: TakesBegun): void {
+    const own = this.lists.undo.findLast(({ changes }) =>
       changes.some((change) => change.kind === 'create' && change.node.id === id),
     )
+    const step = own ?? (begun && this.earlierStep(id, begun))
     if (!step) return
     const { ops } = this.inverseOf(step)
     if (!coversClips(ops, this.client.doc))
       this.applyInto({ changes: [], last: this.now }, [...ops, ...moveAside(ops, this.client.doc)])
     this.replace('undo', step, null)
+  }
+
+  /** As if the history had been there since, and followed what others did. */
+  private earlierStep(id: string, begun: TakesBegun): HistoryStep {
+    const step = { changes: recordedOver(id, begun), last: this.now }
+    this.follower.followLate(step, diffDocs(begun.after, this.client.doc))
+    return step
   }
 
   private get now(): number {
