@@ -128,6 +128,23 @@ for (const saves of [undefined, true]) {
   })
 }
 
+test("a rack that comes back without a plug-in whose sound waits is given the session's contents", async (t) => {
+  const { ann, ben, plug, wait, restartLive } = await onDrive(t, [])
+  const rack = (who: Musician): string => named(who, 'Audio Effect Rack')
+  const device = { className: 'PluginDevice', name: 'Glass' }
+  await ben.do.addInner({ id: rack(ben), at: '0.1', device })
+  await wait()
+  await plug(false)
+  await ben.do.pickSound({ id: rack(ben), inner: '0.1', sound: 'bens' })
+  await wait()
+  await ann.do.pickSound({ id: rack(ann), inner: '0.1', sound: 'anns' })
+  await wait()
+  await restartLive()
+  await plug(true)
+  assertSameSets(ann, ben)
+  equal(ben.live.set.get(rack(ben)).inside!.chains![0]!.devices.length, 2)
+})
+
 const CONTESTED = {
   never: 'is shared there',
   before: "is merged with a collaborator's earlier one",

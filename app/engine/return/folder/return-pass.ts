@@ -54,6 +54,8 @@ export function runPass(deps: LedgerDeps, parts: Parts, hooks: FolderPassHooks):
       counts[outcome]++
       // A share that failed at once has put a new entry in its place.
       if (outcome !== 'waiting' && work.sent.get(key) === entry) work.sent.delete(key)
+      // The contents of its rack may have waited for it.
+      if (outcome === 'gone') work.replan([entry.docId])
     } catch (error) {
       endReshare(entry, work)
       const fields = { kind: entry.kind, node: entry.docId, error: messageOf(error) }
