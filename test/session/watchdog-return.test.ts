@@ -28,7 +28,7 @@ for (const name of ['Saturator', 'Riff']) {
       ['theirs', 1],
     ] as const) {
       test(`${name}, changed here and ${how} there, waits in a conflict record until "${side}" is kept`, async (t) => {
-        const { ann, ben, away, pass } = await watched(t, { guests })
+        const { ann, ben, musicians, away, pass } = await watched(t, { guests })
         await away(() => Promise.all([drift(ann, name, 1), drift(ben, name, 2)]).then(pass))
         await pass()
         assert.deepEqual([hidden(name, ann, ben), statuses(ben)], [[1, 2], ['open']])
@@ -40,6 +40,10 @@ for (const name of ['Saturator', 'Riff']) {
         await pass()
         assert.deepEqual(hidden(name, ann, ben), [value, value])
         assertSameSets(ann, ben)
+        // Whoever brings the other version back gets it, too.
+        conflictsOf(ann).restore(1)
+        await pass()
+        assert.deepEqual(hidden(name, ...musicians), Array(musicians.length).fill(3 - value))
       })
     }
   }

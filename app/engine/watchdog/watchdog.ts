@@ -111,8 +111,8 @@ export class Watchdog {
       else this.noteChanged(id, isRemote)
       if (change.kind === 'create' && !isRemote) scope.markEdited(id)
       if (change.kind !== 'set' || change.key !== claimKeys(node)[1]) continue
-      const isDecision = scope.of(id).recorded && this.claims.submitting !== id
-      if (isRemote || isDecision) this.heals.claimArrived(id, false)
+      // Also where the person has decided a conflict, or undone something.
+      if (this.claims.submitting !== id) this.heals.claimArrived(id, false)
     }
   }
 
