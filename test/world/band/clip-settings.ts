@@ -29,6 +29,8 @@ const REMOVING: ReadonlySet<string> = new Set([
   'flatten',
 ])
 
+type Beats = [from: number, to: number]
+
 interface Setting {
   key: string
   value: string | number
@@ -36,6 +38,8 @@ interface Setting {
   clip: string
   /** The clips to which its person's app has given it instead. */
   successors: Set<string>
+  /** By person: the beats of its clip that they have left. */
+  left: Map<Musician, Beats>
   isOver: boolean
 }
 
@@ -46,6 +50,18 @@ const clipsIn = (song: Song) => [...song.all()].filter(({ type }) => type === 'c
 
 const lanesIn = (song: Song): Point[][] =>
   'allLanes' in song ? song.allLanes().map(({ points }) => points) : [...song.all()].map(pointsOf)
+
+/** Of the clip with that setting, as this Live has it. */
+function leftOf({ set: { tree } }: Live, { key, value }: Setting): Beats | null {
+  const parts = clipsIn(tree).filter(({ id, props }) =>
+    key === ENVELOPE
+      ? tree.lane(id, key)?.points.some((point) => isSame(point[1], value))
+      : isSame(props[key], value),
+  )
+  const froms = parts.map(({ props }) => Number(props.startMarker))
+  const tos = parts.map(({ props }, i) => froms[i]! + Number(props.length))
+  return parts.length > 0 ? [Math.min(...froms), Math.max(...tos)] : null
+}
 
 const isSame = (a: unknown, b: string | number): boolean =>
   typeof a === 'number' && typeof b === 'number' ? nearlyEqual(a, b, 1e-5) : a === b
@@ -94,7 +110,8 @@ export class ClipSettings {
       computer.log.debug('sets', { key, value, clip })
       if (typeof value !== 'boolean' && key !== 'pitchCoarse') {
         const successors = new Set<string>()
-        const setting: Setting = { key, value, by: musician, clip, successors, isOver: false }
+        const left = new Map<Musician, Beats>()
+        const setting = { key, value, by: musician, clip, successors, left, isOver: false }
         settings.add(setting)
         const subscriptions = [
           // Their change is undone then, and they are told so.
@@ -140,6 +157,10 @@ export class ClipSettings {
     const clips = new Set(before.keys())
     const result = act()
     this.end(seen, live.set.tree)
+    for (const one of seen) {
+      const left = leftOf(live, one)
+      if (left) one.left.set(musician, left)
+    }
     // As with any control, the last value counts, though a busy Live may not have shown the one before. Of a clip that was
     // cut in two, each part may get another one.
     for (const { id, props } of clipsIn(live.set.tree)) {
@@ -185,8 +206,12 @@ export class ClipSettings {
   assertThere({ name, live, session }: Musician): void {
     const there = this.seenIn(live.set.tree)
     // What an Undo has brought back must have them.
-    const isGone = ({ clip }: Setting): boolean =>
-      this.gone.has(clip) && !session.client.doc.has(clip)
+    const isGone = ({ clip, left }: Setting): boolean => {
+      const [from, to] = [0, 1].map((edge) => Array.from(left.values(), (beats) => beats[edge]!))
+      // One may have removed its first half, and another the rest.
+      const isApart = Math.max(...from!) >= Math.min(...to!)
+      return (this.gone.has(clip) || isApart) && !session.client.doc.has(clip)
+    }
     const isTold = ({ by, clip, successors }: Setting): boolean =>
       by.problems.some(({ nodeId = '' }) => nodeId === clip || successors.has(nodeId))
     const given = [...this.settings]
