@@ -128,6 +128,28 @@ const TIMES: Omit<SongTimes, 'isWriting'> & { isWriting: boolean } = {
   unseen: () => [],
 }
 
+test('what others draw in a track that has come stays when a busy Live tells of its automation', async (t) => {
+  const { ben, helper, settle, start, inLive } = begin(t)
+  const owners = helper.owners.splice(1)
+  await start('host')
+  ben.submit([create(VOLUME, [[4, 0.9]])])
+  await settle()
+  helper.owners.push(...owners)
+  helper.draw(
+    VOLUME,
+    [0, 4, 8].map((beat) => [beat, 0.1]),
+  )
+  await settle()
+  const expected = {
+    [VOLUME]: [
+      [0, 0.1],
+      [4, 0.9],
+      [8, 0.1],
+    ],
+  }
+  assert.deepEqual([lanesIn(ben.doc), inLive()], [expected, expected])
+})
+
 test('automation that moved with clips is shared once a busy Live can have told of those', async (t) => {
   const times = { ...TIMES }
   const { ben, clock, helper, settle, start } = begin(t, { times: () => times })

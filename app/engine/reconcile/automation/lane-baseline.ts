@@ -84,6 +84,17 @@ function drawnSince({ points }: LaneRecord, now: LaneRecord, own?: OwnTime | nul
   )
 }
 
+/** What came with a clip or track, where others have drawn in it before Live told of that. */
+function drawnOver(points: readonly Point[], drawn: readonly Point[]): Point[] {
+  const others = ownPoints(drawn)
+  const [from = Infinity, to = Infinity] = [others.at(0)?.[0], others.at(-1)?.[0]]
+  return [
+    ...points.filter(([beat]) => beat! < from),
+    ...others,
+    ...points.filter(([beat]) => beat! > to),
+  ]
+}
+
 /** How others have moved time that Live had yet to show in the new lane of a copied track. */
 function unseenInCopy(
   doc: Doc,
@@ -219,9 +230,9 @@ export class LaneBaseline {
           // What was drawn since is where it went with the person's time.
           const isFollowed = base !== before.get(id)
           const movedAt = this.latest?.at ?? -Infinity
-          const since = isFollowed
-            ? [{ ...told.at(-1)!, at: Math.max(at, movedAt), movedAt }]
-            : told
+          let since = isFollowed ? [{ ...told.at(-1)!, at: Math.max(at, movedAt), movedAt }] : told
+          if (!former && !options.livesWord)
+            since = [{ ...told.at(-1)!, points: drawnOver(lane.points, pointsOf(node)) }]
           ops.push(...editOps(node, lane, base, options, since, former))
         }
         // The device may still turn out to be one that the session knows under another id.
