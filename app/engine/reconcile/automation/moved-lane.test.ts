@@ -138,6 +138,15 @@ test('what somebody draws lies where they saw it, and takes nothing else of the 
   }
 })
 
+test('a point that is dragged in a lane that has moved before its clips lies where it was dragged to', () => {
+  const lane = at(1, 25, 30)
+  const drawn = [...at(1, 25), [29, 2]]
+  const times = { lately: inserted, unseen: [], hidden: [], unfollowed: inserted }
+  const { splice } = drawnSplice(lane, at(1, 25, 30), drawn, times)
+  applySplice(lane, splice!)
+  assert.deepEqual(lane, drawn)
+})
+
 test('whether a lane with the same value in each bar has moved with time is told by its new points', () => {
   const bars = (...beats: number[]): Point[] => beats.map((beat) => [beat, 0.5])
   const [later, sooner] = [4, -4].map((by) => asChangedTime({ ids: [], from: by > 0 ? 8 : 12, by }))

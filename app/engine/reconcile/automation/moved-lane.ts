@@ -49,6 +49,13 @@ export function areMoved(
   return moved.length > 0 && without(movedPoints(moved, time), now).length === 0
 }
 
+/** How many of the lane's points the session doesn't have where these times take them. */
+const astray = (
+  inLive: readonly Point[],
+  inSession: readonly Point[],
+  times: readonly ChangedTime[],
+): number => without(times.reduce(movedPoints, [...inLive]), inSession).length
+
 /** Of the times, the first ones may be in Live's lane already: gives those that bring it to where the session has it. */
 function timesToCome(
   inLive: readonly Point[],
@@ -58,8 +65,8 @@ function timesToCome(
   let [best, least] = [times, Infinity]
   for (let place = 0; place <= times.length && least > 0; place++) {
     const rest = times.slice(place)
-    const unmatched = without(rest.reduce(movedPoints, [...inLive]), inSession).length
-    if (unmatched <= least) [best, least] = [rest, unmatched]
+    const count = astray(inLive, inSession, rest)
+    if (count <= least) [best, least] = [rest, count]
   }
   return best
 }
@@ -138,7 +145,9 @@ function afterwards(
     ),
   )
   const held = new Set(dragged.values())
-  const times = unfollowed.length > toCome.length ? unfollowed : toCome
+  // Live may have shown a time in the lane before the clips.
+  const [later, sooner] = [unfollowed, toCome].map((times) => astray(former, inSession, times))
+  const times = unfollowed.length > toCome.length && later! <= sooner! ? unfollowed : toCome
   const place = (point: Point): Point[] => {
     const before = dragged.get(point)
     const [there, here] = (before ? [before, point] : []).map(
