@@ -16,8 +16,8 @@ import { cutByTime, joinByTime } from './cut-by-time.ts'
 import { idOfChange } from './plan-inverse.ts'
 import type { HistoryStep, StepChange } from './step-lists.ts'
 
-/** Nobody erases so soon what they have drawn. */
-const REMOVED_MS = 800
+/** Nobody erases so soon what they have drawn, and on a slow line the app takes that long. */
+const REMOVED_MS = 1500
 /** By then, others have heard of the time that the person has moved. */
 const HEARD_MS = 3000
 
