@@ -183,6 +183,29 @@ test('a lane that somebody clears just before others move time stays empty', asy
   assert.equal(laneOf(ann, 'mixer:pan'), undefined)
 })
 
+test('the Undo of refused time leaves what its person drew just before in its clip', async (t) => {
+  const { ann, ben, clock, settle } = await bandWithClips(t, [0, 8, 16, 24])
+  await draw(ben, VOLUME, [[30, 0.25]])
+  await settle()
+  for (const { computer } of [ann, ben]) computer.network.latency = [250, 250]
+  void ann.do.insertTime({ at: 8, length: 8 })
+  await clock.runAsync(300)
+  void draw(ben, VOLUME, [
+    [20, 0.5],
+    [30, 0.25],
+  ])
+  await clock.runAsync(250)
+  void ben.do.insertTime({ at: 8, length: 4 })
+  await clock.runAsync('3 s')
+  await clock.finish(ben.session.undo.undoStep())
+  await settle()
+  assertSameSets(ann, ben)
+  assert.deepEqual(laneOf(ann, VOLUME)?.points, [
+    [28, 0.5],
+    [38, 0.25],
+  ])
+})
+
 test('automation moves with time in one step, though Live tells of it later than of the clips', async (t) => {
   const { ann, ben, clock, settle } = await bandWithClips(t, [0, 8, 16, 24], { lanesDelayMs: 80 })
   const points = [2, 18, 26].map((beat): Point => [beat, beat / 100])

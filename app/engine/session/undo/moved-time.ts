@@ -319,19 +319,20 @@ export function followDrawn(
   }
 }
 
+/** The session may have refused to move the clip. */
+export const hasStayed = (change: DocChange, doc: Doc): boolean =>
+  change.kind === 'set' &&
+  change.key === 'start' &&
+  doc.has(change.id) &&
+  doc.get(change.id)!.props.start !== change.value
+
 /** The step's changes, with others' automation among what it has moved if its clips are still there. */
 export function withDrawn(step: HistoryStep, doc: Doc): readonly DocChange[] {
   const { changes } = step
   if (!changes.some(({ isOthers }) => isOthers)) return changes
   const own = changes.filter(({ isOthers }) => !isOthers)
   const back = timeBack(step, doc)
-  // The session may have refused to move them.
-  const hasStayed = (change: DocChange): boolean =>
-    change.kind === 'set' &&
-    change.key === 'start' &&
-    doc.has(change.id) &&
-    doc.get(change.id)!.props.start !== change.value
-  if (!back || own.some(hasStayed)) return own
+  if (!back || own.some((change) => hasStayed(change, doc))) return own
   const byLane = Map.groupBy(changes, idOfChange)
   const lanes = new Set(changes.flatMap((change) => (change.isOthers ? idOfChange(change) : [])))
   const moves = [...lanes].flatMap((id): DocChange[] => {

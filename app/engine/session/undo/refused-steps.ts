@@ -2,6 +2,7 @@
 import { isArrangementClip, pointsOf, valuesEqual } from '@vantoro/core'
 import type { Doc, DocOp } from '@vantoro/core'
 import { movedAsOne, pointsBeside } from '../../context/index.ts'
+import { hasStayed } from './moved-time.ts'
 import type { Splice } from './moved-time.ts'
 import { isDoneBy } from './refused-undos.ts'
 import type { HistoryStep, StepChange, StepLists } from './step-lists.ts'
@@ -34,7 +35,8 @@ export function forgetRefused(
         if (change.kind === 'splice') {
           // An Undo took back what the session hasn't taken either.
           if (!isDrawnBy(change, refused) || (step.made && isThere(change, doc))) return change
-          if (movedAsOne(step.changes, doc)) movedAgain.set(change.id, step)
+          const hasMoved = !step.changes.some((one) => hasStayed(one, doc))
+          if (hasMoved && movedAsOne(step.changes, doc)) movedAgain.set(change.id, step)
           return []
         }
         // What is gone all the same, somebody else has deleted or put into another clip.
