@@ -306,12 +306,18 @@ test('a clip that somebody has deleted stays so, though they have joined what th
     const note = { pitch, start: 1 + 8 * i, duration: 1 }
     session.apply({ op: 'create', id: `n${pitch}`, type: 'note', parent: 'joined', props: note })
   }
-  const mine = song([VERSE, NEXT, [62, 60, 8], [63, 40, 8]], 'mine')
-  const { session: together } = aligned({ base, mine }, session)
-  deepEqual(
-    arrangedClips(together).map(({ id }) => id),
-    ['joined'],
-  )
+  // Whoever has dragged or trimmed one of the next ones is asked about that.
+  for (const rearranged of [[62, 60, 8] as Clip, [62, 32, 4] as Clip]) {
+    const mine = song([VERSE, NEXT, rearranged, [63, 40, 8]], 'mine')
+    const together = aligned({ base, mine }, session)
+    const author = { name: 'Ann' }
+    const { conflicts } = merge3(together.base, together.mine, together.session, { author })
+    deepEqual(
+      arrangedClips(together.session).map(({ id }) => id),
+      ['joined'],
+    )
+    deepEqual(conflicts.length, 1)
+  }
 })
 
 test('a beat that somebody copies over the next one stays, though others replace the clip by one that plays the same', () => {

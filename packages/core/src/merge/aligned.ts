@@ -35,7 +35,7 @@ export function aligned(work: Work, session: Doc): Aligned {
   const base = withOps(work.base, joined.inBase)
   const mine = withOps(work.mine, joined.inMine)
   const written = withOps(session, joined.inSession)
-  const cut = cutAlike({ base, mine }, written, moves)
+  const cut = cutAlike({ base, mine }, written, moves, joined.asked)
   const alike = withOps(written, cut.inSession)
   const timed = inOneTime(cut, alike, moves)
   const inTime = withOps(alike, timed.inSession)

@@ -192,8 +192,9 @@ export function cutAlike(
   sides: Work,
   session: Doc,
   moves: Moves | null,
+  asked: ReadonlySet<string>,
 ): Work & { inSession: DocOp[]; cutAway: string[] } {
-  const cut = clipsCut(sides, session, moves)
+  const cut = clipsCut(sides, session, moves, asked)
   if (cut.length === 0) return { ...sides, inSession: [], cutAway: [] }
   const cutter = new Cutter(sides, session)
   for (const one of cut) cutter.cut(one)

@@ -240,14 +240,18 @@ export function labelledClips(doc: Doc, other: Doc, labels: readonly DocOp[]): D
   })
 }
 
-/** Gives what the documents have then, and the `labels` for `labelledClips`. */
+/**
+ * Gives what the documents have then, and the `labels` for `labelledClips`. `asked`: the clips about which the person is to
+ * decide: what others have cut or put elsewhere, and can't be taken out of a joined one.
+ */
 export function joinedClips(
   { base, mine }: Work,
   session: Doc,
   moves: Moves | null,
-): Record<'inBase' | 'inMine' | 'inSession' | 'labels', DocOp[]> {
+): Record<'inBase' | 'inMine' | 'inSession' | 'labels', DocOp[]> & { asked: Set<string> } {
   const inBase: DocOp[] = []
   const labels: DocOp[] = []
+  const asked = new Set<string>()
   const side = (doc: Doc, time = NO_TIME): Side => ({ doc, time, piecesOf: piecesIn(base, doc) })
   const [ours, theirs] = [side(mine, moves?.ours.time), side(session, moves?.theirs.time)]
   const joinedIn = (joining: Side, other: Side): DocOp[] => {
@@ -255,14 +259,23 @@ export function joinedClips(
     if (joins.length === 0) return []
     const written = editsOf(diffDocs(base, other.doc), other.doc)
     return joins.flatMap((join) => {
-      if (join.parts.some(({ clip }) => isRearranged(base, clip, other)))
-        // What can't be taken apart is for the person to decide.
-        return join.staysJoined ? [] : apart(base, joining, join)
+      const rearranged = join.parts.filter(({ clip }) => isRearranged(base, clip, other))
+      if (rearranged.length > 0) {
+        if (!join.staysJoined) return apart(base, joining, join)
+        for (const { clip } of rearranged) asked.add(clip.id)
+        return []
+      }
       const edits = editsInJoined(base, joining, other.doc, written, join)
       inBase.push(...edits.inBase)
       labels.push(...edits.labels)
       return edits.inJoined
     })
   }
-  return { inBase, inMine: joinedIn(ours, theirs), inSession: joinedIn(theirs, ours), labels }
+  return {
+    inBase,
+    inMine: joinedIn(ours, theirs),
+    inSession: joinedIn(theirs, ours),
+    labels,
+    asked,
+  }
 }

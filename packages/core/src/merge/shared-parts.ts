@@ -62,7 +62,12 @@ function partOfBoth({ props }: DocNode, ours: Piece, theirs: Piece): Part | [] {
   return { ours, theirs, beats: { base: base!, ours: own!, theirs: others! } }
 }
 
-export function clipsCut({ base, mine }: Work, session: Doc, moves: Moves | null): CutClip[] {
+export function clipsCut(
+  { base, mine }: Work,
+  session: Doc,
+  moves: Moves | null,
+  asked: ReadonlySet<string>,
+): CutClip[] {
   const [own, others] = [mine, session].map((doc) => touchedIn(base, doc))
   const [ownPieces, theirPieces] = [mine, session].map((doc) => piecesIn(base, doc))
   return arrangedClips(base).flatMap((clip): CutClip | [] => {
@@ -71,6 +76,7 @@ export function clipsCut({ base, mine }: Work, session: Doc, moves: Moves | null
     if (isWhole(clip, ours) && isWhole(clip, theirs)) return []
     const parts = ours.flatMap((one) => theirs.flatMap((other) => partOfBoth(clip, one, other)))
     const isApart = parts.length === 0 && ours.length > 0 && theirs.length > 0
-    return { clip, ours, theirs, parts, isAsked: isApart && !isInDeletedTime(moves, clip) }
+    const isAsked = asked.has(clip.id) || (isApart && !isInDeletedTime(moves, clip))
+    return { clip, ours, theirs, parts, isAsked }
   })
 }
