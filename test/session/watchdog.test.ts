@@ -205,9 +205,9 @@ test('a change made while a heal waits is sent instead', async (t) => {
   assert.deepEqual(told(), ['ann healed', 'ann sent', 'ben sent'])
 })
 
-test('a clip copy that Live refuses leaves the clip as it is', async (t) => {
+test('a clip copy that Live refuses leaves the clip as it is, until a newer one comes', async (t) => {
   const { ann, ben, pass, told } = await watched(t)
-  await ben.do.refuse({ kind: 'clipcopy', code: 'unreadable' })
+  await ben.do.refuse({ kind: 'clipcopy', code: 'unreadable', times: 1 })
   await drift(ann, 'Riff', 1)
   await pass()
   assert.deepEqual(told(), ['ann sent', 'ben refused'])
@@ -215,6 +215,9 @@ test('a clip copy that Live refuses leaves the clip as it is', async (t) => {
   await ann.do.notes({ clip: named(ann, 'Riff'), add: [{ props: { pitch: 72 } }] })
   await pass()
   assert.equal(ben.live.set.tree.children(named(ben, 'Riff'), 'note').length, 2)
+  await drift(ann, 'Riff', 2)
+  await pass()
+  assert.deepEqual(hidden('Riff', ann, ben), [2, 2])
 })
 
 test("a clip's copy that Live can't take for minutes is loaded afterwards", async (t) => {

@@ -99,8 +99,10 @@ export class Claims {
     const mine = scope.ctx.client.identity.live?.version
     const isNoOlder = ({ liveInfo }: PeerLook): boolean =>
       (compareLive(liveInfo?.version, mine) ?? 0) >= 0
+    // Whoever couldn't take all of the session's copy may take a newer one.
+    const isNewer = claimOf(node)?.untracked !== look.untracked
     const healable = differing.filter(
-      (peer) => isHealable(peer) && (type !== 'clip' || isNoOlder(peer)),
+      (peer) => isHealable(peer, isNewer) && (type !== 'clip' || isNoOlder(peer)),
     )
     if (healable.length === 0) {
       // The session's claim is older than this copy, which nobody can take yet: a return that finds both

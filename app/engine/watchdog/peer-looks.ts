@@ -23,8 +23,8 @@ export interface PeerLook extends Seen, Candidate, Pick<PeerInfo, 'name'> {
   liveInfo: PeerInfo['live']
 }
 
-export const isHealable = ({ flags }: PeerLook): boolean =>
-  (flags & (WATCH_CANT_HEAL | WATCH_STUCK)) === 0
+export const isHealable = ({ flags }: PeerLook, evenStuck = false): boolean =>
+  (flags & (evenStuck ? WATCH_CANT_HEAL : WATCH_CANT_HEAL | WATCH_STUCK)) === 0
 
 /** The newest edit, then the watchdog that has run longest. */
 export const authorityOf = <T extends Candidate>(candidates: readonly T[]): T | undefined =>

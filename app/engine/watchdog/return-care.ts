@@ -245,7 +245,7 @@ export class ReturnCare {
   /** Whoever differs has said already that they can't take another copy. */
   private knownApart(id: string, look: WatchLook): boolean {
     const differing = this.peers.at(id, look.dx).filter(({ live }) => live !== look.live)
-    return differing.length > 0 && !differing.some(isHealable)
+    return differing.length > 0 && !differing.some((peer) => isHealable(peer))
   }
 
   /** For further records of objects without a baseline. */
