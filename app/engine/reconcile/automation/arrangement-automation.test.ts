@@ -128,26 +128,28 @@ const TIMES: Omit<SongTimes, 'isWriting'> & { isWriting: boolean } = {
   unseen: () => [],
 }
 
-test('what others draw in a track that has come stays when a busy Live tells of its automation', async (t) => {
-  const { ben, helper, settle, start, inLive } = begin(t)
-  const owners = helper.owners.splice(1)
-  await start('host')
-  ben.submit([create(VOLUME, [[4, 0.9]])])
-  await settle()
-  helper.owners.push(...owners)
-  helper.draw(
-    VOLUME,
-    [0, 4, 8].map((beat) => [beat, 0.1]),
-  )
-  await settle()
-  const expected = {
-    [VOLUME]: [
-      [0, 0.1],
-      [4, 0.9],
-      [8, 0.1],
-    ],
+test('of what a track came with and others have drawn there since, the later is heard at one beat', async (t) => {
+  const ofLive: Point[] = [0, 4, 8].map((beat) => [beat, 0.1])
+  const drawn: Point = [4, 0.9]
+  for (const isLiveLater of [false, true]) {
+    const { ben, clock, helper, settle, start, inLive } = begin(t)
+    let isKnown = false
+    const io = new LiveMemoryIO(helper, { computer: { clock }, knows: () => isKnown })
+    await start('host', io)
+    const steps = [
+      () => void ben.submit([create(VOLUME, [drawn])]),
+      () => void helper.draw(VOLUME, ofLive),
+    ]
+    for (const step of isLiveLater ? steps : steps.toReversed()) {
+      step()
+      await settle()
+    }
+    isKnown = true
+    io.recheck()
+    await settle()
+    const expected = { [VOLUME]: isLiveLater ? ofLive : [ofLive[0], drawn, ofLive[2]] }
+    assert.deepEqual([lanesIn(ben.doc), inLive()], [expected, expected])
   }
-  assert.deepEqual([lanesIn(ben.doc), inLive()], [expected, expected])
 })
 
 test('automation that moved with clips is shared once a busy Live can have told of those', async (t) => {

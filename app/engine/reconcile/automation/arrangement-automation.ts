@@ -360,7 +360,8 @@ export class ArrangementAutomation extends Emitter<AutomationEvents> {
     const reloaded = new Set(reloadedDevices?.())
     const former = baseline.lanes
     const now = this.options.computer.clock.monotonic()
-    const options = { livesWord, reloaded, times: times?.(), late: this.written, now }
+    const drawnAt = (id: string): number => this.docLanes.drawnAt(id)
+    const options = { livesWord, reloaded, times: times?.(), late: this.written, drawnAt, now }
     const ops = baseline
       .capture(client.doc, read, options)
       .filter((op) => op.op !== 'splice' || !options.times?.goesBack(op))
@@ -478,7 +479,8 @@ export class ArrangementAutomation extends Emitter<AutomationEvents> {
 
   private onDocChange(change: SyncChange): void {
     const { baseline } = this
-    const touchesLanes = this.docLanes.follow(this.client.doc, change.changes)
+    const at = change.origin === 'remote' ? this.options.computer.clock.monotonic() : undefined
+    const touchesLanes = this.docLanes.follow(this.client.doc, change.changes, at)
     if (change.origin === 'local') baseline.forgetDeleted(change.changes)
     else this.current?.noteRemote?.()
     // A local change that no read brought is the person's undo, or their decision of a conflict.

@@ -42,25 +42,31 @@ export function createLane(id: string, lane: LaneRecord): CreateOp {
 /** Knows the document's lanes and envelopes, so that a cycle needn't walk past every note. */
 export class DocLaneIndex {
   private doc: Doc | null = null
-  private ids = new Set<string>()
+  /** With the time at which others last drew there. */
+  private lanes = new Map<string, number>()
 
   under(doc: Doc, owners: ReadonlySet<string>): Map<string, LaneRecord> {
     if (doc !== this.doc) {
       this.doc = doc
-      this.ids = new Set(doc.all().flatMap(({ id, type }) => (hasPoints(type) ? [id] : [])))
+      const drawn = doc.all().filter(({ type }) => hasPoints(type))
+      this.lanes = new Map(drawn.map(({ id }) => [id, this.drawnAt(id)]))
     }
-    return lanesUnder(doc, owners, this.ids)
+    return lanesUnder(doc, owners, this.lanes.keys())
   }
 
-  /** Follows the changes; true when any of them is about a lane or an envelope. */
-  follow(doc: Doc, changes: readonly DocChange[]): boolean {
+  drawnAt(id: string): number {
+    return this.lanes.get(id) ?? -Infinity
+  }
+
+  /** Follows the changes; true when any of them is about a lane or an envelope. `at`: when others made them. */
+  follow(doc: Doc, changes: readonly DocChange[], at = -Infinity): boolean {
     let touched = false
     for (const change of changes) {
       const node = 'node' in change ? change.node : doc.get(change.id)
       if (!node || !hasPoints(node.type)) continue
       touched = true
-      if (doc.has(node.id)) this.ids.add(node.id)
-      else this.ids.delete(node.id)
+      if (doc.has(node.id)) this.lanes.set(node.id, Math.max(at, this.drawnAt(node.id)))
+      else this.lanes.delete(node.id)
     }
     return touched
   }

@@ -43,6 +43,8 @@ export interface CaptureOptions {
   times?: SongTimes | undefined
   /** By lane: points that were written into Live so lately that the person may have moved time before. */
   late?: ReadonlyMap<string, ReadonlySet<string>> | undefined
+  /** When others last drew in the lane. */
+  drawnAt(id: string): number
   now?: number
 }
 
@@ -84,7 +86,7 @@ function drawnSince({ points }: LaneRecord, now: LaneRecord, own?: OwnTime | nul
   )
 }
 
-/** What came with a clip or track, where others have drawn in it before Live told of that. */
+/** What came with a clip or track, where others have drawn in it since. */
 function drawnOver(points: readonly Point[], drawn: readonly Point[]): Point[] {
   const others = ownPoints(drawn)
   const [from = Infinity, to = Infinity] = [others.at(0)?.[0], others.at(-1)?.[0]]
@@ -231,7 +233,7 @@ export class LaneBaseline {
           const isFollowed = base !== before.get(id)
           const movedAt = this.latest?.at ?? -Infinity
           let since = isFollowed ? [{ ...told.at(-1)!, at: Math.max(at, movedAt), movedAt }] : told
-          if (!former && !options.livesWord)
+          if (!former && !options.livesWord && options.drawnAt(id) > at)
             since = [{ ...told.at(-1)!, points: drawnOver(lane.points, pointsOf(node)) }]
           ops.push(...editOps(node, lane, base, options, since, former))
         }
