@@ -125,6 +125,28 @@ test('two people draw the first points of one lane or envelope at once, and both
   }
 })
 
+test('whoever takes back what they drew leaves what others have drawn there since', async (t) => {
+  const [first, second]: Point[] = [
+    [1, 0.25],
+    [3, 0.75],
+  ]
+  for (const idOf of [trackOf, (who: Musician) => clipOf(who, 'arrangement')])
+    for (const [ms, left] of [
+      [50, [second]],
+      [3000, [first, second]],
+    ] as const) {
+      const { ann, ben, clock, inStepAfter } = await begin(t)
+      ann.computer.network.latency = [100, 100]
+      await draw(ann, 'mixer:pan', [first!], idOf(ann))
+      await inStepAfter('3 s')
+      await draw(ben, 'mixer:pan', [first!, second!], idOf(ben))
+      await clock.runAsync(100 + ms)
+      await clock.finish(ann.session.undo.undoStep())
+      await inStepAfter('3 s')
+      assert.deepEqual(laneOf(ann, 'mixer:pan', idOf(ann))?.points, left)
+    }
+})
+
 test('whoever clears a lane takes out only what they see there', async (t) => {
   const ofAnn: Point = [4, 0.25]
   const ofBen: Point = [8, 0.75]

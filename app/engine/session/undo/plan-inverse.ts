@@ -9,19 +9,23 @@ import {
   cloneNode,
   createOpsOf,
   cutClips,
+  diffPoints,
+  hasPoints,
   isFileRef,
   isNestedSoundKey,
   isOverrideKey,
-  valuesEqual,
+  pointsOf,
   pointsWithin,
   setOwn,
   specFor,
   takeLaneIds,
   targetReferences,
+  valuesEqual,
 } from '@vantoro/core'
 import type { Doc, DocChange, DocNode, DocOp, Json, Point, Props } from '@vantoro/core'
 import { isInstrument } from '../../context/index.ts'
 import { scenesNow } from '../../return/index.ts'
+import { ownPoints } from '../../sets/index.ts'
 import { chainsBefore } from './chains-before.ts'
 
 const DEEPEST = 64
@@ -261,7 +265,7 @@ class InversePlanner {
   /** Somebody else changed the automation that the step drew. */
   private isRedrawn(id: string): boolean {
     const now = this.doc.get(id)
-    if (now?.type !== 'lane') return false
+    if (!now || !hasPoints(now.type)) return false
     let drawn: Point[] = []
     for (const change of this.byId.get(id)!) {
       if (change.kind === 'create') drawn = structuredClone(change.node.props.points) as Point[]
@@ -275,8 +279,15 @@ class InversePlanner {
   private takeBackCreate(id: string): void {
     if ((this.isNew(id) && this.records.get(id)?.kind === 'delete') || !this.working(id)) return
     if (this.holdsOthersWork(id) || this.isRedrawn(id)) return this.leaveAlone()
-    if (!this.recreated.delete(id)) this.deletes.push({ op: 'delete', id })
+    if (!this.recreated.delete(id)) this.deletes.push(...this.clears(id), { op: 'delete', id })
     this.view.set(id, null)
+  }
+
+  /** The relay keeps a lane if others have drawn there by then. */
+  private clears(id: string): DocOp[] {
+    const points = ownPoints(pointsOf(this.doc.get(id)!))
+    const clear = diffPoints(points, [])
+    return clear ? [{ op: 'splice', id, ...clear }] : []
   }
 
   private takeBackDelete(change: Change<'delete'>): void {
