@@ -922,6 +922,23 @@ test("what an older Live's person put into a rack that it can't load is asked ab
   assertSameSets(ann, ben)
 })
 
+test("what an older Live's person put into a rack that it can't load stays with them, unasked, while they have that Live", async (t) => {
+  const { ann, ben, clock, settle, track } = await duo(t, { ben: { liveVersion: '12.0.5' } })
+  const id = await addRack(ann, track, { ...GLASS, name: 'Smoke' })
+  await settle()
+  const docId = ann.session.sync.ids.toDoc(id)
+  const theirs = ben.session.sync.ids.toLive(docId)
+  await ben.do.addChain({ id: theirs, chain: { name: 'B', devices: [GLASS] } })
+  await settle()
+  const { preset } = ann.session.client.doc.get(docId)!.props
+  await clock.finish(ben.leave())
+  await ben.do.pickSound({ id: theirs, inner: '0.0', sound: 'bells' })
+  await clock.finish(ben.join())
+  await settle(70)
+  deepEqual([statuses(ben), ann.session.client.doc.get(docId)!.props.preset], [[], preset])
+  match(Buffer.from(inside(ben, theirs)[0]!.sound!).toString('latin1'), /bells/)
+})
+
 test('who rearranges a rack at home leaves a plug-in that they lack its sound', async (t) => {
   const { ann, ben, settle, clock, track } = await duo(t, { ben: { plugins: [] } })
   const id = await addRack(ann, track, GLASS)

@@ -181,6 +181,7 @@ export class ReturnRead {
     const isUnconfirmed = point.isUnconfirmed(docId, file)
     if (!isUnconfirmed && this.isSkipped(docId, file)) return
     const seen: Seen = { ...point.slot(docId, live, file), gave: [] }
+    if (file.inner && this.isOfNewerLive(seen)) return
     const version = versionFor(this.parts.previewed, docId, file, this.plays(docId, 'preset'))
     if (version !== undefined && (await this.playsVersion(seen, version, abort))) return
     const isAgreed = version === undefined && !isUnconfirmed
@@ -194,6 +195,17 @@ export class ReturnRead {
     if (!(await this.read(seen, abort))) return this.takeUnchanged(seen)
     const agreed = wasOnTheWay ? valuesFor(keys, NOT_KNOWN) : slotValues(file, seen.against)
     Object.assign(propsIn(this.base, docId), agreed)
+  }
+
+  /** What the person has in place of a rack that only a newer Live can load stays on this computer, with its sounds. */
+  private isOfNewerLive(seen: Seen): boolean {
+    const { docId, file, atPoint } = seen
+    const { client } = this.parts.ctx
+    if (!isFileRef(atPoint.preset) || !this.parts.modules.presets.isTooNew(atPoint.preset))
+      return false
+    this.noteHeld(seen, client.doc.get(docId)?.props[file.keys[0]])
+    this.takeUnchanged({ ...seen, against: slotValues(file, atPoint) })
+    return true
   }
 
   /** Whether Live still plays the version of an open conflict that is to play there. */
