@@ -396,7 +396,10 @@ test('a clip that is drawn in the same instant as a refused edit on another trac
   session.clock.run(2000)
   dropped(ann, [{ op: 'delete', id: 'c002' }, set('c001', { start: 12 })])
   const late = [{ op: 'delete', id: 'c002' }, set('c001', { start: 4 })] as DocOp[]
-  const drawn = [addClip('b030', 60, 't002', 'Bridge'), note('b030', 63)]
+  const drawn = ['b030', 'b031'].flatMap((id, i) => [
+    addClip(id, 60 + 8 * i, 't002', `Bridge ${i}`),
+    note(id, 63 + i),
+  ])
   assert.deepEqual(
     dropped(ben, [...late, ...drawn])?.map(({ i }) => i),
     [0, 1],

@@ -84,10 +84,10 @@ export function newSounds(gesture: Gesture): Set<string> {
 }
 
 /**
- * The clips, with their notes, that somebody draws on other tracks while Live still reports an edit: alone there, and
- * neither a piece nor a copy of another clip. A take that is dragged is also made anew on its track, but that is one
- * gesture, to which `tracks` belong too. `former` is what others have just changed or deleted, and `isRenamed` says
- * whether they have renamed a clip.
+ * The clips, with their notes, that somebody draws on other tracks while Live still reports an edit: nothing else is
+ * done there, and they are neither pieces nor copies of other clips. A take that is dragged is also made anew on its
+ * track, but that is one gesture, to which `tracks` belong too. `former` is what others have just changed or deleted,
+ * and `isRenamed` says whether they have renamed a clip.
  */
 export function clipsDrawnApart(
   { ops, doc }: Gesture,
@@ -99,11 +99,9 @@ export function clipsDrawnApart(
   const made = Map.groupBy(created, ({ parent }) => parent)
   const clips = created.filter(isNewClip)
   const deleted = ops.flatMap(({ op, id }) => (op === 'delete' && doc.get(id)) || [])
-  const edited = [...tracks, ...ops.flatMap((op) => [...tracksOf([op], doc)])]
-  const alone = clips.filter(
-    ({ parent, props }) =>
-      props.kind === 'midi' && edited.indexOf(parent) === edited.lastIndexOf(parent),
-  )
+  const rest = ops.filter((op) => !isNewClip(op))
+  const edited = tracks.union(tracksOf(rest, doc))
+  const alone = clips.filter(({ parent, props }) => props.kind === 'midi' && !edited.has(parent))
   const isDrawn = (clip: CreateOp): boolean => {
     const isNamesake = (other: Pick<CreateOp, 'id' | 'props'>): boolean =>
       other.id !== clip.id && (other.props.name === clip.props.name || isRenamed(other))
