@@ -901,14 +901,21 @@ test('whoever returns while their version of a rack is disputed brings no sound 
   match(Buffer.from(inside(ann, id)[0]!.sound!).toString('latin1'), /gongs/)
 })
 
-test("what an older Live's person put into a rack that it can't load is asked about, whichever Lives they get", async (t) => {
-  const { ann, ben, settle, track } = await duo(t, { ben: { liveVersion: '12.0.5' } })
+/** Ben's older Live can't load Ann's rack, and he has put something else into what he has in its place. */
+async function rackOfNewerLive(t: TestContext) {
+  const group = await duo(t, { ben: { liveVersion: '12.0.5' } })
+  const { ann, ben, settle, track } = group
   const id = await addRack(ann, track, { ...GLASS, name: 'Smoke' })
   await settle()
   const docId = ann.session.sync.ids.toDoc(id)
   const theirs = ben.session.sync.ids.toLive(docId)
   await ben.do.addChain({ id: theirs, chain: { name: 'B', devices: [GLASS] } })
   await settle()
+  return { ...group, id, docId, theirs }
+}
+
+test("what an older Live's person put into a rack that it can't load is asked about, whichever Lives they get", async (t) => {
+  const { ann, ben, settle, id } = await rackOfNewerLive(t)
   await ben.do.save({ path: join(ben.computer.homeDir, 'Song.als') })
   for (const plugins of [[], PLUGINS]) {
     await comeBackAsSaved(ben, { liveVersion: '12.4.1', plugins })
@@ -923,13 +930,7 @@ test("what an older Live's person put into a rack that it can't load is asked ab
 })
 
 test("what an older Live's person put into a rack that it can't load stays with them, unasked, while they have that Live", async (t) => {
-  const { ann, ben, clock, settle, track } = await duo(t, { ben: { liveVersion: '12.0.5' } })
-  const id = await addRack(ann, track, { ...GLASS, name: 'Smoke' })
-  await settle()
-  const docId = ann.session.sync.ids.toDoc(id)
-  const theirs = ben.session.sync.ids.toLive(docId)
-  await ben.do.addChain({ id: theirs, chain: { name: 'B', devices: [GLASS] } })
-  await settle()
+  const { ann, ben, clock, settle, docId, theirs } = await rackOfNewerLive(t)
   const { preset } = ann.session.client.doc.get(docId)!.props
   await clock.finish(ben.leave())
   await ben.do.pickSound({ id: theirs, inner: '0.0', sound: 'bells' })

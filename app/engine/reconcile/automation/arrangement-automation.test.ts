@@ -128,7 +128,7 @@ const TIMES: Omit<SongTimes, 'isWriting'> & { isWriting: boolean } = {
   unseen: () => [],
 }
 
-test('of what a track came with and others have drawn there since, the later is heard at one beat', async (t) => {
+test('a new track’s automation gives way to what others have drawn there later, and replaces what is older', async (t) => {
   const ofLive: Point[] = [0, 4, 8].map((beat) => [beat, 0.1])
   const drawn: Point = [4, 0.9]
   for (const isLiveLater of [false, true]) {

@@ -42,7 +42,7 @@ export function createLane(id: string, lane: LaneRecord): CreateOp {
 /** Knows the document's lanes and envelopes, so that a cycle needn't walk past every note. */
 export class DocLaneIndex {
   private doc: Doc | null = null
-  /** With the time at which others last drew there. */
+  /** By id: when others last drew there. */
   private lanes = new Map<string, number>()
 
   under(doc: Doc, owners: ReadonlySet<string>): Map<string, LaneRecord> {

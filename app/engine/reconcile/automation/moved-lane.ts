@@ -49,8 +49,8 @@ export function areMoved(
   return moved.length > 0 && without(movedPoints(moved, time), now).length === 0
 }
 
-/** How many of the lane's points the session doesn't have where these times take them. */
-const astray = (
+/** How many of the lane's points the session lacks at the beats to which these times move them. */
+const countLacking = (
   inLive: readonly Point[],
   inSession: readonly Point[],
   times: readonly ChangedTime[],
@@ -65,7 +65,7 @@ function timesToCome(
   let [best, least] = [times, Infinity]
   for (let place = 0; place <= times.length && least > 0; place++) {
     const rest = times.slice(place)
-    const count = astray(inLive, inSession, rest)
+    const count = countLacking(inLive, inSession, rest)
     if (count <= least) [best, least] = [rest, count]
   }
   return best
@@ -146,8 +146,10 @@ function afterwards(
   )
   const held = new Set(dragged.values())
   // Live may have shown a time in the lane before the clips.
-  const [later, sooner] = [unfollowed, toCome].map((times) => astray(former, inSession, times))
-  const times = unfollowed.length > toCome.length && later! <= sooner! ? unfollowed : toCome
+  const isStillToCome =
+    unfollowed.length > toCome.length &&
+    countLacking(former, inSession, unfollowed) <= countLacking(former, inSession, toCome)
+  const times = isStillToCome ? unfollowed : toCome
   const place = (point: Point): Point[] => {
     const before = dragged.get(point)
     const [there, here] = (before ? [before, point] : []).map(

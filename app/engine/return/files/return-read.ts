@@ -181,7 +181,7 @@ export class ReturnRead {
     const isUnconfirmed = point.isUnconfirmed(docId, file)
     if (!isUnconfirmed && this.isSkipped(docId, file)) return
     const seen: Seen = { ...point.slot(docId, live, file), gave: [] }
-    if (file.inner && this.isOfNewerLive(seen)) return
+    if (file.inner && this.isInNewerRack(seen)) return this.leaveHere(seen)
     const version = versionFor(this.parts.previewed, docId, file, this.plays(docId, 'preset'))
     if (version !== undefined && (await this.playsVersion(seen, version, abort))) return
     const isAgreed = version === undefined && !isUnconfirmed
@@ -197,15 +197,16 @@ export class ReturnRead {
     Object.assign(propsIn(this.base, docId), agreed)
   }
 
-  /** What the person has in place of a rack that only a newer Live can load stays on this computer, with its sounds. */
-  private isOfNewerLive(seen: Seen): boolean {
+  /** Whether only a newer Live can load the rack: this one has something else in its place. */
+  private isInNewerRack({ atPoint: { preset } }: Seen): boolean {
+    return isFileRef(preset) && this.parts.modules.presets.isTooNew(preset)
+  }
+
+  /** What Live holds stays on this computer, and the session's stays in the session. */
+  private leaveHere(seen: Seen): void {
     const { docId, file, atPoint } = seen
-    const { client } = this.parts.ctx
-    if (!isFileRef(atPoint.preset) || !this.parts.modules.presets.isTooNew(atPoint.preset))
-      return false
-    this.noteHeld(seen, client.doc.get(docId)?.props[file.keys[0]])
+    this.noteHeld(seen, this.parts.ctx.client.doc.get(docId)?.props[file.keys[0]])
     this.takeUnchanged({ ...seen, against: slotValues(file, atPoint) })
-    return true
   }
 
   /** Whether Live still plays the version of an open conflict that is to play there. */
