@@ -1,6 +1,5 @@
 // A session of several people in one process, for tests of everything that a session does.
 export { Peer } from './peer.ts'
-export type { PeerOptions } from './peer.ts'
 export { SMALL_SONG, assertSame, set, world } from './world.ts'
 export type { World } from './world.ts'
 export * from './random-session.ts'

@@ -327,7 +327,6 @@ export {
   editInCopy,
   editsOf,
   envelopeInCopy,
-  givingWay,
   inCreationOrder,
   inverseOps,
   isClipLabel,

@@ -1,7 +1,6 @@
 // What other programs use of the relay: the app starts one inside itself to host a session.
 export { type RelayConfig, loadConfig, testConfig } from './config.ts'
 export { Connection, type PeerSocket } from './connection/index.ts'
-export { createLogger } from './logger.ts'
 export { Metrics } from './metrics.ts'
 export { type ConnectionLimits, DEFAULT_CONNECTION_LIMITS } from './rate-limits.ts'
 export {

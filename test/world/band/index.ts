@@ -1,6 +1,6 @@
 // Musicians who run whole sessions in a simulation, and the comparison of their Sets.
 export { band } from './band.ts'
-export type { Band, BandOptions } from './band.ts'
+export type { Band } from './band.ts'
 export { Musician } from './musician.ts'
 export type { MusicianOptions } from './musician.ts'
 export { assertSameSets, describeSet, differences, differencesBetween } from './same-sets.ts'

@@ -1,5 +1,4 @@
-export { InstalledLive, preferencesWith, slotsOf } from './installed-live.ts'
+export { preferencesWith, slotsOf } from './installed-live.ts'
 export type { InstallOptions, Slot } from './installed-live.ts'
 export { SHELL_FOLDERS, regExe } from './registry.ts'
-export type { RegistryKeys } from './registry.ts'
-export { SYSTEMS, Workstation, workstation } from './workstation.ts'
+export { SYSTEMS, workstation } from './workstation.ts'

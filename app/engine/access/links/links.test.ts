@@ -1,15 +1,7 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import {
-  cleanMeta,
-  formatLink,
-  formatShareLink,
-  fromBase64Url,
-  parseInvite,
-  parseLink,
-  shareSite,
-  siteUrl,
-} from './index.ts'
+import { formatLink, formatShareLink, parseInvite, parseLink, shareSite, siteUrl } from './index.ts'
+import { cleanMeta, fromBase64Url } from './invite.ts'
 
 const ROOM = 'amber-chord-417'
 const LINK = `https://relay.example/r/${ROOM}#k=Key_1`

@@ -8,8 +8,9 @@ import { test } from 'node:test'
 import { eventually } from '@vantoro/core/testing'
 import { WebSocketServer } from 'ws'
 import { serve } from '../loopback.testing.ts'
-import { plainTransport, transportFor } from './index.ts'
-import type { UploadRequest } from './index.ts'
+import { transportFor } from './index.ts'
+import { plainTransport } from './plain-transport.ts'
+import type { UploadRequest } from './relay-transport.ts'
 
 const upload = (content: Buffer, rest: Partial<UploadRequest> = {}): UploadRequest => ({
   headers: { 'X-Test': 'yes' },

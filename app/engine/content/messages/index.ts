@@ -12,5 +12,5 @@ export {
   contentVersionMessage,
 } from './checks.ts'
 export * from './shares.ts'
-export { NO_STAND_IN, bytesText, filesText, heardNobody, libraryText } from './wording.ts'
+export { NO_STAND_IN, filesText, heardNobody, libraryText } from './wording.ts'
 export type { HeardFrom } from './wording.ts'

@@ -1,6 +1,7 @@
 import { deepEqual } from 'node:assert/strict'
 import { test } from 'node:test'
-import { bytesText, filesText } from './index.ts'
+import { filesText } from './index.ts'
+import { bytesText } from './wording.ts'
 
 test('sizes keep one decimal below ten, and counts their separator', () => {
   deepEqual([1, 1023, 1024, 1536, 9.96 * 1024, 10240, 2 ** 20, 2 ** 51].map(bytesText), [

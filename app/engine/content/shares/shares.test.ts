@@ -7,17 +7,11 @@ import { thisComputer } from '../../live/index.ts'
 import { windowsSubst } from '../../storage/index.ts'
 import { temporaryFolder } from '../../temporary-folder.testing.ts'
 import { checked, library } from '../content.testing.ts'
-import {
-  LIST_KIND,
-  ShareDrive,
-  copyInto,
-  installedHere,
-  noLetterText,
-  parseShareList,
-  rerootShared,
-  shareable,
-  storePath,
-} from './index.ts'
+import { shareable } from './index.ts'
+import { installedHere } from './shareable.ts'
+import { LIST_KIND, copyInto, parseShareList, storePath } from './share-store.ts'
+import { ShareDrive, noLetterText } from './share-drive.ts'
+import { rerootShared } from './reroot.ts'
 
 const [MiB, GiB] = [2 ** 20, 2 ** 30]
 

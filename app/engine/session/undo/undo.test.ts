@@ -13,8 +13,9 @@ import type {
 } from '@vantoro/core'
 import { ManualClock, randomOp, randomSong, seededRandom } from '@vantoro/core/testing'
 import type { UndoHist } from '../../live/index.ts'
-import { UndoHistory, planInverse } from './index.ts'
-import type { UndoOptions } from './index.ts'
+import { UndoHistory } from './index.ts'
+import { planInverse } from './plan-inverse.ts'
+import type { UndoOptions } from './undo-history.ts'
 
 const set = (id: string, props: Props): DocOp => ({ op: 'set', id, props })
 const track = (id: string, props: Props = {}): DocOp => ({

@@ -2,7 +2,7 @@ import { deepEqual, equal, notEqual, ok, throws } from 'node:assert/strict'
 import { test } from 'node:test'
 import { PLAYER_CLASS_ID } from '../presets/index.ts'
 import { compareModels, formatReport, verifyModel } from './index.ts'
-import type { CompareOptions } from './index.ts'
+import type { CompareOptions } from './types.ts'
 import { device, knob, liveSet, renumbered, value } from './sets.testing.ts'
 
 const compare = (here: string, there: string, options?: CompareOptions) =>

@@ -26,7 +26,7 @@ export {
   unescapeXmlValue,
 } from './file-refs.ts'
 export * from './known-ids.ts'
-export { presetBeyond, presetOwnDevice } from './preset-devices.ts'
+export { presetBeyond } from './preset-devices.ts'
 export * from './plugin-states.ts'
 export * from './rack-file.ts'
 export * from './templates.ts'

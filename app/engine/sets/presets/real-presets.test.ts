@@ -14,13 +14,13 @@ import {
   isSharedPatch,
   isUserSample,
   packRefOf,
-  presetOwnDevice,
   presetXml,
   scanFileRefs,
   stripMaxDevices,
   toTemplate,
   unholdDevices,
 } from './index.ts'
+import { presetOwnDevice } from './preset-devices.ts'
 import type { TemplatePlan } from './index.ts'
 
 const ANY = withReal('adg', 'adv')

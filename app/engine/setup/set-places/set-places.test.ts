@@ -5,7 +5,8 @@ import { test } from 'node:test'
 import { gzipSync } from 'node:zlib'
 import { thisComputer } from '../../live/index.ts'
 import { temporaryFolder } from '../../temporary-folder.testing.ts'
-import { factorySetPlaces, isLiveSet, localSetName, makeSessionSet, placeSet } from './index.ts'
+import { factorySetPlaces, localSetName, makeSessionSet, placeSet } from './index.ts'
+import { isLiveSet } from './new-set.ts'
 
 const SET = '<Ableton MajorVersion="5"><LiveSet></LiveSet></Ableton>'
 

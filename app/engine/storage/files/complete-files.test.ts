@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import { wavLength } from './index.ts'
+import { wavLength } from './complete-files.ts'
 
 interface Parts {
   /** What the header says; the truth unless given. */

@@ -20,7 +20,7 @@ import { eventually } from '@vantoro/core/testing'
 import { ApiError } from '../../access/index.ts'
 import { sha256Hex } from '../../live/index.ts'
 import { failure, intercept } from '../storage.testing.ts'
-import { cachePath } from './index.ts'
+import { cachePath } from './content-cache.ts'
 import { TestSession } from './session.testing.ts'
 import type { TestPeer } from './session.testing.ts'
 

@@ -5,7 +5,8 @@ import { test } from 'node:test'
 import type { TestContext } from 'node:test'
 import { ManualClock } from '@vantoro/core/testing'
 import { temporaryFolder } from '../../temporary-folder.testing.ts'
-import { FileUses, MAX_FILE_USES } from './index.ts'
+import { FileUses } from './index.ts'
+import { MAX_FILE_USES } from './file-uses.ts'
 
 function place(t: TestContext) {
   const home = temporaryFolder(t)

@@ -4,7 +4,8 @@ import { ACCOUNT_FULL_MARK } from '@vantoro/core'
 import { ApiError } from '../../access/index.ts'
 import { PlaceGoneError } from '../place/index.ts'
 import { WrongContent } from '../relay/index.ts'
-import { lockedFile, retryable, transferTrouble, troubleDetail } from './index.ts'
+import { lockedFile, retryable, transferTrouble } from './index.ts'
+import { troubleDetail } from './transfer-trouble.ts'
 
 const coded = (code: string): Error => Object.assign(new Error(code), { code })
 const missing = { why: 'drive', drive: 'E:', path: 'E:\\Files', code: 'ENOENT' } as const

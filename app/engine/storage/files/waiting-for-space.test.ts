@@ -6,7 +6,7 @@ import { setImmediate } from 'node:timers/promises'
 import { eventually } from '@vantoro/core/testing'
 import type { PlaceMissing } from '../place/index.ts'
 import type { FilesPlace, WriteGate, SpaceGrant, WaitOptions } from '../space/index.ts'
-import { cachePath } from './index.ts'
+import { cachePath } from './content-cache.ts'
 import { TestSession } from './session.testing.ts'
 
 const GONE: PlaceMissing = { why: 'drive', drive: 'E:', path: 'E:\\Files', code: 'ENOENT' }

@@ -10,7 +10,8 @@ import type { Computer } from '../../live/index.ts'
 import { serve } from '../../access/loopback.testing.ts'
 import { temporaryFolder } from '../../temporary-folder.testing.ts'
 import { RelayApi } from '../relay/index.ts'
-import { advertised, ensureRelay, ownAddresses, roomKeyHashes, startPrivateRelay } from './index.ts'
+import { advertised, ensureRelay, roomKeyHashes, startPrivateRelay } from './index.ts'
+import { ownAddresses } from './built-in-relay.ts'
 
 interface TestPlace extends Computer {
   home: string

@@ -1,9 +1,3 @@
 // Hosting: the relay of a session that runs on this computer.
-export {
-  advertised,
-  ownAddresses,
-  ensureRelay,
-  roomKeyHashes,
-  startPrivateRelay,
-} from './built-in-relay.ts'
+export { advertised, ensureRelay, roomKeyHashes, startPrivateRelay } from './built-in-relay.ts'
 export type { RelayStart } from './built-in-relay.ts'

@@ -1,13 +1,7 @@
 // Where the folder of the shared files lies, and why it can't be used.
 export { driveOf } from './drives.ts'
 export { goneCode } from './error-codes.ts'
-export {
-  PlaceGoneError,
-  missingRefusal,
-  missingTitle,
-  missingTrouble,
-  missingWaitText,
-} from './place-missing.ts'
+export { PlaceGoneError, missingRefusal, missingTitle, missingWaitText } from './place-missing.ts'
 export type { MissingWhy, PlaceMissing, PlaceState } from './place-missing.ts'
 export { CachePlace } from './cache-place.ts'
 export { driveKindOf, driveQuestion, onLetter, onOtherVolumes } from './drive-kind.ts'

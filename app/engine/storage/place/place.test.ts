@@ -6,9 +6,9 @@ import {
   goneCode,
   missingRefusal,
   missingTitle,
-  missingTrouble,
   missingWaitText,
 } from './index.ts'
+import { missingTrouble } from './place-missing.ts'
 import type { MissingWhy, PlaceMissing } from './index.ts'
 
 test('a path is on the drive that the person would name', () => {

@@ -11,7 +11,7 @@ import { eventually } from '@vantoro/core/testing'
 import { serve } from '../../access/loopback.testing.ts'
 import { temporaryFolder } from '../../temporary-folder.testing.ts'
 import { RelayApi, TOO_LONG } from './index.ts'
-import type { DownloadOptions } from './index.ts'
+import type { DownloadOptions } from './file-download.ts'
 
 const CONTENT = Buffer.from(Array.from({ length: 5000 }, (_, i) => i % 251))
 const SHA = createHash('sha256').update(CONTENT).digest('hex')

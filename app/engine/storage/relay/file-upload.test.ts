@@ -6,7 +6,8 @@ import { test } from 'node:test'
 import type { TestContext } from 'node:test'
 import { serve } from '../../access/loopback.testing.ts'
 import { temporaryFolder } from '../../temporary-folder.testing.ts'
-import { RelayApi, partsDoneWaitMs } from './index.ts'
+import { RelayApi } from './index.ts'
+import { partsDoneWaitMs } from './file-upload.ts'
 
 const SHA = 'a'.repeat(64)
 

@@ -6,8 +6,6 @@ import { deviceSteps } from './device.ts'
 import type { NormalizeOptions, WatchNorm } from './members.ts'
 
 export { copyForHere } from './clip-copy.ts'
-export { normalizeClip } from './clip.ts'
-export { normalizeDevice } from './device.ts'
 export { devicesIn, diffMembers, lineOf } from './members.ts'
 export type { WatchDiff, WatchMember, WatchNorm } from './members.ts'
 

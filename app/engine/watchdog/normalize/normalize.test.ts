@@ -2,13 +2,9 @@ import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { setFlagsFromString } from 'node:v8'
 import { runInNewContext } from 'node:vm'
-import {
-  copyForHere,
-  diffMembers,
-  normalizeClip,
-  normalizeDevice,
-  normalizeInSlices,
-} from './index.ts'
+import { copyForHere, diffMembers, normalizeInSlices } from './index.ts'
+import { normalizeDevice } from './device.ts'
+import { normalizeClip } from './clip.ts'
 import type { WatchNorm } from './index.ts'
 import { normValue } from './members.ts'
 import { presetOnly } from '../preset-only.ts'

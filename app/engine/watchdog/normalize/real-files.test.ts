@@ -3,7 +3,8 @@ import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { realFiles, withReal } from '../../../../test/real-files.ts'
 import { scanXml } from '../../live/index.ts'
-import { normalizeClip, normalizeDevice } from './index.ts'
+import { normalizeDevice } from './device.ts'
+import { normalizeClip } from './clip.ts'
 
 const IDS = / Id="\d+|<(?:\w*LomId|LomIdView|PointeeId|GrooveId) Value="-?\d+/g
 const SHOWN =

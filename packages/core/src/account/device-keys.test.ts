@@ -2,7 +2,8 @@ import assert from 'node:assert/strict'
 import { createPublicKey, generateKeyPairSync, verify } from 'node:crypto'
 import { test } from 'node:test'
 import { toB64url } from '../base/index.ts'
-import { machineHash, newKeyPair, privateKeyFrom } from './index.ts'
+import { machineHash, newKeyPair } from './index.ts'
+import { privateKeyFrom } from './device-keys.ts'
 
 const message = new TextEncoder().encode('it is me')
 const signedBy = async (text: string) =>

@@ -1,6 +1,6 @@
 // What an app shares with the account service: this device's key, this computer's name, and the
 // report of an account's online storage.
-export { machineHash, newKeyPair, privateKeyFrom } from './device-keys.ts'
+export { machineHash, newKeyPair } from './device-keys.ts'
 export {
   ACCOUNT_FULL_MARK,
   isAccountFull,

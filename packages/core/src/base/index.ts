@@ -9,13 +9,7 @@ export * from './hash.ts'
 export * from './ids.ts'
 export * from './json.ts'
 export * from './logger.ts'
-export {
-  SMALLEST_INTEGER,
-  compareOrdered,
-  isValidOrderKey,
-  keyBetween,
-  keysBetween,
-} from './order-keys.ts'
+export { compareOrdered, isValidOrderKey, keyBetween, keysBetween } from './order-keys.ts'
 export * from './pauses.ts'
 export { PiecewiseList, inPieces } from './piecewise-list.ts'
 export type { Pieces } from './piecewise-list.ts'
@@ -27,7 +21,6 @@ export {
   NESTED_TARGET_MARK,
   chainTarget,
   envelopeBaseTarget,
-  isApiEnvelopeTarget,
   isMidiCtrlTarget,
   isModulationTarget,
   isNativeEnvelope,

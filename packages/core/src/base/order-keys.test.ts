@@ -1,13 +1,8 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { seededRandom } from '../testing/index.ts'
-import {
-  SMALLEST_INTEGER,
-  compareOrdered,
-  isValidOrderKey,
-  keyBetween,
-  keysBetween,
-} from './index.ts'
+import { compareOrdered, isValidOrderKey, keyBetween, keysBetween } from './index.ts'
+import { SMALLEST_INTEGER } from './order-keys.ts'
 
 const LARGEST_INTEGER = 'z'.repeat(27)
 

@@ -3,12 +3,12 @@ import { test } from 'node:test'
 import {
   chainTarget,
   envelopeBaseTarget,
-  isApiEnvelopeTarget,
   isMidiCtrlTarget,
   isNativeEnvelope,
   nestedTarget,
   targetReferences,
 } from './index.ts'
+import { isApiEnvelopeTarget } from './targets.ts'
 
 test("Live's API addresses mixer controls, sends and a device's parameters", () => {
   const api = ['mixer:volume', 'mixer:panL', 'mixer:send:r001', 'dev1:0', 'abcd:12345']

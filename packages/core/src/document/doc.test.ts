@@ -9,7 +9,8 @@ import {
   randomSong,
   seededRandom,
 } from '../testing/index.ts'
-import { Doc, baseHash, diffDocs, pointHash, pointsSum } from './index.ts'
+import { Doc, baseHash, diffDocs, pointsSum } from './index.ts'
+import { pointHash } from './checksum.ts'
 import type { DocNode } from './index.ts'
 import {
   NOTE,

@@ -1,13 +1,6 @@
 // The session document and the operations that change it.
 export type * from './types.ts'
-export {
-  CHECKSUM_VERSION,
-  baseHash,
-  hasPoints,
-  pointHash,
-  pointsOf,
-  pointsSum,
-} from './checksum.ts'
+export { CHECKSUM_VERSION, baseHash, hasPoints, pointsOf, pointsSum } from './checksum.ts'
 export type { DeletionEffects } from './delete.ts'
 export { diffDocs } from './diff.ts'
 export { Doc } from './doc.ts'

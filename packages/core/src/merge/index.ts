@@ -1,13 +1,5 @@
 // Work done offline, merged into the session; and what undo, held work and decisions need of it.
-export type {
-  Conflict,
-  MergeAuthor,
-  MergeOptions,
-  MergeResult,
-  MergeSettings,
-  Provenance,
-  Same,
-} from './types.ts'
+export type { Conflict, MergeAuthor, MergeSettings, Provenance, Same } from './types.ts'
 export { conflictId } from './conflict-records.ts'
 export {
   copiedClips,

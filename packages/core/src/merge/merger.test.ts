@@ -6,7 +6,8 @@ import type { CreateOp, DocOp, Props } from '../document/index.ts'
 import { applyAll, remove, set } from '../document/small-song.testing.ts'
 import type { FileRef, NodeType } from '../schema/index.ts'
 import { merge3, provenanceOf } from './index.ts'
-import type { Conflict, MergeResult } from './index.ts'
+import type { Conflict } from './index.ts'
+import type { MergeResult } from './types.ts'
 
 const create = (
   type: NodeType,

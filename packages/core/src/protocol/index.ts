@@ -50,7 +50,6 @@ export {
   isPictureHash,
   isValidColor,
   liveMajorOf,
-  parseLiveInfo,
   parseLiveMajor,
   parseSessionKind,
 } from './peer-records.ts'

@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import { cleanText, liveMajorOf, parseLiveInfo, parseLiveMajor } from './index.ts'
+import { cleanText, liveMajorOf, parseLiveMajor } from './index.ts'
+import { parseLiveInfo } from './peer-records.ts'
 
 test('names lose control and bidirectional characters', () => {
   assert.equal(cleanText('  \u202e '), '')

@@ -15,13 +15,7 @@ export {
   isPluginKnobKey,
 } from './device-families.ts'
 export * from './device-settings.ts'
-export {
-  MAX_PRESET_FILES,
-  SHA256_RE,
-  checkPresetFiles,
-  isFileRef,
-  storePlaceOk,
-} from './file-refs.ts'
+export { MAX_PRESET_FILES, SHA256_RE, isFileRef, storePlaceOk } from './file-refs.ts'
 export * from './key-groups.ts'
 export * from './limits.ts'
 export * from './max-maps.ts'

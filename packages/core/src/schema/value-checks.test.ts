@@ -1,13 +1,8 @@
 // The structured values, validated through the keys that hold them.
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import {
-  checkPresetFiles,
-  parseMaxMap,
-  routingTarget,
-  storePlaceOk,
-  validateProps,
-} from './index.ts'
+import { parseMaxMap, routingTarget, storePlaceOk, validateProps } from './index.ts'
+import { checkPresetFiles } from './file-refs.ts'
 import type { NodeType } from './index.ts'
 
 type Case = [value: unknown, error: string | null]

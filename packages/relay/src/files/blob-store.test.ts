@@ -8,7 +8,8 @@ import { buffer } from 'node:stream/consumers'
 import { type TestContext, test } from 'node:test'
 import { setTimeout } from 'node:timers/promises'
 import { ManualClock } from '@vantoro/core/testing'
-import { BlobStore, type BlobStoreOptions, type UploadInto } from './index.ts'
+import { BlobStore, type UploadInto } from './index.ts'
+import type { BlobStoreOptions } from './blob-store.ts'
 
 const sha = (bytes: Uint8Array): string => hash('sha256', bytes)
 const kick = Buffer.from('a kick drum')

@@ -11,7 +11,8 @@ import { ManualClock } from '@vantoro/core/testing'
 import { Metrics } from '../metrics.ts'
 import { RoomManager } from '../room/index.ts'
 import { Store } from '../store/index.ts'
-import { BlobStore, expireRooms, forgetSession, startExpiry } from './index.ts'
+import { BlobStore, forgetSession, startExpiry } from './index.ts'
+import { expireRooms } from './expire-rooms.ts'
 
 const DAY = 24 * 60 * 60 * 1000
 

@@ -1,5 +1,5 @@
 // The files that sessions share.
 export { BlobStore } from './blob-store.ts'
-export type { BlobStoreOptions, UploadInto } from './blob-store.ts'
-export { expireRooms, startExpiry, forgetSession } from './expire-rooms.ts'
+export type { UploadInto } from './blob-store.ts'
+export { startExpiry, forgetSession } from './expire-rooms.ts'
 export { Upload } from './upload.ts'

@@ -5,17 +5,10 @@ import { type AddressInfo, connect } from 'node:net'
 import { test } from 'node:test'
 import { text } from 'node:stream/consumers'
 import type { StatusError } from '../errors.ts'
-import {
-  SECURITY_HEADERS,
-  bearer,
-  clientAddress,
-  isRoomPage,
-  readJsonBody,
-  refuseUpgrade,
-  roomPath,
-  sameSecret,
-  sendJson,
-} from './index.ts'
+import { bearer, clientAddress, refuseUpgrade } from './index.ts'
+import { sameSecret } from './secrets.ts'
+import { isRoomPage, roomPath } from './room-paths.ts'
+import { SECURITY_HEADERS, readJsonBody, sendJson } from './requests.ts'
 
 async function serve(listener: RequestListener) {
   const server = createServer(listener).listen(0, '127.0.0.1')

@@ -3,7 +3,8 @@ import { connect } from 'node:net'
 import { text } from 'node:stream/consumers'
 import { after, test } from 'node:test'
 import { FEATURES, type LogFields } from '@vantoro/core'
-import { createLogger, startRelay, testConfig } from '../index.ts'
+import { startRelay, testConfig } from '../index.ts'
+import { createLogger } from '../logger.ts'
 import { NO_ACCESS } from './requests.ts'
 
 const lines: LogFields[] = []

@@ -1,5 +1,4 @@
 // What the relay shows to browsers.
 export { homePage } from './home-page.ts'
-export { PAGE_CSP } from './page.ts'
 export type { Page } from './page.ts'
 export { roomPage } from './room-page.ts'

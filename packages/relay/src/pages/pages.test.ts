@@ -5,7 +5,7 @@ import { after, test } from 'node:test'
 import type { Browser, Page } from 'playwright-core'
 import { startRelay, testConfig } from '../index.ts'
 import { launchChromium, skip } from './chromium.testing.ts'
-import { PAGE_CSP } from './index.ts'
+import { PAGE_CSP } from './page.ts'
 
 const KEY = 'kR3-_x'.repeat(4)
 const HEADING = 'Join this session in Vantoro'

@@ -4,7 +4,8 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
 import { type TestContext, test } from 'node:test'
-import { STORE_SCHEMA, STORE_SCHEMA_VERSION, Store } from './index.ts'
+import { Store } from './index.ts'
+import { STORE_SCHEMA, STORE_SCHEMA_VERSION } from './schema.ts'
 
 function folder(t: TestContext): string {
   const dir = mkdtempSync(join(tmpdir(), 'kestrin-store-'))
