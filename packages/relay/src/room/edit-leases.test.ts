@@ -404,6 +404,17 @@ test('a clip that is drawn in the same instant as a refused edit on another trac
     dropped(ben, [...late, ...drawn])?.map(({ i }) => i),
     [0, 1],
   )
+
+  // He has made a clip longer, over one that she has just moved, and that plays what he draws elsewhere.
+  session.clock.run(2000)
+  dropped(ann, [addClip('c003', 80), set('c001', { start: 84 })])
+  const longer = [{ op: 'delete', id: 'c001' }, set('c003', { length: 8 })] as DocOp[]
+  assert.deepEqual(
+    dropped(ben, [...longer, addClip('b040', 90, 't002', 'Solo'), note('b040', 72)])?.map(
+      ({ i }) => i,
+    ),
+    [0, 1],
+  )
 })
 
 test('no copy stands alone of what somebody else has just deleted or renamed', () => {

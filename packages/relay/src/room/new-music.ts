@@ -102,6 +102,11 @@ export function clipsDrawnApart(
   const rest = ops.filter((op) => !isNewClip(op))
   const edited = tracks.union(tracksOf(rest, doc))
   const alone = clips.filter(({ parent, props }) => props.kind === 'midi' && !edited.has(parent))
+  /** There, what is deleted gives way to another clip. */
+  const arranged = tracksOf(
+    rest.filter(({ op }) => op !== 'delete'),
+    doc,
+  )
   const isDrawn = (clip: CreateOp): boolean => {
     const isNamesake = (other: Pick<CreateOp, 'id' | 'props'>): boolean =>
       other.id !== clip.id && (other.props.name === clip.props.name || isRenamed(other))
@@ -110,7 +115,9 @@ export function clipsDrawnApart(
       ...doc.children(clip.parent, 'clip'),
     ]
     const replaced = deleted.filter(
-      (node) => isNamesake(node) || !clips.some(({ props }) => props.name === node.props.name),
+      (node) =>
+        isNamesake(node) ||
+        !(arranged.has(node.parent!) || clips.some(({ props }) => props.name === node.props.name)),
     )
     const others = [
       // Clips that are consolidated in it, or are gone already.
