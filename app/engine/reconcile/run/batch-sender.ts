@@ -17,6 +17,7 @@ import {
   changedByLive,
   changedInMaking,
   clipsCutOff,
+  groupsEmptied,
   noteArrivals,
   takenByLive,
   takesCovered,
@@ -171,6 +172,7 @@ export class BatchSender {
     const { clock, dirty, inFlight, journal, results, orders, notes } = this.parts
     let taken: string[]
     let lostTakes: string[]
+    let emptied: string[]
     let cutOff: ReadonlySet<string>
     let deletedNotes: LiveNode[]
     try {
@@ -179,6 +181,7 @@ export class BatchSender {
       for (const id of changedByLive(ctx, answer.state)) dirty.mark(id)
       taken = takenByLive(ctx, answer)
       lostTakes = takesCovered(ctx, answer)
+      emptied = groupsEmptied(ctx, answer)
       cutOff = clipsCutOff(ctx, answer)
       deletedNotes = answer.state.deletes
         .flatMap((id) => ctx.shadow.get(id) ?? [])
@@ -190,6 +193,7 @@ export class BatchSender {
       inFlight.noteAnswered(answer.beganAt)
     }
     for (const id of lostTakes) this.endTake(id)
+    for (const id of emptied) ctx.submit({ op: 'delete', id }, 'sync')
     const failed = results.afterApply(answer, before, work)
     for (const id of taken) {
       dirty.wake(id)
