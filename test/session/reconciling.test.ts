@@ -2012,6 +2012,24 @@ test('a group that Live refused, as the person had just put one of its tracks in
   assert.equal(tracksOf(ben).length, 5)
 })
 
+test('a new group goes from the session if somebody whose Live lacks it takes its only track out', async (t) => {
+  const { ann, ben, clock, settle } = await band(t, {
+    people: { ann: { live: { tracks: 2 } }, ben: {} },
+  })
+  const track = firstTrack(ann)
+  const group = await ann.do.group({ tracks: [track] })
+  await settle()
+  const shared = ben.session.sync.ids.toLive(ann.session.sync.ids.toDoc(group))
+  void ben.live.do.hang({ ms: 3000 })
+  await clock.finish(ann.live.do.group({ tracks: [track] }))
+  await clock.runAsync('2 s')
+  await clock.finish(ben.live.do.ungroup({ id: shared }))
+  await settle(30)
+  assertSameSets(ann, ben)
+  assert.equal(ann.session.client.doc.children('song', 'track').length, tracksOf(ann).length)
+  assert.deepEqual(codes(ann), [])
+})
+
 test('a clip stays if the one that is dropped on it was just dragged elsewhere', async (t) => {
   const { ann, ben, clock, settle } = await band(t, { people: { ann: ONE_TRACK, ben: {} } })
   const scenesOf = ({ live }: Musician): readonly string[] => live.set.tree.order('scenes')
