@@ -152,7 +152,7 @@ export class LiveAlignment {
 
   private recordOthers(changes: readonly DocChange[]): boolean {
     const now = this.options.now()
-    if (this.isAhead || (!this.awaitsChanges && changes.some(isAutomation))) {
+    if (this.isAhead || (!this.awaitsChanges && changes.every(isAutomation))) {
       if (this.early && now - this.early.at > TICK_WAIT_MS) this.placeEarly()
       this.early ??= { at: now, changes: [], target: this.target }
       this.early.changes.push(...changes)
