@@ -121,7 +121,10 @@ export class SongPlaces implements SongTimes {
     const { changed, clock } = this
     const { doc } = this.ctx.client
     const byTrack = Map.groupBy(time.ids, (id) => doc.get(id)?.parent ?? null)
-    const own = [...this.ownClips()].flatMap((id) => doc.get(id) ?? [])
+    const made = this.ctx.client
+      .unconfirmedEdits()
+      .flatMap((op) => (op.op === 'create' && op.type === 'clip' ? op.id : []))
+    const own = [...this.ownClips(), ...made].flatMap((id) => doc.get(id) ?? [])
     for (const track of tracksIn(time, doc)) {
       const stay = own.filter(({ parent }) => parent === track).map(clipSpan)
       const one: Unseen = {
