@@ -795,6 +795,31 @@ test('a clip that is duplicated in inserted time which the session refuses goes 
   assert.deepEqual(new Set(spans), new Set(['0+8', '16+4', '20+4', '24+8', '16+8 aside']))
 })
 
+test('a clip with automation that is joined with the next one comes back in the colour that somebody gave it meanwhile', async (t) => {
+  const { ann, ben, clock, settle } = await band(t, { people: { ann: ONE_TRACK, ben: {} } })
+  const track = firstTrack(ann)
+  const add = (start: number) =>
+    ann.do.addClips({
+      track,
+      props: { view: 'arrangement', start, length: 4 },
+      notes: [{ pitch: 50 + start }],
+    })
+  const id = await add(0)
+  await add(4)
+  await ann.do.draw({ id, target: 'mixer:pan', points: [[1, 0.5]] })
+  await settle()
+  const clip = ann.session.sync.ids.toDoc(id)
+  void ann.live.do.hang({ ms: 1000 })
+  await ben.do.set({ id: ben.session.sync.ids.toLive(clip), props: { color: 0x123456 } })
+  await clock.runAsync(500)
+  await clock.finish(ann.live.do.consolidate({ track, at: 0, length: 8 }))
+  await clock.runAsync(1000)
+  await clock.finish(ann.session.undo.undoStep())
+  await settle()
+  assertSameSets(ann, ben)
+  assert.equal(ann.session.client.doc.get(clip)?.props.color, 0x123456)
+})
+
 test('a clip that is consolidated as somebody duplicates its time stays in front of its copy', async (t) => {
   const { ann, ben, clock, settle } = await band(t, { people: { ann: ONE_TRACK, ben: {} } })
   const track = firstTrack(ann)
