@@ -374,7 +374,9 @@ export class UndoHistory extends Emitter<{ state: [state: UndoState] }> {
   private record(event: SyncChange): void {
     if (event.origin === 'remote') this.bringBack(this.refused, event.changes)
     else if (event.origin === 'local' && event.kind === 'edit')
-      this.bringBack(this.late, event.changes, this.gathering)
+      // An Undo that the session had refused brings them back only now.
+      for (const work of [this.late, this.refused])
+        this.bringBack(work, event.changes, this.gathering)
     this.refused.forget(event.changes)
     this.late.forget(event.changes)
     this.lacked.forget(event.changes)
