@@ -153,12 +153,8 @@ export function takesCovered({ shadow, ids }: Context, answer: Answer): string[]
  * Document ids of the groups that Live deleted as the batch took their last tracks out, and in which the session has no
  * tracks either: no Live could make them again.
  */
-export function groupsEmptied(
-  { shadow, ids, client }: Context,
-  { batch, state }: Answer,
-): string[] {
-  const asked = new Set(batch.flatMap(({ cmd }) => ('id' in cmd ? cmd.id : [])))
-  const gone = state.deletes.filter((id) => shadow.prop(id, 'kind') === 'group' && !asked.has(id))
+export function groupsEmptied({ shadow, ids, client }: Context, { state }: Answer): string[] {
+  const gone = state.deletes.filter((id) => shadow.prop(id, 'kind') === 'group')
   const groups = new Set(gone.map((id) => ids.toDoc(id)).filter((id) => client.doc.has(id)))
   if (groups.size === 0) return []
   const filled = client.doc

@@ -374,7 +374,7 @@ export class UndoHistory extends Emitter<{ state: [state: UndoState] }> {
   private record(event: SyncChange): void {
     if (event.origin === 'remote') this.bringBack(this.refused, event.changes)
     else if (event.origin === 'local' && event.kind === 'edit')
-      // An Undo that the session had refused brings them back only now.
+      // The session may have refused what came back with an Undo, which is done again now.
       for (const work of [this.late, this.refused])
         this.bringBack(work, event.changes, this.gathering)
     this.refused.forget(event.changes)

@@ -102,7 +102,7 @@ export function clipsDrawnApart(
   const rest = ops.filter((op) => !isNewClip(op))
   const edited = tracks.union(tracksOf(rest, doc))
   const alone = clips.filter(({ parent, props }) => props.kind === 'midi' && !edited.has(parent))
-  /** There, what is deleted gives way to another clip. */
+  /** Where clips are moved or cut: what is deleted there gives way to them. */
   const arranged = tracksOf(
     rest.filter(({ op }) => op !== 'delete'),
     doc,
@@ -117,7 +117,7 @@ export function clipsDrawnApart(
     const replaced = deleted.filter(
       (node) =>
         isNamesake(node) ||
-        !(arranged.has(node.parent!) || clips.some(({ props }) => props.name === node.props.name)),
+        (!arranged.has(node.parent!) && !clips.some(({ props }) => props.name === node.props.name)),
     )
     const others = [
       // Clips that are consolidated in it, or are gone already.
