@@ -166,6 +166,23 @@ test('what a relay with a full disk refuses is uploaded once it has room, and it
   deepEqual(over, told)
 })
 
+test('what neither disk has room for is uploaded after a return, once the relay takes it', async (t) => {
+  const { ann, ben, settle, clock, relay } = await duo(t)
+  const track = await ann.do.addTracks({ kind: 'audio' })
+  const path = ann.computer.writeFile('Samples/take.wav', 'a take')
+  await settle()
+  let full = [relay.filesDir, ann.computer.dataDir]
+  intercept(t, ['open'], (at) => full.some((dir) => at.startsWith(dir)) && failure('ENOSPC'))
+  await ann.do.addClips({ track, path, props: { view: 'arrangement', start: 0, length: 4 } })
+  await clock.runAsync('5 s')
+  await clock.finish(ann.leave())
+  await clock.finish(ann.join())
+  await clock.runAsync('10 s')
+  full = []
+  await clock.runAsync('3 min')
+  assertSameSets(ann, ben)
+})
+
 test("a Max device's data that was changed after the kill is shared in place of the owed one", async (t) => {
   const { ann, ben, clock, settle, track } = await duo(t)
   const id = await ann.do.loadMax({ track, name: 'Shaper' })

@@ -7,13 +7,13 @@ import { KeyedTimers, innerPlugins } from '../../context/index.ts'
 import type { SyncContext } from '../../context/index.ts'
 import { liveDevicesReady } from '../../live/index.ts'
 import type { LiveNode } from '../../live/index.ts'
-import { fileToShare } from '../../storage/index.ts'
+import { fileToShare, transferTrouble } from '../../storage/index.ts'
 import type { FileSync } from '../../storage/index.ts'
 
 /** By then Live has asked for what it can hold. */
 const KEEP_AFTER_MS = 30_000
-/** While the relay still lacks some of it: a long upload, or a file whose owner is away. */
-const KEEP_AGAIN_MS = 2 * 60_000
+/** While the relay still lacks some of it: a long upload, a full disk, or a file whose owner is away. */
+const AGAIN_MS = 2 * 60_000
 /** Apart from notes, which are skipped. Some 5 ms of work. */
 const NODES_AT_ONCE = 1000
 
@@ -65,7 +65,7 @@ export class SessionFiles {
   /** After a pairing, and once the relay is back. */
   check(): void {
     // Looking through a large Set takes a while, and a pairing is long enough.
-    this.timers.set('provide', 0, () => void this.provideMissing())
+    this.provideAfter(0)
     this.keepSoon()
   }
 
@@ -79,20 +79,35 @@ export class SessionFiles {
       for (const sha256 of await files.missing([...named.keys()])) {
         const { ref, paths } = named.get(sha256)!
         const cached = files.localPath(ref)
-        for (const path of cached ? paths.add(cached) : paths) {
-          if (!(await files.provide(ref, path))) continue
-          ctx.log.info('uploaded a file the session was missing', { name: ref.name })
-          break
-        }
+        await this.provide(files, ref, cached ? paths.add(cached) : paths)
       }
     } catch (error) {
       ctx.log.warn('could not upload the files the session is missing', { error: String(error) })
+      this.provideAfter(AGAIN_MS)
     }
   }
 
   stop(): void {
     this.stopped = true
     this.timers.clear()
+  }
+
+  private provideAfter(ms: number): void {
+    if (!this.stopped) this.timers.set('provide', ms, () => void this.provideMissing())
+  }
+
+  private async provide(files: FileSync, ref: FileRef, paths: Iterable<string>): Promise<void> {
+    const { log } = this.ctx
+    try {
+      for (const path of paths) {
+        if (!(await files.provide(ref, path))) continue
+        return log.info('uploaded a file the session was missing', { name: ref.name })
+      }
+    } catch (error) {
+      // The others may still be taken.
+      if (transferTrouble(error).kind !== 'refused') throw error
+      log.warn('the session refuses a file that it is missing', { error: String(error) })
+    }
   }
 
   private keepSoon(): void {
@@ -112,7 +127,7 @@ export class SessionFiles {
     if (lacked.length === 0) return
     try {
       const missing = new Set(await files.missing(lacked.map(({ sha256 }) => sha256)))
-      if (missing.size > 0) this.timers.set('again', KEEP_AGAIN_MS, () => this.keepSoon())
+      if (missing.size > 0) this.timers.set('again', AGAIN_MS, () => this.keepSoon())
       for (const ref of lacked) {
         if (this.stopped) return
         if (!missing.has(ref.sha256)) await files.keep(ref)
