@@ -116,7 +116,7 @@ export class InnerSoundShares implements FlowDescription<InnerSound, PreparedSou
     }
     const fromSession = plugins.inner.innerAsFound(node.id) || scope.fromSession(node.id)
     if (!file && said === undefined && this.isSessionsRack(target)) {
-      this.noteBare(node, sound)
+      this.noteBare(target, sound)
       const turn = UNSAID_WAIT_MS + unsaidTurn(scope.ctx.client.clientId ?? '')
       if (!flow.busy(target)) this.settleUnsaid(target, fromSession ? turn : plugins.settleMs)
       return
@@ -218,15 +218,20 @@ export class InnerSoundShares implements FlowDescription<InnerSound, PreparedSou
   }
 
   /** The session has no sound of the plug-in yet. What is picked meanwhile counts for itself. */
-  private noteBare(node: DocNode, { inner, word }: InnerSound): void {
+  private noteBare(target: Target, { inner, word }: InnerSound): void {
+    const { plugins, verdicts } = this
     const { object, editor } = inner
+    const slot = innerSlot(target.node.id, inner.path)
     const before = this.bareWords.get(object)
     if (before === PICKED) return
     const isPicked =
-      before !== undefined && before !== word && (editor || this.verdicts.mayBePicked(node.id))
+      before === undefined
+        ? // A pick that settles since the session still had a sound here.
+          ![undefined, word].includes(plugins.knownOf(slot)) && this.flow.busy(target)
+        : before !== word && (editor || verdicts.mayBePicked(target.node.id))
     this.bareWords.set(object, isPicked ? PICKED : word)
     // Nobody's edit, also if the person leaves before the session's sound is loaded.
-    if (!isPicked) this.plugins.noteKnown(innerSlot(node.id, inner.path), word)
+    if (!isPicked) plugins.noteKnown(slot, word)
   }
 
   /** The sound that the session has only in the rack's preset. */

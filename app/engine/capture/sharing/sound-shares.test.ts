@@ -210,9 +210,10 @@ test('the ledger gets a failed share, starts it again, and can take an owed one 
 })
 
 /** A rack that was loaded from the session, with one plug-in inside. */
-function rack(t: TestContext, inner: Props = { v: word(1) }) {
+function rack(t: TestContext, inner: Props = { v: word(1) }, said: Props = {}) {
   const rig = captureRig(t)
-  rig.both('rack', 'device', 'midi', { className: 'InstrumentGroupDevice', preset: fileRef(1) })
+  const props = { className: 'InstrumentGroupDevice', preset: fileRef(1), ...said }
+  rig.both('rack', 'device', 'midi', props)
   rig.fromSession('rack')
   rig.presets.records.noteLoaded('rack', fileRef(1).sha256)
   rig.presets.records.noteKnown('rack', { digest: 'first', key: 'first' })
@@ -241,6 +242,17 @@ test('an inner sound that the session says nothing of is shared by the peer whos
   second.edit('rack', SAID)
   second.clock.run('10 s')
   assert.deepEqual(second.exports, [])
+})
+
+test("an inner sound that was just picked is shared although the session's is cleared meanwhile", (t) => {
+  const { report, edit, clock, exports } = rack(t, undefined, SAID)
+  clock.run('10 s')
+  for (const e of [true, false]) {
+    report('rack', { _np: { '0.0': { i: 'object', v: word(2), e } } })
+    edit('rack', Object.fromEntries(Object.keys(SAID).map((key) => [key, null])))
+  }
+  clock.run('3 s')
+  assert.equal(exports.length, 1)
 })
 
 test("an inner sound of one's own version of a conflict isn't shared before that is decided", (t) => {
