@@ -97,7 +97,7 @@ export class AgreedLanes {
   /** Replaces the lanes in the two documents of a return's merge: agreed ones, and those Live has. */
   putReturn(read: LaneRead, base: Doc, mine: Doc, pointDoc: Doc | null | undefined): void {
     // Taken first: the point's document may be one of the two.
-    const older = this.unknown ? this.presumedAgreed(read, pointDoc) : []
+    const older = this.unknown ? this.presumedAgreed(read, pointDoc) : this.alikeIn(pointDoc, read)
     // A lane that couldn't be read, or only under its other name, or whose device wasn't in Live before
     // either, stays out of both sides, or it would look deleted.
     const isAway = (lane: LaneRecord): boolean =>
@@ -122,6 +122,14 @@ export class AgreedLanes {
   private presumedAgreed(read: LaneRead, pointDoc: Doc | null | undefined): [string, LaneRecord][] {
     if (pointDoc) return [...lanesUnder(pointDoc, read.owners)]
     return [...read.lanes].filter(([id, lane]) => this.hasSessionsPoints(id, lane))
+  }
+
+  /** A file's lanes may have been shared only after it had counted as merged. */
+  private alikeIn(pointDoc: Doc | null | undefined, { lanes }: LaneRead): [string, LaneRecord][] {
+    return [...lanes].filter(([id, lane]) => {
+      const node = this.agreed.has(id) ? undefined : pointDoc?.get(id)
+      return node !== undefined && sameLoop(lane.loop, loopOf(node)) && hasPointsOf(lane, node)
+    })
   }
 
   private replaceLanes(

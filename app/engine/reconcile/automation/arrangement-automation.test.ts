@@ -302,6 +302,23 @@ test("a return merges Live's lanes against the agreed ones, and holds every cycl
   assert.deepEqual([lanesIn(ben.doc), inLive()], [expected, expected])
 })
 
+test('a lane that others deleted stays away, though the agreed ones of a return lack it', async (t) => {
+  const { ann, ben, helper, automation, settle, start, inLive } = begin(t)
+  helper.draw(VOLUME, MINE)
+  await start('host')
+  const point = ann.doc.clone()
+  automation.stop()
+  ben.submit([{ op: 'delete', id: id(VOLUME) }])
+  automation.setAgreed([])
+  await start('return')
+  const [base, mine] = [point.clone(), point.clone()]
+  automation.putReturn(base, mine, point)
+  ann.mergeOffline(base, mine)
+  automation.returnMerged()
+  await settle()
+  assert.deepEqual([lanesIn(ben.doc), inLive()], [{}, {}])
+})
+
 for (const fault of [{ ver: -1 }, { parent: 7 }]) {
   test(`a lane with ${JSON.stringify(fault)} at a return is merged against the agreed one later`, async (t) => {
     const { ann, ben, helper, automation, settle, start, inLive } = begin(t)
