@@ -89,6 +89,10 @@ export function filesOf(live: LiveNode | undefined): FileSlot[] {
   return slots
 }
 
+/** Without the plug-in's kind its sound can't be checked, and would never enter a Live again. */
+export const lackingLabels = ({ inner }: FileSlot, session: Props): Props =>
+  Object.fromEntries(Object.entries(inner?.labels ?? {}).filter(([key]) => session[key] == null))
+
 /** Live tells the word of a new device's contents a moment after the device, and none without its helper. */
 export const untoldFile = (kind: 'preset' | 'sound'): FileSlot => ({
   slot: kind,

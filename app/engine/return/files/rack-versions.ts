@@ -5,6 +5,7 @@ import type { Props, SyncClient } from '@vantoro/core'
 import { fileHash, innerAt, innerPlugins, pluginIdOfValue, textProp } from '../../context/index.ts'
 import { hashOf } from '../merge-base.ts'
 import type { LiveNode } from '../../live/index.ts'
+import { filesOf, lackingLabels } from './file-slots.ts'
 import type { SlotRead } from './slot-export.ts'
 
 export function propsIn(byNode: Map<string, Props>, docId: string): Props {
@@ -119,6 +120,8 @@ export class RackVersions {
       const [mine, base] = [propsIn(this.sides.mine, docId), propsIn(this.sides.base, docId)]
       const former = formerSounds(session, live)
       Object.assign(mine, soundsOfLacked(session, former, read))
+      for (const inner of filesOf(live))
+        if (isFileRef(mine[inner.keys[0]])) Object.assign(mine, lackingLabels(inner, session))
       const own = Object.keys(mine).filter(
         (key) => isNestedSoundKey(key) && (session[key] == null || former.includes(key)),
       )

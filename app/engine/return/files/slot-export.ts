@@ -11,7 +11,7 @@ import { presetXml } from '../../sets/index.ts'
 import { NOT_KNOWN, hashOf, knobKeysIn, valuesFor } from '../merge-base.ts'
 import { StateWatch, componentOf, sameJsonSound } from '../state-watch/index.ts'
 import type { AgreedEntry } from './agreed-ledger.ts'
-import { managerSlot, slotValues } from './file-slots.ts'
+import { lackingLabels, managerSlot, slotValues } from './file-slots.ts'
 import type { FileKind, FileSlot } from './file-slots.ts'
 import type { ReturnContext, ReturnModules } from './options.ts'
 import { noteLoadedPreset } from './slot-records.ts'
@@ -225,11 +225,8 @@ export class SlotExport {
     const { state, uid, value } = await plugins.prepare(live, wanted, {}, inner)
     const note = (): void => plugins.noteApplied(slot, state.sha256, value)
     if (inner) {
-      // Without the plug-in's kind the sound can't be checked, and would never enter a Live again.
-      const session = this.session(docId)
-      const labels = Object.entries(inner.labels).filter(([key]) => session[key] == null)
       const sound = { [keys[0]]: state, [keys[1]!]: value }
-      return { values: { ...sound, ...Object.fromEntries(labels) }, note }
+      return { values: { ...sound, ...lackingLabels(file, this.session(docId)) }, note }
     }
     // A new state carries its knobs.
     const knobs = valuesFor(knobKeysIn(live.props, this.session(docId), atPoint, against), null)
