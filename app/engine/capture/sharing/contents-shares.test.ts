@@ -168,6 +168,20 @@ test('a new rack that Live is too busy to save comes empty, and is tried until L
   assert.deepEqual([sets().length, exports.length], [1, 7])
 })
 
+test("what is in a new rack isn't forgotten, though Live tells its first digest late", async (t) => {
+  const failures: unknown[] = []
+  const shareFailed = (_: unknown, error: unknown) => failures.push(error)
+  const { add, report, clock, exports } = captureRig(t, { shareFailed })
+  add('rack', 'device', 'midi', RACK)
+  report('rack', { _digest: KNOWN })
+  const errors = [new PresetError('busy', 'Live is busy'), new Error('the drive is away')]
+  for (const [at, error] of errors.entries()) {
+    await exports[at]!.end(error)
+    clock.run('30 s')
+  }
+  assert.deepEqual(failures, errors)
+})
+
 test('a new groove comes with its file, or else by its name', async (t) => {
   const { add, exports, doc, problems } = captureRig(t)
   for (const id of ['swing', 'shuffle']) add(id, 'groove', 'song', { name: id })

@@ -326,6 +326,8 @@ export class ContentsShares implements FlowDescription<ContentsStart, PreparedPr
     const { error } = result
     const fields = { node: docId, error: messageOf(error) }
     scope.ctx.log.warn('a device is shared without its contents', fields)
+    // Nobody else has them, also if Live told the first digest only since.
+    this.firstLooks.delete(live.id)
     const sig = digestOf(live)
     const share = {
       kind: this.kind,
