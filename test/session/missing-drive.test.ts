@@ -67,6 +67,10 @@ const CASES: [(keyof typeof STEPS)[], Ending][] = [
   ],
   [['Ben edits', 'Ann deletes'], { heard: 'bens', conflicts: true, verdicts: ['reshared'] }],
   [
+    ['Ben edits', 'Ann edits', 'Ann deletes'],
+    { heard: 'bens', conflicts: true, verdicts: ['reshared'] },
+  ],
+  [
     ['Ben edits', 'Ann edits', 'Live crashes'],
     { heard: 'anns', verdicts: ['theirs'], told: /ann changed it while the folder/ },
   ],

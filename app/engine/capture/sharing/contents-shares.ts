@@ -409,8 +409,8 @@ export class ContentsShares implements FlowDescription<ContentsStart, PreparedPr
     const { ctx } = scope
     const before = records.olderValueOf(id, records.loadedOf(id) ?? '', 'presetFiles')
     const crossing = isFileRef(preset) && records.crossing(id, preset.sha256)
-    // Where a return left the device its own contents, the session's never come.
-    if (!crossing || ctx.kept(id, this.kind)) return false
+    // Where a return left the device its own contents, or others have deleted it, the session's never come.
+    if (!crossing || ctx.kept(id, this.kind) || !ctx.client.confirmedDoc.has(id)) return false
     // Theirs is what this device held before the change, so the change builds on it.
     if (keyBefore !== undefined && this.presets.keyOf(preset) === keyBefore) return false
     ctx.log.info(

@@ -61,6 +61,7 @@ function rig() {
   )
   const hooks: FolderPassHooks = {
     exists: () => true,
+    isOnlyHere: () => false,
     reshare: note('reshare'),
     conflict: note('conflict'),
     theirs: note('theirs'),

@@ -11,6 +11,8 @@ import { entryKey } from './slot-names.ts'
 
 export interface FolderPassHooks {
   exists(entry: FolderEntry): boolean
+  /** Only the person's version of a conflict has the object any more. */
+  isOnlyHere(entry: FolderEntry): boolean
   /** True when a share started, which ends with `reshareEnded`. */
   reshare(entry: FolderEntry): boolean
   /** True when a merge started, which ends with `conflictEnded`. */
@@ -87,6 +89,8 @@ export function runPass(deps: LedgerDeps, parts: Parts, hooks: FolderPassHooks):
 function sortOut(entry: FolderEntry, parts: Parts, hooks: FolderPassHooks): keyof FolderPassCounts {
   const { work, owed, restarts } = parts
   if (!hooks.exists(entry)) return 'gone'
+  // What others had changed there is gone with the object.
+  if (entry.theirs && hooks.isOnlyHere(entry)) delete entry.theirs
   if (entry.theirs && entry.owed) return 'theirs'
   const found = restarts.reopen(entry)
   if (found === 'gone') return 'gone'

@@ -26,19 +26,16 @@ export function passHooks(
     tellLost(ctx, entry.docId, why)
     giveUp(entry)
   }
-  const onlyPreviewed = (docId: string): boolean =>
-    client
-      .holds()
-      .some((hold) => client.heldOps(hold)?.some(({ op, id }) => op === 'create' && id === docId))
   return {
     exists: (entry) => capture.folderValueOf(entry) !== undefined,
+    isOnlyHere: ({ docId }) => client.doc.has(docId) && !client.confirmedDoc.has(docId),
     reshare(entry) {
       if (!status.ready) return false
       return entry.kind === 'sample'
         ? samples.shareAgain(entry.docId)
         : capture.folderReshare(entry)
     },
-    conflict: (entry) => !onlyPreviewed(entry.docId) && mergeHeld(scope, entry, { retry, theirs }),
+    conflict: (entry) => mergeHeld(scope, entry, { retry, theirs }),
     theirs,
     lost(entry) {
       const why = `Live was restarted while ${entry.words}, and the session's version is in your Live now.`
