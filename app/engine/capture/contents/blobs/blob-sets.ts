@@ -83,13 +83,13 @@ export class BlobSets {
     return chosen?.sha
   }
 
-  /** Live refused the blob: the word before it, when a later one was taken for the blob's effect. */
-  refuted(id: string, sha: string | undefined): string | undefined {
+  /** Live refused the blob: what it was told with, when a later word was taken for the blob's effect. */
+  refuted(id: string, sha: string | undefined): Pick<PendingSet, 'wordBefore'> | undefined {
     const device = this.devices.get(id)
     const set = device?.unproven
     if (!set || set.sha !== sha) return undefined
     device.unproven = undefined
-    return set.wordBefore
+    return set
   }
 
   givenLately(id: string): DeviceSets['given'] {

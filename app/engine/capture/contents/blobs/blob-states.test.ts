@@ -90,6 +90,17 @@ test("a set explains the next word whether Live's answer came before it or not",
   assert.ok(explains(undefined, 120_000) && !explains([true, before], 10_001))
 })
 
+for (const before of ['00000001:1', undefined]) {
+  test(`a blob that Live refuses is given again, ${before ? 'as before' : 'though its device had told no word before'}`, (t) => {
+    const blobs = new BlobStates(...new TestPeer(t).parts)
+    const word = '00000000:0'
+    blobs.noteSetting(DEVICE, 'sha', before, '')
+    blobs.noteApplied(DEVICE, blobs.takeOwnForm(DEVICE, word)!, word)
+    assert.ok(blobs.noteRefused(DEVICE, 'sha'))
+    assert.deepEqual([blobs.appliedOf(DEVICE), blobs.knownOf(DEVICE)], [undefined, before])
+  })
+}
+
 test('a blob is emptied or set from the document even while the storage folder is away', (t) => {
   const peer = new TestPeer(t)
   const emptied = deviceNode(new BlobStates(...peer.parts).noteEmptied(DEVICE))

@@ -100,13 +100,15 @@ export class BlobStates extends AppliedFiles implements BlobManager {
   }
 
   noteRefused(id: string, sha: string | undefined): boolean {
-    const before = this.sets.refuted(id, sha)
-    if (before === undefined) {
+    const set = this.sets.refuted(id, sha)
+    if (!set) {
       this.sets.noteSet(id, false, undefined, undefined, sha)
       return false
     }
     this.giveAgain(id)
-    this.noteKnown(id, before)
+    // A new device tells its first word only after it was given the blob.
+    if (set.wordBefore === undefined) super.forget(id)
+    else this.noteKnown(id, set.wordBefore)
     return true
   }
 
