@@ -166,6 +166,21 @@ test('what a relay with a full disk refuses is uploaded once it has room, and it
   deepEqual(over, told)
 })
 
+test('what a relay refused is uploaded although it left the next question about that unanswered', async (t) => {
+  const { ann, ben, settle, clock, relay, track } = await duo(t)
+  const id = await ann.do.load({ track, device: 'Audio Effect Rack' })
+  await settle()
+  let isFull = true
+  intercept(t, ['open'], (path) => isFull && path.startsWith(relay.filesDir) && failure('ENOSPC'))
+  await ann.do.addChain({ id, chain: { name: 'B', devices: [] } })
+  await clock.runAsync('30 s')
+  isFull = false
+  const unanswered = () => Promise.reject(new Error('no answer'))
+  t.mock.method(ann.session.files!, 'missing', unanswered, { times: 1 })
+  await clock.runAsync('5 min')
+  assertSameSets(ann, ben)
+})
+
 test('what neither disk has room for is uploaded after a return, once the relay takes it', async (t) => {
   const { ann, ben, settle, clock, relay } = await duo(t)
   const track = await ann.do.addTracks({ kind: 'audio' })

@@ -323,6 +323,7 @@ export class FolderLedger implements FolderLedgerPort {
 
   owedUnanswered(): void {
     this.forgetOwed(() => true)
+    this.sendOwedLater()
   }
 
   give(entry: OwedEntry): void {
@@ -394,7 +395,7 @@ export class FolderLedger implements FolderLedgerPort {
     return files
   }
 
-  /** An upload can also give up on a relay that is there, as when its disk is full. */
+  /** An upload or a question can also give up on a relay that is there, as when its disk is full. */
   private sendOwedLater(): void {
     this.cancelSending ??= this.deps.clock.after(
       SEND_AGAIN_MS,
