@@ -96,7 +96,7 @@ test('a broken connection keeps what came; wrong content leaves nothing', async 
     await file.partial(CONTENT.subarray(0, 1000))
     await assert.rejects(file.download(options), { message })
     // Windows lists a removed file until nothing has it open any more.
-    for (let tries = 0; tries < 250 && (await file.left()).length > left.length; tries++)
+    for (let tries = 0; tries < 1000 && (await file.left()).length > left.length; tries++)
       await setTimeoutAsync(20)
     assert.deepEqual(await file.left(), left, String(message))
   }
