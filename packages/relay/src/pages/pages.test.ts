@@ -2,6 +2,7 @@
 // that it carries, and only a browser can tell.
 import assert from 'node:assert/strict'
 import { after, test } from 'node:test'
+import { setTimeout } from 'node:timers/promises'
 import type { Browser, Page } from 'playwright-core'
 import { startRelay, testConfig } from '../index.ts'
 import { launchChromium, skip } from './chromium.testing.ts'
@@ -29,7 +30,8 @@ async function visit(browser: Browser, path: string) {
     addEventListener('securitypolicyviolation', (event) => visited.push(event.violatedDirective))`)
   // The app link interrupts the navigation, so "load" may never be reported.
   await page.goto(relay.url + path, { waitUntil: 'commit' })
-  await page.waitForFunction("document.readyState === 'complete'")
+  // Not from within: the page's policy lets nothing be evaluated later.
+  while ((await page.evaluate('document.readyState')) !== 'complete') await setTimeout(20)
   return { page, visited: await page.evaluate<string[]>('visited') }
 }
 
