@@ -222,12 +222,13 @@ export class InnerSoundShares implements FlowDescription<InnerSound, PreparedSou
     const { plugins, verdicts } = this
     const { object, editor } = inner
     const slot = innerSlot(target.node.id, inner.path)
-    const before = this.bareWords.get(object)
+    const [before, known] = [this.bareWords.get(object), plugins.knownOf(slot)]
     if (before === PICKED) return
+    // Picked while the session still had a sound for it, and not shared yet.
+    const isUnshared = known !== undefined && known !== word && this.flow.busy(target)
     const isPicked =
       before === undefined
-        ? // A pick that settles since the session still had a sound here.
-          ![undefined, word].includes(plugins.knownOf(slot)) && this.flow.busy(target)
+        ? isUnshared
         : before !== word && (editor || verdicts.mayBePicked(target.node.id))
     this.bareWords.set(object, isPicked ? PICKED : word)
     // Nobody's edit, also if the person leaves before the session's sound is loaded.

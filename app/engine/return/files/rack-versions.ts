@@ -120,8 +120,8 @@ export class RackVersions {
       const [mine, base] = [propsIn(this.sides.mine, docId), propsIn(this.sides.base, docId)]
       const former = formerSounds(session, live)
       Object.assign(mine, soundsOfLacked(session, former, read))
-      for (const inner of filesOf(live))
-        if (isFileRef(mine[inner.keys[0]])) Object.assign(mine, lackingLabels(inner, session))
+      for (const one of filesOf(live))
+        if (isFileRef(mine[one.keys[0]])) Object.assign(mine, lackingLabels(one, session))
       const own = Object.keys(mine).filter(
         (key) => isNestedSoundKey(key) && (session[key] == null || former.includes(key)),
       )
