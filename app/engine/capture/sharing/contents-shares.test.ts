@@ -182,6 +182,21 @@ test("what is in a new rack isn't forgotten, though Live tells its first digest 
   assert.deepEqual(failures, errors)
 })
 
+test('a pairing shares what is in a rack whose contents the session lacks, and never its emptiness', async (t) => {
+  for (const shape of [['[0', 'OriginalSimpler', ']'], []]) {
+    const { both, capture, clock, exports, sets } = captureRig(t)
+    both('rack', 'device', 'midi', RACK, { _digest: KNOWN, _nshape: shape })
+    capture.watchContents()
+    clock.run('5 s')
+    assert.equal(exports.length, shape.length > 0 ? 1 : 0)
+    await exports[0]?.end(preset(1))
+    assert.deepEqual(
+      sets(),
+      exports.map(() => ({ preset: fileRef(1), presetFiles: [] })),
+    )
+  }
+})
+
 test('a new groove comes with its file, or else by its name', async (t) => {
   const { add, exports, doc, problems } = captureRig(t)
   for (const id of ['swing', 'shuffle']) add(id, 'groove', 'song', { name: id })

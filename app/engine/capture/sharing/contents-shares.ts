@@ -54,6 +54,8 @@ export interface ContentsDeps {
 }
 
 const digestOf = (live: LiveNode): string | undefined => textProp(live, CONTENTS)
+/** A rack with something in it. */
+const isFilled = ({ props }: LiveNode): boolean => listOf(props._nshape).length > 0
 const startOf = (live: LiveNode): ContentsStart => ({
   digest: digestOf(live),
   inners: innerPlugins(live),
@@ -149,7 +151,9 @@ export class ContentsShares implements FlowDescription<ContentsStart, PreparedPr
     if (ahead || behind === 'wholly') chains.found(node.id, live.props, node.props, isOwn)
     else chains.forget(node.id)
     const known = this.records.knownOf(node.id)?.digest
-    if (known === undefined) this.records.noteKnown(node.id, { digest })
+    // Live may have been started again before what is in a new rack was shared.
+    const isUnshared = isFilled(live) && fileHash(node.props.preset) === null
+    if (known === undefined && !isUnshared) this.records.noteKnown(node.id, { digest })
     else if (known !== digest) this.changed(live)
   }
 
@@ -201,7 +205,8 @@ export class ContentsShares implements FlowDescription<ContentsStart, PreparedPr
     if (was.key !== key || isMissing) {
       if (this.givesWay(node, was.key, files)) return
       const sounds = this.deps.racks.carrySounds(live, node, start.inners)
-      scope.set(node.id, { preset, presetFiles: files, ...sounds, ...chains })
+      const props = { preset, presetFiles: files, ...sounds, ...chains }
+      scope.setFile(node.id, props, session === null)
       records.noteLoaded(node.id, preset.sha256)
       const fields = { node: node.id, files: files.length, was: was.digest, digest: start.digest }
       scope.ctx.log.info('shared what changed in a device', fields)
@@ -357,9 +362,8 @@ export class ContentsShares implements FlowDescription<ContentsStart, PreparedPr
    * Shared, its first digest would empty the device for everybody.
    */
   private cameEmpty(live: LiveNode, docId: string): boolean {
-    const isFilled = listOf(live.props._nshape).length > 0
     const wasLoaded = this.records.knownOf(docId)?.key !== undefined
-    return !isFilled && !wasLoaded && this.scope.fromSession(docId)
+    return !isFilled(live) && !wasLoaded && this.scope.fromSession(docId)
   }
 
   /** This Live holds less of the device than the session does, and sharing it would take that away. */
