@@ -299,6 +299,21 @@ test("a clip's copy that arrives while its track is frozen is loaded once the tr
   assert.deepEqual(hidden('Riff', ...musicians), [1, 1, 1])
 })
 
+test("a clip's copy whose track is frozen while it waits for the drive is loaded after the thaw", async (t) => {
+  const { ann, ben, track, pass, told } = await watched(t, { drive: true })
+  ben.drive!.setPlugged(false)
+  await drift(ann, 'Riff', 1)
+  await pass()
+  await ann.do.freeze({ id: track, on: true })
+  await pass()
+  ben.drive!.setPlugged(true)
+  await pass()
+  assert.deepEqual([hidden('Riff', ben), told()], [[undefined], ['ann sent']])
+  await ann.do.freeze({ id: track, on: false })
+  await pass()
+  assert.deepEqual([hidden('Riff', ben), told()], [[1], ['ben healed']])
+})
+
 test("a clip's copy waits until the clip that a conflict keeps in its place makes room", async (t) => {
   const { ann, ben, musicians, track, pass } = await watched(t, { guests: ['cat'] })
   const draw = (name: string, start: number) =>

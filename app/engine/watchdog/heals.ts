@@ -101,6 +101,8 @@ export class Heals {
     if (!heal?.copy) return
     removeFile(heal.copy.path)
     if (ok) return this.reloaded(id, sha)
+    // The track was frozen after the decision, while the copy waited for a drive or the transport.
+    if (code === 'frozen') return this.tryLater(id, heal, code)
     this.giveUp(id, heal, "watchdog: Live didn't take another computer's copy of a clip", { code })
     this.report(id, heal, 'refused', [])
   }
