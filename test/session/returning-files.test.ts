@@ -943,6 +943,33 @@ test('a rack that others put in the place of another comes with its own contents
   assertSameSets(ann, ben)
 })
 
+for (const inSession of [true, false]) {
+  const when = inSession ? 'during the session' : 'while the app is closed'
+  test(`an empty Simpler gets no sample from the one that stood there in an older Set, opened ${when}`, async (t) => {
+    const { ann, ben, track, away, clock, settle } = await song(t)
+    const former = await ann.do.load({ track, device: 'Simpler' })
+    await ann.do.dropSample({ id: former, path: ann.computer.writeFile('pad.wav', 'pad') })
+    await settle()
+    await away(async () => {
+      await ben.do.save({})
+      await ben.do.addTracks({ name: 'Night' })
+    })
+    await ann.do.erase({ id: former })
+    await ann.do.load({ track, device: 'Simpler' })
+    await settle()
+    // Their Live has the empty one at the last return, and the file hasn't.
+    await away()
+    if (inSession) await clock.finish(ben.restartLive())
+    else await away(() => ben.restartLive())
+    await settle(40)
+    deepEqual(
+      [valueOf(ann, 'Simpler', '_path'), valueOf(ben, 'Simpler', '_path')],
+      [undefined, undefined],
+    )
+    assertSameSets(ann, ben)
+  })
+}
+
 test("a rack that others have deleted is nobody's work, however often a Set that still has it is opened", async (t) => {
   const { ann, ben, track, away, settle } = await song(t)
   const chains = [{ name: 'A', devices: [{ className: 'Reverb', name: 'Reverb' }] }]

@@ -107,8 +107,9 @@ export interface FormerParts {
   /** By document id: the names of the sound files that its clips played. */
   samples: ReadonlyMap<string, string>
   /**
-   * By document id: the name of the sound file that each clip played. Given only when Live was started again during the
-   * session: a take of which the session has no sound yet then pairs only with a clip that plays the same file.
+   * By document id: the name of the sound file that each clip and device played. Given only when Live was started again
+   * during the session, or with a file whose return was merged: a take or Simpler of which the session has no sound then
+   * pairs only with one that plays the same file.
    */
   takes?: ReadonlyMap<string, string | undefined>
 }
@@ -185,8 +186,10 @@ class Adoption {
     this.match(SONG_ID, 'locator', always, matchByName)
     this.match(SONG_ID, 'locator', isThere, matchFirst)
     const tracks = this.doc.children(SONG_ID, 'track')
+    const isDevice: Fits = (node, live) =>
+      sameDevice(node, live) && (!sampleOf(live) || !this.playsOther(node, live))
     for (const { id } of [...tracks, ...this.doc.children(SONG_ID, 'return'), { id: MASTER_ID }]) {
-      this.match(id, 'device', sameDevice, matchInOrder)
+      this.match(id, 'device', isDevice, matchInOrder)
     }
     for (const { id } of tracks) {
       this.match(id, 'take', always, matchByName, matchInOrder)
@@ -266,6 +269,12 @@ class Adoption {
     }
   }
 
+  /** The sound of what was there before would be shared as the take's, or as that of an empty Simpler. */
+  private playsOther({ id, props }: DocNode, live: LiveNode): boolean {
+    const { takes } = this
+    return !!takes && !isFileRef(props.file) && takes.get(id) !== sampleOf(live)
+  }
+
   private paired(docId: Json | undefined): string | null {
     return typeof docId === 'string' && this.claimedDoc.has(docId) ? this.ids.toLive(docId) : null
   }
@@ -301,9 +310,7 @@ class Adoption {
     })
     locators.sort(([a], [b]) => a! - b!)
     for (const [node, live] of pairClips(nodes, lives, locators)) {
-      // The sound of what was there before would be shared as the take's.
-      const { takes } = this
-      if (takes && isUnheard(node) && takes.get(node.id) !== sampleOf(live)) continue
+      if (isUnheard(node) && this.playsOther(node, live)) continue
       this.claim(live.id, node.id)
       if (live.id !== node.id) this.count++
     }

@@ -99,8 +99,11 @@ export class Pairing {
   private readonly ctx: SyncContext
   private readonly options: PairingOptions
   private pairings = 0
-  /** Where the open Set is a file whose return was merged: the devices that Live had then, by document id. */
-  private held: ReadonlySet<string> | undefined
+  /**
+   * Where the open Set is a file whose return was merged: what Live had then, by document id, with the names of the sound
+   * files that it played.
+   */
+  private held: FormerParts['takes']
 
   constructor(ctx: SyncContext, options: PairingOptions) {
     this.ctx = ctx
@@ -239,7 +242,7 @@ export class Pairing {
       log.info(
         "the Set is the file whose return was merged: nothing of its person's is new, nothing is merged, and the Set is made as the session is",
       )
-      this.held = devicesAt(choice.merged)
+      this.held = heldAt(choice.merged)
       this.options.resumer.holds(choice.merged)
       return null
     }
@@ -387,7 +390,7 @@ export class Pairing {
     const lacked = [...this.ctx.client.doc.all()].flatMap(({ id, type, props }) =>
       type === 'device' && fileHash(props.preset) && !held.has(id) ? id : [],
     )
-    return { ...parts, lacked: new Set([...(parts?.lacked ?? []), ...lacked]) }
+    return { takes: held, ...parts, lacked: new Set([...(parts?.lacked ?? []), ...lacked]) }
   }
 
   /** A part in each turn: Live waits, and what the session gets meanwhile is planned with all the rest. */
@@ -430,11 +433,10 @@ async function wasAllShared(store: SessionStore): Promise<boolean> {
   return point !== null && point.pending.length === 0 && !point.unshared?.length
 }
 
-function devicesAt({ live, ids }: ResumePoint): Set<string> {
+function heldAt({ live, ids }: ResumePoint): NonNullable<FormerParts['takes']> {
   const docIds = new Map(ids)
-  return new Set(
-    live.nodes.flatMap(({ id, type }) => (type === 'device' ? (docIds.get(id) ?? id) : [])),
-  )
+  const objects = live.nodes.filter(({ type }) => type !== 'note')
+  return new Map(objects.map((object) => [docIds.get(object.id) ?? object.id, sampleOf(object)]))
 }
 
 function firstReads(nodes: Iterable<LiveNode>): Map<string, Props> {
