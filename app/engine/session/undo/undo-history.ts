@@ -180,6 +180,8 @@ export class UndoHistory extends Emitter<{ state: [state: UndoState] }> {
   private live: LiveAlignment | null = null
   /** The step that an undo makes gathers what that changes: by operations, or through Live. */
   private gathering: HistoryStep | null = null
+  /** The same one, once Live tells of steps that the person has made before it came to that undo. */
+  private overtaken: HistoryStep | null = null
   /** The end of the last Undo or Redo: the next one is planned against what that has changed. */
   private turn: Promise<unknown> = Promise.resolve()
   /** What Live's own Undo or Redo brings back, until the person does something else. */
@@ -276,8 +278,10 @@ export class UndoHistory extends Emitter<{ state: [state: UndoState] }> {
     const before = this.live?.report
     this.live ??= new LiveAlignment(report, { lists, now: () => this.now })
     if (this.live.take(report) || began) this.trimAndPublish()
-    if (report.steps.some(({ kind }) => kind === 'person' || kind === 'unknown'))
+    if (report.steps.some(({ kind }) => kind === 'person' || kind === 'unknown')) {
       this.broughtBack = []
+      this.overtaken = this.gathering
+    }
     const taken =
       (report.redo !== before?.redo && stepOf(lists.undo, report.redo)) ||
       (report.top !== before?.top && stepOf(lists.redo, report.top))
@@ -394,7 +398,8 @@ export class UndoHistory extends Emitter<{ state: [state: UndoState] }> {
       .map((change) => this.follower.followTheirTime(this.withPriorValue(change)))
       .filter((change) => !isReading(change, this.client.doc) && !this.isRecorded(change))
     if (changes.length === 0) return
-    if (this.gathering) return append(this.gathering, changes, this.now)
+    if (this.gathering && this.gathering !== this.overtaken)
+      return append(this.gathering, changes, this.now)
     if (isFirstFile(event.changes)) return
     if (this.live) {
       if (!this.live.record(changes)) return

@@ -933,6 +933,28 @@ test('a step that Live may still be taking back is not taken back here too', asy
   deepEqual([doc.has('t001'), undo.state().canUndo], [false, true])
 })
 
+test('an Undo that Live comes to late takes back none but the last step that the person made until then', async () => {
+  const report = (serial: number): UndoHist => {
+    const steps = [{ serial, kind: 'person' }] as const
+    const ack = { seq: serial - 1, serial: serial - 1 }
+    return { seq: serial, serial, top: serial, redo: 0, open: false, steps: [...steps], ack }
+  }
+  const later = [set('t001', { name: 'Lead' }), set('t001', { pan: 0.5 })]
+  const { edit, undo, props } = history({
+    passThrough: async (_which, serial) => {
+      for (const op of later.splice(0)) {
+        undo.hist(report(++serial))
+        edit(op)
+      }
+      return { done: false, code: 'stale' }
+    },
+  })
+  undo.hist(report(5))
+  edit(set('t001', { volume: 0.1 }))
+  await undo.undoStep()
+  deepEqual([props().volume, props().name, props().pan], [0.1, 'Lead', 0])
+})
+
 test("Live's own Undo is used only for its top step, and only when nobody changed it since", async () => {
   const report = (seq: number, more: Partial<UndoHist>): UndoHist => ({
     seq,
