@@ -171,7 +171,8 @@ test('the forked engine of the FL flavour joins a session', async (t) => {
     if (message.t === 'state') state = message.state
     if (message.t === 'result') listening.resolve()
   })
-  await once(child, 'message')
+  // Before its first state, the engine doesn't tell that FL's port is in use.
+  await becomes(() => state !== undefined, true)
   child.send({ t: 'call', id: 1, name: 'live.reconnect' })
   await listening.promise
   if (state?.live.detail?.startsWith('Another program'))
