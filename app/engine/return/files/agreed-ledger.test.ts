@@ -1,4 +1,4 @@
-import { deepEqual } from 'node:assert/strict'
+import { deepEqual, equal } from 'node:assert/strict'
 import { test } from 'node:test'
 import type { DocNode, Props } from '@vantoro/core'
 import type { LiveNode } from '../../live/index.ts'
@@ -103,18 +103,23 @@ test('a rack that Live still has is known with its samples, though the session h
   deepEqual(ledger.current().device?.preset?.props, former)
 })
 
-test("a sound that was picked right after Live got a conflict's version is an edit of that one", () => {
-  const plugins = {
-    appliedOf: () => soundOf('c').sha256,
-    appliedWordOf: () => 'glass:bells:14',
-    knownOf: () => 'glass:gongs:14',
-  }
-  const presets = { records: { loadedOf: () => undefined } }
-  const modules = { plugins, presets, inDoubt: () => true } as unknown as ReturnModules
-  const [session, version] = [{ pluginState: soundOf('a') }, { pluginState: soundOf('c') }]
-  const ledger = ledgerWhere(glass, session, session, new SlotRecords(modules), version)
-  deepEqual(ledger.current().device?.sound, { preview: 'glass:bells:14' })
-})
+for (const [what, loaded] of [
+  ['was picked right after', 'glass:bells:14'],
+  ["couldn't be shared before", 'glass:gongs:14'],
+] as const) {
+  test(`Live holds a conflict's version as it was loaded, though its sound ${what}`, () => {
+    const plugins = {
+      appliedOf: () => soundOf('c').sha256,
+      appliedWordOf: () => loaded,
+      knownOf: () => 'glass:gongs:14',
+    }
+    const presets = { records: { loadedOf: () => undefined } }
+    const modules = { plugins, presets, inDoubt: () => true } as unknown as ReturnModules
+    const [session, version] = [{ pluginState: soundOf('a') }, { pluginState: soundOf('c') }]
+    const ledger = ledgerWhere(glass, session, session, new SlotRecords(modules), version)
+    equal(ledger.current().device?.sound?.preview, loaded)
+  })
+}
 
 test('a new device counts as shared with its contents before Live has said a word of them', () => {
   const session = { preset: soundOf('c') }

@@ -161,7 +161,10 @@ export class SlotRecords {
     return isOnItsWay && loopEdits(word) === loopEdits(was?.word ?? '0')
   }
 
-  private inDoubt({ kind, inner }: FileSlot, docId: string, word: string): boolean {
+  private inDoubt(file: FileSlot, docId: string, word: string): boolean {
+    const { kind, inner } = file
+    // What couldn't be shared may have become the person's version of a conflict, and been loaded again as that.
+    if (this.applied(file, docId).word === word) return false
     return this.modules.inDoubt({ kind, docId, ...(inner && { slot: inner.path }) }, word)
   }
 
