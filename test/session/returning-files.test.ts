@@ -729,6 +729,27 @@ test("a sound picked where a conflict's version is yet to reach Live is the pers
   match(soundOf(ann), /newer/)
 })
 
+test("a Set that was saved with one's earlier version of a sound is given the later one", async (t) => {
+  const { ann, ben, away, settle } = await withContents(t)
+  await away(async () => {
+    await pick(ann, 'anns')
+    await pick(ben, 'bens')
+  })
+  ben.computer.network.cut()
+  await ben.do.notes({ clip: named(ben, 'Riff'), add: [{ props: { pitch: 72, start: 1 } }] })
+  await ben.do.save({})
+  await settle(3)
+  await away(async () => {
+    ben.computer.network.restore()
+    await pick(ann, 'later')
+    await pick(ben, 'newer')
+  })
+  await away(() => ben.restartLive())
+  await settle(20)
+  deepEqual(statuses(ben), ['open'])
+  match(soundOf(ben), /newer/)
+})
+
 test("a sound picked where a collaborator's never arrived is a conflict", async (t) => {
   const { ann, ben, away, clock, settle, track } = await song(t)
   const setters = settersOf(ben, 'pluginState')

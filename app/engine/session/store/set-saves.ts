@@ -214,11 +214,12 @@ export class SetSaves {
     if (stored.consumed && !isPending) return takenPoint(stored)
     const docIds = new Map(stored.ids)
     const objects = withFiles(stored.live.nodes, { toDoc: (id) => docIds.get(id) ?? id })
-    // What waits for the relay now was done since, and isn't in the file.
-    const session = isPending && { ...this.sources.session(), pending: [] }
+    const session = isPending ? this.sources.session() : undefined
+    // What waits for the relay now was done since, and isn't in the file. Nor are later versions of open conflicts.
+    const since = { pending: [], previews: { ...session?.previews, ...stored.previews } }
     const merged = {
       ...takenPoint(stored),
-      ...session,
+      ...(session && { ...session, ...since }),
       agreed: agreedMerged(stored.agreed, wordsIn(objects)),
       ...(point.consumed && { consumed: point.consumed }),
     }
