@@ -284,6 +284,22 @@ test('a change made while a heal waits and a conflict is open is kept', async (t
   assert.deepEqual(hidden('Riff', ann, ben), [2, 2])
 })
 
+test('a copy that is chosen while Live takes another one is loaded after that', async (t) => {
+  const { ann, ben, clock, pass } = await watched(t)
+  const { client } = ben.session
+  const id = docId(ann, 'Riff')
+  await drift(ann, 'Riff', 1)
+  await pass()
+  const { copy = null, copySig = null } = client.doc.get(id)!.props
+  await drift(ann, 'Riff', 2)
+  const loads = commands(ben, 'clipcopy').length
+  await clock.until(() => commands(ben, 'clipcopy').length > loads)
+  client.submit([{ op: 'set', id, props: { copy, copySig } }])
+  await pass()
+  await pass()
+  assert.deepEqual(hidden('Riff', ann, ben), [1, 1])
+})
+
 test("a clip's copy that arrives while its track is frozen is loaded once the track is thawed", async (t) => {
   const { ann, musicians, track, clock, pass } = await watched(t, { guests: ['cat'] })
   const cat = musicians[2]!

@@ -98,13 +98,22 @@ export class Heals {
 
   clipCopied(id: string, sha: string, ok: boolean, code: string | undefined): void {
     const heal = this.unapplied(id, sha)
-    if (!heal?.copy) return
+    if (!heal?.copy) return ok ? this.judgeAgain(id) : undefined
     removeFile(heal.copy.path)
     if (ok) return this.reloaded(id, sha)
     // The track was frozen after the decision, while the copy waited for a drive or the transport.
     if (code === 'frozen') return this.tryLater(id, heal, code)
     this.giveUp(id, heal, "watchdog: Live didn't take another computer's copy of a clip", { code })
     this.report(id, heal, 'refused', [])
+  }
+
+  /** A claim that came while Live loaded the copy of an earlier one was judged by what the clip held before. */
+  private judgeAgain(id: string): void {
+    const { scope } = this
+    scope.of(id).swappedAt = scope.now
+    if (scope.objects.get(id)?.claim?.is !== 'settled') return
+    scope.setClaim(id)
+    this.claimArrived(id, false)
   }
 
   reloaded(id: string, sha: string): void {
