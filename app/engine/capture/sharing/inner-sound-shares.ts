@@ -258,9 +258,11 @@ export class InnerSoundShares implements FlowDescription<InnerSound, PreparedSou
     const { scope, plugins } = this
     const { node, path } = target
     const slot = innerSlot(node.id, sound.inner.path)
-    if (inSession(node, sound).file !== state.sha256) {
+    const { file } = inSession(node, sound)
+    if (file !== state.sha256) {
       const keys = { [keyOf(sound, 's')]: state, [keyOf(sound, 'v')]: value }
-      scope.set(node.id, { ...keys, ...labels(this.soundAt(target) ?? sound) })
+      const props = { ...keys, ...labels(this.soundAt(target) ?? sound) }
+      scope.setFile(node.id, props, file === null)
       const fields = { node: node.id, path, bytes: state.size }
       scope.ctx.log.info('shared the sound of a plug-in inside a rack', fields)
       if (!left) plugins.noteAuthored(slot, state.sha256)

@@ -238,6 +238,8 @@ test('an inner sound that the session says nothing of is shared by the peer whos
   first.clock.run('10 s')
   assert.equal(first.exports[0]?.at, 4000 + unsaidTurn('client-1'))
   await first.exports[0].end(sound(1, 2))
+  // The build into Live has written nothing over it.
+  assert.equal(first.submitted[0]?.theirs, true)
   assert.deepEqual(first.sets(), [SAID])
   second.edit('rack', SAID)
   second.clock.run('10 s')
