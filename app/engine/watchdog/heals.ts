@@ -107,15 +107,6 @@ export class Heals {
     this.report(id, heal, 'refused', [])
   }
 
-  /** A claim that came while Live loaded the copy of an earlier one was judged by what the clip held before. */
-  private judgeAgain(id: string): void {
-    const { scope } = this
-    scope.of(id).swappedAt = scope.now
-    if (scope.objects.get(id)?.claim?.is !== 'settled') return
-    scope.setClaim(id)
-    this.claimArrived(id, false)
-  }
-
   reloaded(id: string, sha: string): void {
     const { scope } = this
     scope.of(id).swappedAt = scope.now
@@ -185,6 +176,15 @@ export class Heals {
       scope.report(id, { kind: 'stuck', who: heal.who, untracked })
     }
     return true
+  }
+
+  /** A claim that came while Live loaded the copy of an earlier one was judged by what the clip held before. */
+  private judgeAgain(id: string): void {
+    const { scope } = this
+    scope.of(id).swappedAt = scope.now
+    if (scope.objects.get(id)?.claim?.is !== 'settled') return
+    scope.setClaim(id)
+    this.claimArrived(id, false)
   }
 
   /** A Live that doesn't take all of a copy ends with what it had before; two such would never come to rest. */

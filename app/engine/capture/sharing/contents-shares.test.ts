@@ -182,7 +182,7 @@ test("what is in a new rack isn't forgotten, though Live tells its first digest 
   assert.deepEqual(failures, errors)
 })
 
-test('a pairing shares what is in a rack whose contents the session lacks, and never its emptiness', async (t) => {
+test('a pairing shares a rack whose contents the session lacks, unless it is empty', async (t) => {
   for (const shape of [['[0', 'OriginalSimpler', ']'], []]) {
     const { both, capture, clock, exports, sets } = captureRig(t)
     both('rack', 'device', 'midi', RACK, { _digest: KNOWN, _nshape: shape })

@@ -98,6 +98,9 @@ function matchNotes(notes: DocNode[], lives: LiveNode[]): Pair[] {
 export const sameNotes = (notes: DocNode[], lives: LiveNode[]): boolean =>
   notes.length === lives.length && matchNotes(notes, lives).length === notes.length
 
+/** By document id: the name of the sound file that each clip and device of a Live played. */
+export type SoundFiles = ReadonlyMap<string, string | undefined>
+
 /** What Live had of the document's tracks, returns and scenes before it was started again. */
 export interface FormerParts {
   /** Also devices that can't be in the open Set. */
@@ -107,11 +110,10 @@ export interface FormerParts {
   /** By document id: the names of the sound files that its clips played. */
   samples: ReadonlyMap<string, string>
   /**
-   * By document id: the name of the sound file that each clip and device played. Given only when Live was started again
-   * during the session, or with a file whose return was merged: a take or Simpler of which the session has no sound then
-   * pairs only with one that plays the same file.
+   * Given only when Live was started again during the session, or with a file whose return was merged: a take or Simpler
+   * of which the session has no sound then pairs only with one that plays the same file.
    */
-  takes?: ReadonlyMap<string, string | undefined>
+  played?: SoundFiles
 }
 
 const NONE: FormerParts = { lacked: new Set(), places: new Map(), samples: new Map() }
@@ -135,16 +137,16 @@ class Adoption {
   private readonly lacked: ReadonlySet<string>
   private readonly places: ReadonlyMap<string, number>
   private readonly samples: ReadonlyMap<string, string>
-  private readonly takes: FormerParts['takes']
+  private readonly played: SoundFiles | undefined
 
-  constructor(doc: Doc, shadow: Shadow, { known, lacked, places, samples, takes }: Former) {
+  constructor(doc: Doc, shadow: Shadow, { known, lacked, places, samples, played }: Former) {
     this.doc = doc
     this.shadow = shadow
     this.known = known
     this.lacked = lacked
     this.places = places
     this.samples = samples
-    this.takes = takes
+    this.played = played
   }
 
   byId(): void {
@@ -271,8 +273,8 @@ class Adoption {
 
   /** The sound of what was there before would be shared as the take's, or as that of an empty Simpler. */
   private playsOther({ id, props }: DocNode, live: LiveNode): boolean {
-    const { takes } = this
-    return !!takes && !isFileRef(props.file) && takes.get(id) !== sampleOf(live)
+    const { played } = this
+    return !!played && !isFileRef(props.file) && played.get(id) !== sampleOf(live)
   }
 
   private paired(docId: Json | undefined): string | null {

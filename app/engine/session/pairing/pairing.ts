@@ -11,7 +11,7 @@ import type { Resumer } from '../resume/index.ts'
 import { isLivesBackup } from '../../setup/index.ts'
 import type { ResumePoint, SessionStore } from '../store/index.ts'
 import { adoption, sampleOf } from './adopt.ts'
-import type { FormerParts } from './adopt.ts'
+import type { FormerParts, SoundFiles } from './adopt.ts'
 import {
   chooseResumePoint,
   chooseReturn,
@@ -99,11 +99,8 @@ export class Pairing {
   private readonly ctx: SyncContext
   private readonly options: PairingOptions
   private pairings = 0
-  /**
-   * Where the open Set is a file whose return was merged: what Live had then, by document id, with the names of the sound
-   * files that it played.
-   */
-  private held: FormerParts['takes']
+  /** Where the open Set is a file whose return was merged: all that Live had then, with what it played. */
+  private held: SoundFiles | undefined
 
   constructor(ctx: SyncContext, options: PairingOptions) {
     this.ctx = ctx
@@ -376,7 +373,7 @@ export class Pairing {
     return {
       lacked: new Set(parts.filter((id) => !shadow.has(ids.toLive(id)))),
       places: new Map(order.map((id, place) => [ids.toDoc(id), place])),
-      takes: new Map(shadow.exceptNotes().map((live) => [ids.toDoc(live.id), sampleOf(live)])),
+      played: new Map(shadow.exceptNotes().map((live) => [ids.toDoc(live.id), sampleOf(live)])),
     }
   }
 
@@ -390,7 +387,7 @@ export class Pairing {
     const lacked = [...this.ctx.client.doc.all()].flatMap(({ id, type, props }) =>
       type === 'device' && fileHash(props.preset) && !held.has(id) ? id : [],
     )
-    return { takes: held, ...parts, lacked: new Set([...(parts?.lacked ?? []), ...lacked]) }
+    return { played: held, ...parts, lacked: new Set([...(parts?.lacked ?? []), ...lacked]) }
   }
 
   /** A part in each turn: Live waits, and what the session gets meanwhile is planned with all the rest. */
@@ -433,7 +430,7 @@ async function wasAllShared(store: SessionStore): Promise<boolean> {
   return point !== null && point.pending.length === 0 && !point.unshared?.length
 }
 
-function heldAt({ live, ids }: ResumePoint): NonNullable<FormerParts['takes']> {
+function heldAt({ live, ids }: ResumePoint): SoundFiles {
   const docIds = new Map(ids)
   const objects = live.nodes.filter(({ type }) => type !== 'note')
   return new Map(objects.map((object) => [docIds.get(object.id) ?? object.id, sampleOf(object)]))

@@ -215,11 +215,12 @@ export class SetSaves {
     const docIds = new Map(stored.ids)
     const objects = withFiles(stored.live.nodes, { toDoc: (id) => docIds.get(id) ?? id })
     const session = isPending ? this.sources.session() : undefined
-    // What waits for the relay now was done since, and isn't in the file. Nor are later versions of open conflicts.
-    const since = { pending: [], previews: { ...session?.previews, ...stored.previews } }
     const merged = {
       ...takenPoint(stored),
-      ...(session && { ...session, ...since }),
+      ...session,
+      // What waits for the relay now was done since, and isn't in the file. Nor are later versions of open conflicts.
+      pending: [],
+      previews: { ...session?.previews, ...stored.previews },
       agreed: agreedMerged(stored.agreed, wordsIn(objects)),
       ...(point.consumed && { consumed: point.consumed }),
     }

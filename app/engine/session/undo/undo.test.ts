@@ -933,7 +933,7 @@ test('a step that Live may still be taking back is not taken back here too', asy
   deepEqual([doc.has('t001'), undo.state().canUndo], [false, true])
 })
 
-test('an Undo that Live comes to late takes back none but the last step that the person made until then', async () => {
+test('an Undo that had to wait for Live takes back only the newest step', async () => {
   const report = (serial: number): UndoHist => {
     const steps = [{ serial, kind: 'person' }] as const
     const ack = { seq: serial - 1, serial: serial - 1 }
