@@ -166,26 +166,30 @@ test('joining with another song open makes a new Set, and leaves that song alone
   deepEqual(readFileSync(song), before)
 })
 
-for (const starter of ['ann', 'ben'] as const) {
-  test(`when ${starter} starts a new session from the Set, whoever opens the former one is told`, async (t) => {
-    const { room, settle, ...people } = await joined(t)
-    const { ann, ben, [starter]: host } = people
-    for (const app of [ben, ann]) await app.call('session.leave')
-    await host.call('session.host', { fresh: true })
-    const other = host === ann ? ben : ann
-    await other.call('recent.open', { id: room })
-    await other.until(({ notices }) => notices.some(({ action }) => action?.label === 'Show it'))
-    equal(other.view.id, room)
+test("whoever opens a former session of the host's Set reads that the song goes on, and gets no link", async (t) => {
+  const { ann, ben, add, room, settle } = await joined(t)
+  const cat = await add('cat')
+  await cat.call('session.join', { link: ann.link })
+  for (const app of [cat, ben, ann]) await app.call('session.leave')
+  await ann.call('session.host', { fresh: true })
+  await ben.call('recent.open', { id: room })
+  await ben.until(({ notices }) => notices.some(({ title }) => /newer session/.test(title)))
+  const [told] = ben.state.notices
+  deepEqual(
+    [ben.view.id, told!.action, told!.body.includes(ann.state.profile.name)],
+    [room, undefined, true],
+  )
 
-    await other.call('link.open', { url: String(other.state.notices[0]!.action!.params!.url) })
-    deepEqual(other.state.opened, { id: 1, kind: 'session', link: host.link, room: host.view.id })
-    await settle()
-    deepEqual(
-      [ann, ben].map(({ view }) => view.peers.length),
-      [1, 1],
-    )
-  })
-}
+  // Anyone else could send them anywhere.
+  await cat.call('recent.open', { id: room })
+  await settle()
+  const before = ben.state.notices.length
+  const { client } = cat.service.activeSession!
+  for (const { clientId } of client.peers)
+    client.sendDirect(clientId, Buffer.from(JSON.stringify({ goesOn: true })))
+  await settle()
+  equal(ben.state.notices.length, before)
+})
 
 test("whoever hosts the song next passes on what their own Live can't hold", async (t) => {
   const whole = { plugins: ['Glass', 'Smoke'] }
