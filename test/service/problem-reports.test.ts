@@ -6,8 +6,8 @@ import type { TestContext } from 'node:test'
 import { Cloud } from '../../stand-ins/cloud/index.ts'
 import { apps } from './apps.ts'
 
-async function withCloud(t: TestContext) {
-  const { ann, add, clock, relay } = await apps(t, { ann: {} })
+async function withCloud(t: TestContext, config = {}) {
+  const { ann, add, clock, relay } = await apps(t, { ann: {} }, { relay: { config } })
   const cloud = new Cloud()
   ann.computer.env.KESTRIN_CLOUD_URL = `${ann.computer.serve(cloud.server)}/`
   const { received } = cloud.problemReports
@@ -91,6 +91,18 @@ test('a time without the relay is reported when it ends, or when the session is 
       .map(([, , , detail]) => detail),
     ['under 10 minutes', 'under a minute, not reached again before the session was left'],
   )
+})
+
+test("a problem is reported by its code, as its text names people's things", async (t) => {
+  const { ann, clock, relay, sent } = await withCloud(t, { maxBlobBytes: 4 })
+  const hosting = { mode: 'server', url: relay.url } as const
+  await ann.call('settings.update', { telemetry: true, hosting })
+  await ann.call('session.host')
+  await clock.runAsync('5 s')
+  const track = await ann.do.addTracks({ kind: 'audio' })
+  const path = ann.computer.writeFile('Wedding of Ann and Bob.wav', 'too much')
+  await ann.do.addClips({ track, props: { view: 'arrangement', start: 0, length: 4 }, path })
+  deepEqual(await sent(), [['problem', 'sync', 'file', undefined, 1]])
 })
 
 test('a resync is reported once', async (t) => {

@@ -1,6 +1,7 @@
 // What other programs use of the relay: the app starts one inside itself to host a session.
 export { type RelayConfig, loadConfig, testConfig } from './config.ts'
 export { Connection, type PeerSocket } from './connection/index.ts'
+export { FreeSpace, statfsFree } from './files/index.ts'
 export { Metrics } from './metrics.ts'
 export { type ConnectionLimits, DEFAULT_CONNECTION_LIMITS } from './rate-limits.ts'
 export {

@@ -19,6 +19,8 @@ import { CloudError } from './errors.ts'
 
 const EXCHANGE_MS = 20_000
 const MAX_PICTURE_BYTES = 65_536
+/** Each invite is unsealed, and each device has one sealed for it, which takes a moment. */
+const MOST_LISTED = 100
 const SIGNED_OUT = "You're signed out. Sign in again."
 
 export interface DeviceProof {
@@ -204,7 +206,9 @@ export class CloudApi {
       user: hasTexts(user, 'id', 'name')
         ? { id: user.id, name: user.name, ...textsOf(user, 'avatarUrl') }
         : undefined,
-      devices: devices.filter((device: unknown) => hasTexts(device, 'id', 'key')),
+      devices: devices
+        .slice(0, MOST_LISTED)
+        .filter((device: unknown) => hasTexts(device, 'id', 'key')),
     }
   }
 
@@ -216,7 +220,8 @@ export class CloudApi {
 
   async invites() {
     const { invites } = await this.request('GET', '/api/invites')
-    return Array.isArray(invites) ? invites.flatMap((entry) => inviteOf(entry) ?? []) : badAnswer()
+    if (!Array.isArray(invites)) return badAnswer()
+    return invites.slice(0, MOST_LISTED).flatMap((entry) => inviteOf(entry) ?? [])
   }
 
   async answerInvite(id: string, answer: 'accept' | 'decline') {

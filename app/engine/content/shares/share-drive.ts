@@ -82,7 +82,8 @@ export class ShareDrive {
     const letter = given.toUpperCase()
     const unavailable = this.unavailable()
     if (unavailable) return unavailable
-    if (!/^[A-Z]$/.test(letter)) return `${given} isn't a drive letter`
+    // A collaborator's share may name any letter, such as that of a disk which isn't connected now.
+    if (!SHARE_LETTERS.includes(letter)) return `${given} isn't one of Vantoro's drive letters`
     const seenAt = this.ours.get(letter) ?? -Infinity
     if (this.computer.clock.monotonic() - seenAt < TRUSTED_MS) return null
     const job = this.queue

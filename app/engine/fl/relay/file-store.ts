@@ -5,6 +5,7 @@ import { mkdir, stat } from 'node:fs/promises'
 import type { IncomingMessage, ServerResponse } from 'node:http'
 import { basename, dirname } from 'node:path'
 import { finished, pipeline } from 'node:stream/promises'
+import type { FreeSpace } from '@vantoro/relay'
 import { removeWhenFree, renameWithRetry } from '../../live/index.ts'
 
 const MAX_FILE = 2 * 1024 ** 3
@@ -12,6 +13,7 @@ const MAX_FILE = 2 * 1024 ** 3
 /** A failure leaves nothing under the file's name; the caller cuts the connection. */
 export async function serveFile(
   path: string,
+  space: FreeSpace,
   request: IncomingMessage,
   response: ServerResponse,
 ): Promise<void> {
@@ -27,8 +29,16 @@ export async function serveFile(
   else if (stored) {
     await finished(request.resume())
     response.writeHead(200).end()
-  } else if (await store(path, request)) response.writeHead(201).end()
-  else response.writeHead(400).end('the file is not the one its name says')
+  } else {
+    const room = await space.reserve(Number(request.headers['content-length'] ?? MAX_FILE))
+    try {
+      if (!room.ok) response.writeHead(507, { connection: 'close' }).end("the host's disk is full")
+      else if (await store(path, request)) response.writeHead(201).end()
+      else response.writeHead(400).end('the file is not the one its name says')
+    } finally {
+      room.done()
+    }
+  }
 }
 
 /** False when it isn't the file that `sha` names. */

@@ -10,6 +10,7 @@ import { WebSocketServer } from 'ws'
 import type { WebSocket } from 'ws'
 import { systemClock } from '@vantoro/core'
 import type { Clock } from '@vantoro/core'
+import { FreeSpace, statfsFree } from '@vantoro/relay'
 import type { FlDoc } from '../document.ts'
 import { isRecord, isSound } from '../values.ts'
 import { serveFile } from './file-store.ts'
@@ -21,6 +22,8 @@ const SWEEP_MS = 30_000
 const MAX_FRAME = 64 * 1024 ** 2
 /** What a connection may send, and how long it may take, until it has said which session it joins. */
 const HELLO = { bytes: 64 * 1024, limitMs: 10_000 }
+/** Of the host's disk. */
+const STAYS_FREE = 1024 ** 3
 const ROOM = /^[\w-]{1,64}$/
 const ROUTE = /^\/rooms\/([\w-]{1,64})\/(?:info|files\/([0-9a-f]{64}))$/
 
@@ -52,6 +55,7 @@ export async function startFlRelay(options: FlRelayOptions = {}): Promise<FlRela
     clock = systemClock,
   } = options
   const filesDir = options.filesDir ?? join(tmpdir(), 'vantoro-fl-relay')
+  const space = new FreeSpace(filesDir, STAYS_FREE, statfsFree, clock)
   const rooms = new Map<string, Room>()
   const serves = (id: string): boolean => options.rooms?.includes(id) ?? true
 
@@ -59,7 +63,7 @@ export async function startFlRelay(options: FlRelayOptions = {}): Promise<FlRela
     const [, id = '', sha] = ROUTE.exec(request.url ?? '') ?? []
     const room = rooms.get(id)
     if (sha && serves(id))
-      serveFile(join(filesDir, id, sha), request, response).catch(() => response.destroy())
+      serveFile(join(filesDir, id, sha), space, request, response).catch(() => response.destroy())
     else if (room && request.method === 'GET') {
       const peers = room.peers.map(({ name, color }) => ({ name, color }))
       response.writeHead(200, { 'content-type': 'application/json' }).end(JSON.stringify({ peers }))

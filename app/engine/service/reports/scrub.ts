@@ -1,6 +1,8 @@
 // Takes out of a problem report whatever could name a person, a song or a session.
 
 const DETAIL_MAX = 300
+/** A server may send any length, and some patterns take four times as long for twice the text. */
+const SCRUBBED_MAX = 2000
 export const FIELD_MAX = 64
 
 const NAME = String.raw`[^\\/:*?"<>|\r\n]`
@@ -28,13 +30,16 @@ const SCRUBS: readonly [pattern: RegExp, replacement: string][] = [
   [/\s+/g, ' '],
 ]
 
-export const scrubDetail = (text: string, homeDir: string): string =>
-  SCRUBS.reduce(
+/** A longer text is left out whole: cut, a quoted name would lose its closing quote and be sent. */
+export function scrubDetail(text: string, homeDir: string): string {
+  if (text.length > SCRUBBED_MAX) return '(a long text)'
+  return SCRUBS.reduce(
     (scrubbed, [pattern, replacement]) => scrubbed.replace(pattern, replacement),
     homeDir ? text.replaceAll(homeDir, '~') : text,
   )
     .trim()
     .slice(0, DETAIL_MAX)
+}
 
 export const telemetryField = (text: string): string =>
   (text.replaceAll(/[^\w.:/-]+/g, '_').replaceAll(/^_+|_+$/g, '') || 'unknown').slice(0, FIELD_MAX)

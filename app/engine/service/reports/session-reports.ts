@@ -44,15 +44,13 @@ const unsynced = (where: string, code: string, detail = ''): ProblemReport => ({
   detail,
 })
 
-export const resyncReports = ({
-  ok,
-  reason,
-  failed,
-  remaining,
-}: ResyncOutcome): ProblemReport[] => [
-  unsynced('resync', ok ? 'done' : 'failed', reason),
+/** The reason names the collaborator, and a line that says how an element differs both its values. */
+export const resyncReports = ({ ok, failed, remaining }: ResyncOutcome): ProblemReport[] => [
+  unsynced('resync', ok ? 'done' : 'failed'),
   ...failed.slice(0, MOST_LISTED).map(({ why }) => unsynced('resync', 'not_placed', why)),
-  ...remaining.slice(0, MOST_LISTED).map((line) => unsynced('resync', 'remaining', line)),
+  ...remaining
+    .slice(0, MOST_LISTED)
+    .map((line) => unsynced('resync', 'remaining', line.replace(/: here .*/s, ''))),
 ]
 
 /** As much of a report of the settings watchdog as is passed on. */

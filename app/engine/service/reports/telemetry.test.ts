@@ -17,6 +17,7 @@ test('nothing private survives the scrub', () => {
     ['open C:\\Users\\Ann\\My Songs\\First dance.als failed', 'open <path> failed'],
     ['/home/ann/First dance.als and\n/Volumes/Drive/Take', '<path>'],
     ['D:\\First dance.als: gone', '<path>: gone'],
+    ['a'.repeat(2001), '(a long text)'],
     [`0xdeadbeef ${'a1'.repeat(8)} ${'Zz-'.repeat(8)} 1234567 12 1/4`, '0x… … … … 12 1/4'],
   ]
   for (const [text, expected] of cases) equal(scrubDetail(text!, '/home/ann'), expected)

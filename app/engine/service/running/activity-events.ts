@@ -104,8 +104,10 @@ export class ActivityEvents implements Flow {
     if (notice) run.notice(notice)
     else this.ctx.log.info('a problem not shown to the person', { code, message })
     if (notice ? notice.level === 'info' : !REPORTED_UNSHOWN.has(code)) return
-    const kind = code === 'internal' ? 'error' : 'problem'
-    this.ctx.events.emit('report', { kind, where: 'sync', code, detail: message })
+    const report = { where: 'sync', code }
+    // Any other message names people, songs and files, in words that no scrubbing can tell from the rest.
+    if (code !== 'internal') this.ctx.events.emit('report', { kind: 'problem', ...report })
+    else this.ctx.events.emit('report', { kind: 'error', ...report, detail: message })
   }
 
   private onAutomation(run: RunningSession, { kind, detail }: AutomationReport): void {
