@@ -1,5 +1,13 @@
 import { deepEqual, equal, match, ok, rejects } from 'node:assert/strict'
-import { cpSync, existsSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import {
+  cpSync,
+  existsSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs'
 import { dirname, join, relative } from 'node:path'
 import { test } from 'node:test'
 import type { TestContext } from 'node:test'
@@ -43,6 +51,8 @@ test('a moved Set is found by its mark, and Live asks about unsaved work for as 
   await ben.call('session.leave')
   const moved = join(dirname(pathOf(ben)), 'Renamed.als')
   renameSync(pathOf(ben), moved)
+  // As Live saves it once more while the app is closed.
+  utimesSync(moved, clock.now() / 1000, clock.now() / 1000 + 60)
   await ben.do.open({ save: false })
   await saveAs(ben, 'Sketch')
   await ben.do.addTracks({ name: 'Unsaved idea' })

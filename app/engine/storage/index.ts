@@ -23,7 +23,7 @@ export type {
 } from './files/index.ts'
 export { ensureRelay, roomKeyHashes, startPrivateRelay } from './hosting/index.ts'
 export type { RelayStart } from './hosting/index.ts'
-export { missingRefusal, windowsSubst } from './place/index.ts'
+export { driveOf, missingRefusal, windowsSubst } from './place/index.ts'
 export type { PlaceMissing, Subst } from './place/index.ts'
 export {
   NetWatch,

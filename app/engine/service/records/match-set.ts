@@ -4,8 +4,12 @@ import { samePath, sameStamp } from '../../live/index.ts'
 import type { FileStamp, LiveSet } from '../../live/index.ts'
 import { kindRefusal, majorRefusal, sessionKindOf, sessionMajorOf } from '../../setup/index.ts'
 import type { LiveNeed, ReferenceLive } from '../../setup/index.ts'
+import { driveOf } from '../../storage/index.ts'
 import type { Refusal } from '../base/index.ts'
 import type { AllRecords, HostedRecord, JoinedRecord, SessionRecord } from './records.ts'
+
+/** Drives and archives keep the time of a write only so exactly. */
+const TIME_SLACK_MS = 2000
 
 export interface Found {
   hosted?: HostedRecord
@@ -73,21 +77,29 @@ async function ownerOf(
   if (here || !record?.set) return here
 
   const isMoved =
-    path && stamp && mayHaveMoved(record, path, stamp, platform) && !(await stampOf(record.set))
+    path &&
+    stamp &&
+    ((await isGone(record.set, { platform, stampOf })) ||
+      (isLastSaveOf(record, path, stamp, platform) && !(await stampOf(record.set))))
   return { ...marked, ...(isMoved ? { moved: path } : { original: record.set }) }
 }
 
+/** Whether the file isn't there, though its drive is. */
+export const isGone = async (path: string, { platform, stampOf }: MatchOptions): Promise<boolean> =>
+  !(await stampOf(path)) && (await stampOf(driveOf(path, platform).root)) !== null
+
 /**
- * Whether this file can be the session's own, gone from its place. The session's mark alone says nothing:
- * every copy has it, and the own Set may lie on a drive that is away.
+ * Whether this file is the session's own as it was saved last, in another place. While the own Set may lie on
+ * a drive that is away, the session's mark says nothing: every copy has it.
  */
-export function mayHaveMoved(
+export function isLastSaveOf(
   { set, saved }: SessionRecord,
   path: string,
-  stamp: FileStamp,
+  { mtimeMs, size }: FileStamp,
   platform: NodeJS.Platform,
 ): boolean {
-  if (!set || !saved || !sameStamp(saved, stamp)) return false
+  if (!set || saved?.size !== size || Math.abs(saved.mtimeMs - mtimeMs) > TIME_SLACK_MS)
+    return false
   const [from, to] = [parse(set), parse(path)]
   return samePath(from.dir, to.dir, platform) || samePath(from.base, to.base, platform)
 }

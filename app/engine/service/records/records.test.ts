@@ -93,12 +93,19 @@ test('records that can be read only a moment later are not taken for absent', as
 })
 
 test('a Set is matched to its session by its mark, its place and its last save', async () => {
-  const stamp = (size: number) => ({ mtimeMs: 1, size })
-  const files: Record<string, number> = { '/A.als': 1, '/B.als': 2, '/x.als': 3, '/y/x.als': 3 }
+  const stamp = (size: number, mtimeMs = 1) => ({ mtimeMs, size })
+  const files: Record<string, number> = {
+    '/': 0,
+    '/A.als': 1,
+    '/B.als': 2,
+    '/x.als': 3,
+    '/y.als': 3,
+  }
   const records = {
     hosted: [
       hosted('a', { set: '/A.als', saved: stamp(1) }),
-      hosted('gone', { set: '/gone.als', saved: stamp(3) }),
+      hosted('gone', { set: '/gone.als', saved: stamp(9) }),
+      hosted('away', { set: '/Volumes/Stick/x.als', saved: stamp(3, 1999) }),
       hosted('old', { liveMajor: 11 }),
     ],
     joined: [joined('b', { set: '/B.als', saved: stamp(2) }), joined('a'), joined('unsaved')],
@@ -113,14 +120,15 @@ test('a Set is matched to its session by its mark, its place and its last save',
     [{ room: 'a', path: '/x.als' }, 'copy', 'a', '/A.als'],
     [{ room: 'a' }, 'copy', 'a', '/A.als'],
     [{ room: 'gone', path: '/x.als' }, 'resume', 'gone', '/x.als'],
-    [{ room: 'gone', path: '/y/x.als' }, 'copy', 'gone', '/gone.als'],
+    [{ room: 'away', path: '/x.als' }, 'resume', 'away', '/x.als'],
+    [{ room: 'away', path: '/y.als' }, 'copy', 'away', '/Volumes/Stick/x.als'],
     [{ room: 'old' }, 'start', 'old', 'live_version'],
   ]
   const check = async ([set, plan, room, more]: (typeof cases)[0]): Promise<void> => {
     const found = await matchSet(set, records, {
       live: { version: '12.1', edition: null },
       platform: 'darwin',
-      stampOf: async (path) => (files[path] ? stamp(files[path]) : null),
+      stampOf: async (path) => (path in files ? stamp(files[path]!) : null),
     })
     deepEqual(
       [found.plan, recordOf(found)?.room, found.original ?? found.moved ?? found.refused?.code],
@@ -133,5 +141,5 @@ test('a Set is matched to its session by its mark, its place and its last save',
   files['/B.als'] = files['/x.als'] = 4
   await check([{ room: 'unknown', path: '/B.als' }, 'start'])
   await check([{ room: 'a', path: '/B.als' }, 'copy', 'a', '/A.als'])
-  await check([{ room: 'gone', path: '/x.als' }, 'copy', 'gone', '/gone.als'])
+  await check([{ room: 'away', path: '/x.als' }, 'copy', 'away', '/Volumes/Stick/x.als'])
 })

@@ -139,13 +139,16 @@ export class SessionRecords {
     return { hosted, joined }
   }
 
-  /** After a save of the session's Set. */
-  async noteSave(room: string): Promise<void> {
+  /** After a save of the session's Set; gives its stamp, if the file is there. */
+  async noteSave(room: string): Promise<FileStamp | undefined> {
+    let last: FileStamp | undefined
     for (const file of [this.hosted, this.joined]) {
       const { set, saved } = (await file.find(room)) ?? {}
       const now = set && (await stampOf(set))
       if (now && !(saved && sameStamp(saved, now))) await file.update(room, { saved: now })
+      if (now) last = now
     }
+    return last
   }
 
   async forget(room: string): Promise<void> {

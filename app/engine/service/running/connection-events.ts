@@ -14,6 +14,7 @@ import type { RunningSession } from './running-session.ts'
 import type { SessionRunner } from './session-runner.ts'
 
 const JOIN_LOOK_MS = 500
+const SAVE_LOOK_MS = 10_000
 const SERVER_SAYS = 'The session server says'
 
 export interface ConnectionDeps {
@@ -151,6 +152,7 @@ export class ConnectionEvents implements Flow {
       phase.update()
     })
     run.on(sync, 'setSaved', ({ path }) => remember(path))
+    run.defer(clock.every(SAVE_LOOK_MS, () => void run.noteSave().catch(() => {}), true))
   }
 
   private onRelayError(run: RunningSession, error: SyncError): void {

@@ -183,7 +183,13 @@ export class RunningSession {
       // What is done in a paired Set is the person's work, also if they leave before the start has finished.
       await records.joined.merge(record, this.phase.ready ? { fresh: undefined } : {})
     }
-    await records.noteSave(this.link.room)
+    await this.noteSave()
+  }
+
+  /** By its last save the Set is known again, should it lie elsewhere the next time. */
+  async noteSave(): Promise<void> {
+    const saved = await this.ctx.records.noteSave(this.link.room)
+    if (saved && this.hosting) this.hosting.record.saved = saved
   }
 
   private joinedRecord(usedAt: number): JoinedRecord {

@@ -8,7 +8,7 @@ import { stampOf } from '../../sets/index.ts'
 import { makeSessionSet, setsFolder } from '../../setup/index.ts'
 import type { ServiceContext } from '../base/index.ts'
 import type { RecentSessions } from '../home/recent-sessions.ts'
-import { mayHaveMoved } from '../records/match-set.ts'
+import { isGone, isLastSaveOf } from '../records/match-set.ts'
 import type { SessionRecord } from '../records/records.ts'
 import type { LinkCheck } from '../starting/link-check.ts'
 import { baseName } from '../texts/session-texts.ts'
@@ -39,9 +39,12 @@ export class SessionSets {
     try {
       const [old, base] = [dirname(set), await this.setsBase()]
       const folders = samePath(old, base, computer.platform) ? [old] : [old, base]
-      const fits = (path: string, stamp: FileStamp): boolean =>
-        mayHaveMoved(record, path, stamp, computer.platform)
-      const path = await findSetOfRoom(room, folders, computer.clock, {}, fits)
+      const { platform } = computer
+      const find = (fits?: (path: string, stamp: FileStamp) => boolean) =>
+        findSetOfRoom(room, folders, computer.clock, {}, fits)
+      const path =
+        (await find((other, stamp) => isLastSaveOf(record, other, stamp, platform))) ??
+        ((await isGone(set, { platform, stampOf })) ? await find() : undefined)
       if (path) log.info("a session's Set was found at another path", { room, path })
       return path ?? null
     } catch (error) {
