@@ -74,6 +74,7 @@ test('ids, views, mappings and the way a value is written make no difference', (
     [value('Tempo', 120), value('Tempo', 90)],
     ['/ann/kick.wav', 'C:\\ben\\other.wav'],
     ['AB CD', 'ABCD'],
+    ['<ReturnBranch Id="6">', `<ReturnBranch Id="6"><Name>${value('UserName', 'Dub')}</Name>`],
     [LAST_EVENT, `<FloatEvent Id="2" Time="4" Value="0.5"/>${LAST_EVENT}`],
     ['<Transport>', `<Transport><StopKeyMidi>${value('PersistentKeyString', 'a')}</StopKeyMidi>`],
   ] as const) {

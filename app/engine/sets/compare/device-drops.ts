@@ -18,7 +18,7 @@ const relativePositions = (text: string): string[] =>
 
 const CHAIN = paths(`
   AutoColorScheme IsHighlightedInSessionView IsSelected Name/EffectiveName Name/MemorizedFirstClipName
-  SessionViewBranchWidth SoloActivatedInSessionMixer`)
+  Name/UserName SessionViewBranchWidth SoloActivatedInSessionMixer`)
 
 const RACK = device(`
   AreDevicesVisible AreMacroControlsVisible AreMacroVariationsControlsVisible
