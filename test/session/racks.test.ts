@@ -1375,6 +1375,42 @@ test('who lacks a rack as their Live is too old for it is told once, and why', a
   match(said[0]!.message, /saved it in a newer format .* Update Live/)
 })
 
+test('a knob in a rack follows those whose Live lists it alike, whoever else is there', async (t) => {
+  const { ann, ben, add, settle, clock, track } = await duo(t)
+  const cat = await add('cat', { live: { liveVersion: '12.0.5' } })
+  await clock.finish(cat.join())
+  // The others' Lives load an older Live's rack.
+  const saturator = { className: 'Saturator', name: 'Saturator' }
+  const theirs = await addRack(cat, cat.session.sync.ids.toLive(track), saturator)
+  await settle(70)
+  const docId = cat.session.sync.ids.toDoc(theirs)
+  const racks = [ann, ben, cat].map(({ live, session }) =>
+    live.set.get(session.sync.ids.toLive(docId)),
+  )
+  const keyOf = (rack: (typeof racks)[0], n: number) =>
+    Object.keys(rack.props).find((key) => key.endsWith(`:Saturator:${n}`))!
+  const turn = (who: Musician, n: number, value: number) => {
+    const rack = racks[[ann, ben, cat].indexOf(who)]!
+    return who.do.set({ id: rack.id, props: { [keyOf(rack, n)]: value } })
+  }
+  const values = () => [1, 2].map((n) => racks.map((rack) => rack.props[keyOf(rack, n)]))
+
+  await turn(cat, 1, 0.1)
+  await turn(ann, 2, 0.2)
+  await settle()
+  const apart = [
+    [0, 0, 0.1],
+    [0.2, 0.2, 0],
+  ]
+  deepEqual(values(), apart)
+  await clock.finish(cat.leave())
+  await settle()
+  deepEqual(values(), apart)
+  await turn(ben, 1, 0.3)
+  await settle()
+  deepEqual(values()[0], [0.3, 0.3, 0.1])
+})
+
 test('the Player inside a rack never travels', async (t) => {
   const { ann, ben, settle, track } = await duo(t)
   const chains = [

@@ -27,6 +27,7 @@ import { Refusals } from './results/refusals.ts'
 import { Successes } from './results/successes.ts'
 import { BatchSender } from './run/batch-sender.ts'
 import { InFlight } from './run/batches.ts'
+import { KnobWriters } from './run/knob-writers.ts'
 import { RunPlanner } from './run/run-planner.ts'
 import { RunLoop } from './run/run-loop.ts'
 import { TrackSettling } from './run/track-settling.ts'
@@ -79,6 +80,7 @@ export function buildParts(
     notes: new NoteCorrections(ctx, dirty),
     values: new ValueCorrections(ctx, rechecks, managers.presets),
     formerKnobs: new FormerKnobs(ctx),
+    knobWriters: new KnobWriters(ctx),
   }
   const shared = { ...base, ...waits, ...writes }
 
@@ -118,6 +120,7 @@ export function buildParts(
     moreDeps: () => ({
       cutUntold: (docId) => waits.retries.cutUntold(docId),
       formerKnob: (docId, key) => writes.formerKnobs.isDue(docId, key),
+      nestedLayout: (...knob) => writes.knobWriters.listsAlike(...knob),
       ...writes.refusals.planDeps(),
       ...owner.planDeps(),
     }),

@@ -71,6 +71,7 @@ export class Reconciler {
   stop(): void {
     this.takes?.stop()
     this.singles?.stop()
+    this.parts.knobWriters.stop()
     this.parts.clock.stop()
   }
 
@@ -209,6 +210,11 @@ export class Reconciler {
   /** Live's list of tracks or scenes changed. */
   wakeLast(): void {
     if (this.parts.waiting.wake('last')) this.soon(WAKE_DELAY_MS)
+  }
+
+  /** Somebody has left the session. */
+  wakeLayouts(): void {
+    if (this.parts.waiting.wake('layout')) this.soon()
   }
 
   wakeRoutes(): void {

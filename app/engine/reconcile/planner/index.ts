@@ -5,6 +5,7 @@
 // that Live has for it.
 export type { Abilities, ContentDeps, EditionDeps, PlanDeps } from './plan-deps.ts'
 export { planned } from './plan-result.ts'
+export { innerKnobClass } from './key-rules.ts'
 export type { PlanNotice, PlanResult, PlannedCommand } from './plan-result.ts'
 export { siblingsOf } from './child-order.ts'
 export { linkSignature } from './links.ts'

@@ -70,6 +70,7 @@ const RETURN_CHAIN_NAME = /^c:r(\d+):name$/
 /** Keys whose values a load may have changed without Live having told yet. */
 const SET_BY_LOAD = /^(?:name$|(?:p|x|c|n|vp):)/
 
+export const innerKnobClass = (key: string): string | undefined => INNER_KNOB.exec(key)?.[1]
 const signatureOf = (key: string): string | undefined => key.split(':', 2)[1]
 const typeKeyOf = (ioKey: string): string => ioKey.replace(/routing_channel$/, 'routing_type')
 
@@ -171,8 +172,9 @@ const KEY_RULES: readonly KeyRule[] = [
     return !isKnown || p.deps.formerKnob?.(dn.id, key) === false
   }),
   rule('inner knob listed otherwise', DEVICE, ({ p, dn }, key) => {
-    const inner = INNER_KNOB.exec(key)?.[1]
-    if (inner === undefined || p.deps.nestedLayout?.(inner) !== false) return false
+    const inner = innerKnobClass(key)
+    if (inner === undefined || p.deps.nestedLayout?.(dn.id, key, inner) !== false) return false
+    p.result.layoutWaits.add(dn.id)
     nestedNotHere(p, dn, inner)
     return true
   }),

@@ -80,8 +80,8 @@ export interface EditionDeps {
   editionTold?: Has
   paramTold?: Has
   renames?: ParamRenames
-  /** Every other peer's Live lists the parameters of this class as this one does. */
-  nestedLayout?: (deviceClass: string) => boolean
+  /** The Live that wrote the knob of a device in a rack lists that class's parameters as this one does. */
+  nestedLayout?: (docId: string, key: string, deviceClass: string) => boolean
 }
 
 export interface PlanDeps extends Abilities, ContentDeps, EditionDeps {

@@ -69,6 +69,8 @@ export interface PlanResult {
   lastWaits: Set<string>
   pauseWaits: Set<string>
   freezeWaits: Set<string>
+  /** Racks with a knob that somebody turned whose Live lists it otherwise. */
+  layoutWaits: Set<string>
 }
 
 export const emptyPlan = (): PlanResult => ({
@@ -85,6 +87,7 @@ export const emptyPlan = (): PlanResult => ({
   lastWaits: new Set(),
   pauseWaits: new Set(),
   freezeWaits: new Set(),
+  layoutWaits: new Set(),
 })
 
 const RETYPE_WEIGHT = 4

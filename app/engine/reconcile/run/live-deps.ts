@@ -14,13 +14,7 @@ import {
   liveTracksReady,
 } from '../../live/index.ts'
 import type { Welcome } from '../../live/index.ts'
-import {
-  devicesOffOf,
-  liveInfoOf,
-  paramFormatOf,
-  productLabel,
-  sameParamLayout,
-} from '../../setup/index.ts'
+import { devicesOffOf, productLabel } from '../../setup/index.ts'
 import type { Abilities, EditionDeps } from '../planner/index.ts'
 
 type MaybeWelcome = Welcome | null | undefined
@@ -59,9 +53,5 @@ export function versionDeps(welcome: MaybeWelcome, { peers }: SyncClient): Editi
     ...(liveVersion && { liveVersion }),
     otherLives: peers.flatMap(({ live }) => live?.version || []),
     alone: peers.length === 0,
-    nestedLayout(deviceClass) {
-      const own = paramFormatOf(liveInfoOf(welcome))
-      return peers.every(({ live }) => sameParamLayout(deviceClass, own, paramFormatOf(live)))
-    },
   }
 }

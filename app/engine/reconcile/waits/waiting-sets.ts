@@ -24,6 +24,8 @@ export type WaitReason =
   | 'slot'
   /** Live keeps its last track or scene. */
   | 'last'
+  /** Somebody whose Live lists a device's parameters otherwise may have turned its knob in the rack. */
+  | 'layout'
   /** This edition of Live can't hold the object, or no more objects of its type. */
   | 'edition'
   | RoomReason
@@ -40,6 +42,7 @@ const WAKE: Record<WaitReason, 'replan' | 'retry' | 'remove'> = {
   lane: 'replan',
   slot: 'retry',
   last: 'remove',
+  layout: 'replan',
   edition: 'retry',
   'room:track': 'retry',
   'room:return': 'retry',
@@ -52,6 +55,7 @@ const PLANNED_WAITS = [
   ['lane', 'laneWaits'],
   ['last', 'lastWaits'],
   ['freeze', 'freezeWaits'],
+  ['layout', 'layoutWaits'],
 ] as const
 
 type Context = Pick<SyncContext, 'client' | 'shadow' | 'ids'>

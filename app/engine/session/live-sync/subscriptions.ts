@@ -77,6 +77,7 @@ export function subscribeWorkers(ctx: SyncContext, workers: Workers, run: Run): 
     client.on('peers', ({ length }) => {
       // Whoever just came may have a file that nobody else has.
       if (length > peerCount) samples.retryNow()
+      if (length < peerCount) reconciler.wakeLayouts()
       peerCount = length
     }),
   ]
