@@ -1,7 +1,16 @@
 import { deepEqual, equal, match, ok, rejects } from 'node:assert/strict'
-import { appendFileSync, cpSync, existsSync, readFileSync, readdirSync } from 'node:fs'
+import {
+  appendFileSync,
+  cpSync,
+  existsSync,
+  readFileSync,
+  readdirSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs'
 import { join } from 'node:path'
 import { test } from 'node:test'
+import { temporaryFolder } from '../../app/engine/temporary-folder.testing.ts'
 import { SHELL_FOLDERS, SYSTEMS, preferencesWith } from '../world/index.ts'
 import type { App } from './apps.ts'
 import { connected, setUpApp, workstationApp } from './workstation-app.ts'
@@ -61,6 +70,53 @@ for (const system of SYSTEMS) {
     await computer.clock.finish(live.quit())
     await app.until((state) => state.live.status === 'waiting')
     deepEqual(await app.call('setup.live'), { restarted: false })
+  })
+
+  test(`${system}: Live 11 is left alone, and isn't taken for the Live that is set up`, async (t) => {
+    const { app, station, live, clock } = await workstationApp(t, system, PACKAGED)
+    const eleven = station.install('11.3', { libraryIn: temporaryFolder(t) })
+    await station.open(live)
+    await clock.finish(live.quit())
+    await station.open(eleven)
+    await app.start()
+    const { restarted } = await app.call('setup.live')
+    // On a Mac nothing tells where Live 12 is before the script has run in it.
+    if (!restarted) await station.open(live)
+    await connected(app)
+    deepEqual([eleven.starts.length, station.closeRequests], [1, 0])
+    deepEqual(readdirSync(eleven.userLibrary), [])
+
+    await clock.finish(live.quit())
+    rmSync(live.prefsDir, { recursive: true })
+    await rejects(app.call('setup.live'), { code: 'live_version' })
+    equal(station.closeRequests, 0)
+  })
+
+  test(`${system}: an older Live's User Library is gone, and today's new Set stays a new one`, async (t) => {
+    const { app, station, live, clock, computer } = await workstationApp(t, system, PACKAGED)
+    const older = station.install('12.0.2')
+    const settings = readFileSync(older.file('Library.cfg'), 'utf8')
+    // No folder can be made there, as on a drive that isn't connected.
+    writeFileSync(
+      older.file('Library.cfg'),
+      settings.replace(/(<ProjectPath Value=")[^"]*"/, '$1/proc/Old drive"'),
+    )
+    await station.open(live, computer.writeFile('Yesterday.als', ''))
+    await clock.finish(live.quit())
+    await station.open(live)
+    await app.start()
+    await app.call('setup.live')
+    await connected(app)
+    equal(live.starts.at(-1), undefined)
+  })
+
+  test(`${system}: a Live that runs without the script is started again`, async (t) => {
+    const { app, station, live } = await setUpApp(t, system, PACKAGED)
+    rmSync(live.remoteScripts, { recursive: true })
+    await station.open(live)
+    await app.start()
+    deepEqual(await app.call('setup.live'), { restarted: true })
+    await connected(app)
   })
 
   test(`${system}: with all slots in use nothing is closed until the person picks one`, async (t) => {
@@ -233,6 +289,22 @@ test('a Live that a dialog box keeps open is asked again, and its settings wait 
   clock.after(10_000, () => (station.boxOpen = false))
   deepEqual(await app.call('setup.live'), { restarted: true })
   equal(station.closeRequests, 3)
+})
+
+test('Cancel, as Live asks whether to save the Set, ends the set-up', async (t) => {
+  const { app, station, clock, live } = await workstationApp(t, 'win32')
+  await station.open(live)
+  await app.start()
+  let questions = 0
+  const askToClose = (): void => {
+    questions++
+    station.boxOpen = true
+    clock.after(3000, () => (station.boxOpen = false))
+  }
+  Object.assign(station, { askToClose })
+  const began = clock.now()
+  await rejects(app.call('setup.live'), /Live is still open/)
+  ok(questions === 1 && clock.now() - began < 30_000)
 })
 
 test('a Live that is installed after the guide is noticed, and a start that never comes is reported', async (t) => {

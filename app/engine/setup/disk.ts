@@ -1,5 +1,6 @@
 // Searches of Live's folders never fail: what can't be read counts as not there.
 import { copyFile, readFile, readdir } from 'node:fs/promises'
+import { whileHeld } from '@vantoro/core'
 import { replaceFile } from '../live/index.ts'
 import type { Computer } from '../live/index.ts'
 
@@ -15,6 +16,6 @@ export async function replaceWithBackup(
   data: string | Uint8Array,
   { clock }: Pick<Computer, 'clock'>,
 ): Promise<void> {
-  await copyFile(path, backup)
+  await whileHeld(() => copyFile(path, backup), { clock })
   await replaceFile(path, data, undefined, { clock })
 }

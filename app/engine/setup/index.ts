@@ -44,6 +44,7 @@ export {
   startDetached,
   startLive,
   supportedInstalls,
+  supportedLives,
   userLibrariesOf,
   userLibraryOf,
   windowsDocuments,

@@ -7,11 +7,14 @@ import { allRunningLives } from '../../setup/index.ts'
 import { ServiceError } from '../base/index.ts'
 import type { CallTable, Flow, PlayerHook, ServiceContext } from '../base/index.ts'
 import type { StartGuards } from '../starting/start-guards.ts'
-import { FINISH_TITLE } from '../texts/session-texts.ts'
+import { FINISH_PLAYER_TITLES, FINISH_TITLE, finishPlayerTitle } from '../texts/session-texts.ts'
 import type { NewNotice } from '../types/index.ts'
 import type { SetupState } from './setup-state.ts'
 
-const FINISH_PLAYER_TITLE = 'Finish updating Vantoro'
+const FINISH_TITLES: ReadonlySet<string> = new Set([
+  FINISH_TITLE,
+  ...Object.values(FINISH_PLAYER_TITLES),
+])
 const SESSIONS_WAIT = 'Sessions wait until then.'
 
 interface Deps {
@@ -116,7 +119,7 @@ export class PlayerKeeper implements Flow, PlayerHook {
 
   private noteFinish(): void {
     const { state, store, computer, hooks, log } = this.ctx
-    store.removeNotices(({ title }) => title === FINISH_TITLE || title === FINISH_PLAYER_TITLE)
+    store.removeNotices(({ title }) => FINISH_TITLES.has(title))
     const [script, player] = [this.deps.guards.restartHeld(), this.playerHeld()]
     const freed = this.playerWaits && !player
     if (freed) log.info("sessions don't wait for the Vantoro Player any more")
@@ -131,7 +134,9 @@ export class PlayerKeeper implements Flow, PlayerHook {
     const asks = player && computer.platform === 'win32'
     const live = script || this.ctx.live.welcome !== null
     state.finishUpdate = { live, asks }
-    store.notice(live ? this.restartNotice(asks) : playerNotice(asks))
+    store.notice(
+      live ? this.restartNotice(asks) : playerNotice(finishPlayerTitle(state.setup.player), asks),
+    )
   }
 
   private restartNotice(asks: boolean): NewNotice {
@@ -149,9 +154,9 @@ export class PlayerKeeper implements Flow, PlayerHook {
   }
 }
 
-const playerNotice = (asks: boolean): NewNotice => ({
+const playerNotice = (title: string, asks: boolean): NewNotice => ({
   level: 'warning',
-  title: FINISH_PLAYER_TITLE,
+  title,
   body: (asks ? 'Windows asks for your permission. ' : '') + SESSIONS_WAIT,
   action: { label: 'Continue', command: 'setup.installPlayer' },
 })

@@ -1,13 +1,15 @@
 // Every change that the service makes to the script's folders in Live: installing it, bringing it up to
 // date at the start, and giving it its current name.
-import { Queue, messageOf } from '@vantoro/core'
+import { Queue, errorCode, messageOf } from '@vantoro/core'
 import type { Cancel } from '@vantoro/core'
 import {
   allRunningLives,
   findLiveInstalls,
   installRemoteScript,
+  liveSupportRefusal,
   remoteScriptsOf,
   renameSurfaces,
+  supportedInstalls,
   updateInstalledScripts,
   userLibrariesOf,
 } from '../../setup/index.ts'
@@ -61,19 +63,33 @@ export class ScriptKeeper implements Flow {
     })
   }
 
+  /** Only those that Vantoro works with: others stay as they are. */
   async installsOrRefuse(): Promise<LiveInstall[]> {
     const installs = await findLiveInstalls(this.ctx.computer)
-    if (installs.length > 0) return installs
+    const supported = supportedInstalls(installs)
+    if (supported.length > 0) return supported
+    const refusal = liveSupportRefusal(installs[0]?.version)
+    if (refusal) throw new ServiceError(refusal, 'live_version')
     throw new ServiceError(
       "Ableton Live wasn't found on this computer. Install it and open it once first.",
     )
   }
 
-  install(installs: readonly LiveInstall[]): Promise<InstalledCopy[]> {
+  /** Only the target's User Library must take it: that of an old Live may be on a drive that is gone. */
+  install(
+    installs: readonly LiveInstall[],
+    target: LiveInstall = installs[0]!,
+  ): Promise<InstalledCopy[]> {
+    const { computer, log } = this.ctx
     return this.inTurn(async () => {
       const copies: InstalledCopy[] = []
       for (const library of userLibrariesOf(installs)) {
-        copies.push(await installRemoteScript(remoteScriptsOf(library), this.ctx.computer))
+        try {
+          copies.push(await installRemoteScript(remoteScriptsOf(library), computer))
+        } catch (error) {
+          if (library === target.userLibrary) throw libraryRefusal(library, error)
+          log.warn("couldn't add the control surface", { library, error: messageOf(error) })
+        }
       }
       return copies
     })
@@ -128,4 +144,15 @@ export class ScriptKeeper implements Flow {
   private inTurn<Result>(change: () => Promise<Result>): Promise<Result> {
     return this.changes.run(change)
   }
+}
+
+function libraryRefusal(library: string, error: unknown): ServiceError {
+  const reasons: Record<string, string> = {
+    ENOENT: "its drive isn't connected",
+    EACCES: "you aren't allowed to write there",
+    EPERM: "you aren't allowed to write there",
+    EROFS: 'it can only be read',
+  }
+  const reason = reasons[errorCode(error) ?? ''] ?? messageOf(error)
+  return new ServiceError(`Vantoro can't write to Live's User Library, ${library}: ${reason}.`)
 }

@@ -15,7 +15,7 @@ import {
   setupReport,
   slotsSaidLast,
   startLive,
-  supportedInstalls,
+  supportedLives,
   windowsDocuments,
 } from '../../setup/index.ts'
 import type { LiveInstall, RunningLive } from '../../setup/index.ts'
@@ -48,6 +48,9 @@ interface Request {
   /** An update is being finished. */
   finish: boolean
 }
+
+const isRunning = (lives: readonly RunningLive[]): boolean =>
+  lives.some(({ pid }) => pid !== undefined)
 
 export class SetupGuide implements Flow {
   readonly calls: CallTable = {
@@ -94,7 +97,7 @@ export class SetupGuide implements Flow {
     const { computer, state, live, log } = this.ctx
     const { setup, scripts, watch, guards } = this.deps
     const { replace, again, finish } = request
-    const running = await allRunningLives(live.welcome, computer)
+    const running = supportedLives(await allRunningLives(live.welcome, computer))
     const target = (await setup.setupTarget(installs, running))!
     // A session may have started meanwhile. From the first step on none does.
     guards.assertFree()
@@ -102,11 +105,12 @@ export class SetupGuide implements Flow {
     log.info('setting Live up', { installs, running, target: target.prefsDir, again })
 
     this.setupStep('Adding Vantoro to Live…')
-    const updated = (await scripts.install(installs)).some((copy) => copy.updated)
+    const updated = (await scripts.install(installs, target)).some((copy) => copy.updated)
     if (!(await this.setUpPlayer(finish))) return false
     const slotWanted = !live.welcome && (await this.wantsSlot(target, running, replace))
     const runsOldScript = live.welcome && (updated || state.live.scriptOutdated)
-    if (!(again || finish || slotWanted || runsOldScript)) return false
+    const runsWithout = !live.welcome && isRunning(running)
+    if (!(again || finish || slotWanted || runsOldScript || runsWithout)) return false
 
     const { set, program } = await this.whatToStart(target, running)
     await closeLives(this.ctx, running, (text) => this.setupStep(text))
@@ -165,10 +169,7 @@ export class SetupGuide implements Flow {
     running: readonly RunningLive[],
     replace: number | undefined,
   ): Promise<boolean> {
-    const table = await slotTableOf(
-      target,
-      running.some(({ pid }) => pid !== undefined),
-    )
+    const table = await slotTableOf(target, isRunning(running))
     this.ctx.log.info("Live's Control Surface slots before the set-up", { table })
     if (!table || table.ours !== undefined) return false
     if (table.free !== undefined || replace !== undefined) return true
@@ -180,7 +181,9 @@ export class SetupGuide implements Flow {
 
   private async whatToStart({ prefsDir }: LiveInstall, running: readonly RunningLive[]) {
     const { live, state } = this.ctx
-    const set = live.welcome ? state.live.set?.path : await lastOpenedSet(prefsDir)
+    const set = live.welcome
+      ? state.live.set?.path
+      : await lastOpenedSet(prefsDir, isRunning(running))
     const program =
       running.find((known) => known.program)?.program ??
       this.deps.lives.liveTarget(live.welcome).program ??
@@ -192,7 +195,7 @@ export class SetupGuide implements Flow {
     const { computer, log } = this.ctx
     // Without Windows' word on its Documents folder, the User Library's place is a guess.
     if (computer.platform === 'win32' && !(await windowsDocuments(computer))) return
-    for (const install of supportedInstalls(installs)) {
+    for (const install of installs) {
       try {
         if (!(await setUserLibrary(install.prefsDir, install.userLibrary, computer))) continue
         log.info("named the User Library in Live's Library.cfg (it named none)", { ...install })
@@ -217,7 +220,7 @@ export class SetupGuide implements Flow {
       log.info("chose Kestrin as a Control Surface in Live's settings", fields)
     }
     await choose(target, replace)
-    for (const other of supportedInstalls(installs).filter((install) => install !== target)) {
+    for (const other of installs.filter((install) => install !== target)) {
       await choose(other).catch((error: unknown) => {
         const fields = { prefsDir: other.prefsDir, error: messageOf(error) }
         log.warn("couldn't choose Kestrin in another Live's settings", fields)

@@ -10,6 +10,7 @@ import type { KnownLives, SwitchTarget } from '../live/known-lives.ts'
 import { LIVE_TAKEN } from '../live/live-status.ts'
 import type { ScriptCheck } from '../live/script-check.ts'
 import { misfit } from '../records/match-set.ts'
+import { finishPlayerTitle } from '../texts/session-texts.ts'
 import type { Pending } from '../types/index.ts'
 
 export const BUSY = 'Wait a moment: Vantoro is busy.'
@@ -75,7 +76,7 @@ export class StartGuards {
     }
     if (hooks.player.playerHeld()) {
       const asks = computer.platform === 'win32' ? ' (Windows asks for your permission)' : ''
-      const message = `Finish updating Vantoro first: click the button in the notice${asks}, then try again.`
+      const message = `${finishPlayerTitle(state.setup.player)} first: click the button in the notice${asks}, then try again.`
       throw new ServiceError(message, 'player_update')
     }
   }

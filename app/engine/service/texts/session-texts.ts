@@ -10,6 +10,13 @@ export const NO_SESSION = "You're not in a session."
 export const SWITCHES_NOTE =
   "The session's server is older than this version of Vantoro, so it can't pass these on to the others. Ask whoever hosts it to update Vantoro."
 export const FINISH_TITLE = 'Restart Live to finish updating'
+/** Without the Player, or with an older one. */
+export const FINISH_PLAYER_TITLES = {
+  missing: 'Finish setting up Vantoro',
+  outdated: 'Finish updating Vantoro',
+} as const
+export const finishPlayerTitle = (player: string | undefined): string =>
+  FINISH_PLAYER_TITLES[player === 'missing' ? player : 'outdated']
 
 export const SHARED_LABEL: Record<SyncSwitchName, string> = {
   solo: 'solo',

@@ -2,6 +2,7 @@
 import { win32 } from 'node:path'
 import { defaultDiscoveryFile, readDiscovery, system32 } from '../../live/index.ts'
 import type { Computer, Welcome } from '../../live/index.ts'
+import { liveSupportRefusal } from '../live-refusals.ts'
 import { parseLiveVersion } from '../live-version.ts'
 import { MAC_PROGRAM, PS_TIMEOUT_MS, appOfProgram, macAppName, macAppVersion } from './mac-app.ts'
 
@@ -9,7 +10,9 @@ const POWERSHELL_TIMEOUT_MS = 30_000
 const TASKLIST_TIMEOUT_MS = 15_000
 const PROCESS_QUERY =
   'try { [Console]::OutputEncoding = [Text.Encoding]::UTF8 } catch {}; ' +
-  `Get-CimInstance Win32_Process -Filter "Name LIKE 'Ableton Live%'" -ErrorAction Stop | ` +
+  // Somebody else who is logged in may have Live open too.
+  '$own = (Get-Process -Id $PID).SessionId; ' +
+  `Get-CimInstance Win32_Process -Filter "Name LIKE 'Ableton Live%' AND SessionId = $own" -ErrorAction Stop | ` +
   'ForEach-Object { @($_.ProcessId, $_.ExecutablePath, $_.Name) -join [char]9 }'
 
 export interface RunningLive {
@@ -77,13 +80,20 @@ export const allRunningLives = (
     computer,
   )
 
+/** In doubt a Live is one. */
+export const supportedLives = <Live extends RunningLive>(running: readonly Live[]): Live[] =>
+  running.filter(({ version, program = '' }) => {
+    const [, named] = /.*\bLive (\d+)/.exec(program) ?? []
+    return liveSupportRefusal(version ?? named) === null
+  })
+
 const linesOf = (output: string): string[] => output.split(/\r?\n/)
 const byPid = (lives: ListedLive[]): ListedLive[] => lives.toSorted((a, b) => a.pid - b.pid)
 
 /** The Lives of macOS; none elsewhere. */
 export async function listedLives({ platform, run }: Commands): Promise<ListedLive[]> {
   if (platform !== 'darwin') return []
-  const { code, stdout } = await run('ps', ['-axo', 'pid=,comm='], PS_TIMEOUT_MS)
+  const { code, stdout } = await run('ps', ['-xo', 'pid=,comm='], PS_TIMEOUT_MS)
   const lives: ListedLive[] = []
   for (const line of code === 0 ? linesOf(stdout) : []) {
     const [, pid, program] = /^\s*(\d+)\s+(\/.*?)\s*$/.exec(line) ?? []

@@ -5,7 +5,7 @@ import { dirname, join } from 'node:path'
 import { fileExists } from '../../live/index.ts'
 import { listFolder } from '../disk.ts'
 import type { LiveInstall } from '../lives/index.ts'
-import { lastLiveRun, lastSaidSlots } from './live-run.ts'
+import { STARTED, lastLiveRun, lastSaidSlots } from './live-run.ts'
 import type { LiveRun } from './live-run.ts'
 import type { SurfaceSlot } from './slot-bytes.ts'
 
@@ -51,8 +51,14 @@ export async function setFromLog(text: string): Promise<string | undefined> {
   return opened !== undefined && (await fileExists(opened)) ? opened : undefined
 }
 
-export const lastOpenedSet = async (prefsDir: string): Promise<string | undefined> =>
-  setFromLog((await logTail(prefsDir)) ?? '')
+/** That of a Live which runs is the one that it has opened since its start, if any. */
+export async function lastOpenedSet(
+  prefsDir: string,
+  liveRuns: boolean,
+): Promise<string | undefined> {
+  const text = (await logTail(prefsDir)) ?? ''
+  return setFromLog(liveRuns ? text.split(STARTED).at(-1)! : text)
+}
 
 /** On Windows the program lies beside the folder that holds the Core Library. */
 export async function programFromLog(prefsDir: string): Promise<string | undefined> {

@@ -7,7 +7,7 @@ const MAX_ERROR_LINES = 14
 const SETUP_WAIT = { liveMs: 120_000, scriptMs: 30_000, connectMs: 30_000 } as const
 
 const STAMP = /^(\d{4}-\d\d-\d\dT\d\d:\d\d:\d\d)(?:\.(\d+))?(?=: )/
-const STARTED = /: info: Started: Live\b(?: (\d+(?:\.\d+)*(?:[ab]\d+)?))?/
+export const STARTED = /: info: Started: Live\b(?: (\d+(?:\.\d+)*(?:[ab]\d+)?))?/
 const PID = /: info: Init: Pid: (\d+)/
 const FIRST_INSTANCE = /Start as first instance: (yes|no)/
 const LISTING = ': info: AMidiIO: Midi Remote Scripts:'

@@ -1,9 +1,8 @@
 // Live starts a script only when a Control Surface slot names it. Slots are written only while no Live
 // runs, since Live writes the whole file when it quits.
-import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { errorCode } from '@vantoro/core'
-import { fileExists } from '../../live/index.ts'
+import { fileExists, readWhenFree } from '../../live/index.ts'
 import type { Computer } from '../../live/index.ts'
 import { replaceWithBackup } from '../disk.ts'
 import { KEPT_SLOTS, locateSurfaces, parseSurfaces, slotBytes } from './slot-bytes.ts'
@@ -85,7 +84,7 @@ const withCurrentName = (slots: readonly SurfaceSlot[], index: number): SurfaceS
   slots.with(index, { ...slots[index]!, script: SURFACE_NAME })
 
 async function slotsOfFile(prefsDir: string, said: SaidSlots): Promise<SlotsOfFile | undefined> {
-  const bytes = await readFile(join(prefsDir, PREFS_FILE)).catch((error: unknown) => {
+  const bytes = await readWhenFree(join(prefsDir, PREFS_FILE)).catch((error: unknown) => {
     if (errorCode(error) !== 'ENOENT') throw error
   })
   if (!bytes) return undefined
