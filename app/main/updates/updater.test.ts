@@ -68,6 +68,22 @@ test('an installer that never matches its manifest is downloaded ever more rarel
   assert.match(updater.current.error!, /doesn't match what Vantoro published/)
 })
 
+test('after a bad line the update comes within an hour, and at once when the person asks', async () => {
+  for (const asks of [false, true]) {
+    let lineIsGood = false
+    const download = async (): Promise<string[]> => {
+      if (!lineIsGood) throw new Error('net::ERR_CONNECTION_RESET')
+      return ['file']
+    }
+    const { updater, clock } = started({ download })
+    await clock.runAsync('175 min')
+    lineIsGood = true
+    if (asks) await updater.check(true)
+    await clock.runAsync(asks ? '1 s' : '1 h')
+    assert.equal(updater.readyVersion, '2.0.0')
+  }
+})
+
 test('without room on the disk the next check comes after 5 minutes', async () => {
   const { updater, clock, checks } = started({}, { room: async () => false })
   await clock.runAsync('11 min')

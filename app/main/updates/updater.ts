@@ -16,7 +16,7 @@ import { isNewer } from './versions.ts'
 
 const PROGRESS_EVERY_MS = 250
 /** An installer that never matches its manifest costs everybody its whole size each time. */
-const LATER_DOWNLOADS_MS = 24 * 3_600_000
+const AFTER_MISMATCHES_MS = 24 * 3_600_000
 
 interface OfferedUpdate {
   version: string
@@ -49,7 +49,7 @@ export class Updater {
   /** Of checks in a row. */
   private failures = 0
   /** A version's downloads that failed, and when the next may begin by itself. */
-  private failed = { version: '', downloads: 0, until: 0, error: '' }
+  private failed = { version: '', downloads: 0, mismatches: 0, until: 0, error: '' }
   private checkedAt: number | undefined
   private startedAt = 0
   /** Wall time, which goes on while the computer sleeps. */
@@ -129,7 +129,7 @@ export class Updater {
       const isOld = isPlainObject(manifest) && isNewer(currentVersion, manifest.version)
       // Before a download begins, which may ask for an earlier check.
       this.schedule(Math.round(this.timing.checkEveryMs * (0.9 + 0.2 * random())))
-      if (available && !isOld) this.take(manifest)
+      if (available && !isOld) this.take(manifest, manual)
       else this.nothingOffered(manifest)
     } catch (failure) {
       this.checkFailed(describe(failure), manual)
@@ -170,14 +170,14 @@ export class Updater {
       if (!this.wanted(generation)) return
       driver.setInstallOnQuit(false)
       const error = describe(failure)
-      const { downloads } = this.failed.version === version ? this.failed : { downloads: 0 }
-      const failures = downloads + 1
-      const delay = this.retryDelay(failures, LATER_DOWNLOADS_MS)
-      const until = this.options.clock.now() + delay
-      this.failed = { version, downloads: failures, until, error }
+      const failed = this.failuresOf(version)
+      const failures = ++failed.downloads
+      const delay = this.retryDelay(failures)
+      const wait = failed.mismatches > this.timing.retryMs.length ? AFTER_MISMATCHES_MS : delay
+      Object.assign(failed, { until: this.options.clock.now() + wait, error })
       log.warn('downloading the update failed', { version, error, failures })
       this.set({ ...offer(found, 'available'), error })
-      this.schedule(Math.min(delay, this.timing.checkEveryMs))
+      this.schedule(Math.min(wait, this.timing.checkEveryMs))
     } finally {
       if (generation === this.generation) this.downloading = false
     }
@@ -191,6 +191,7 @@ export class Updater {
       const { sha512, size } = await hash(file)
       if (found.files.some((named) => named.sha512 === sha512 && named.size === size)) return null
       const { version } = found
+      this.failuresOf(version).mismatches++
       log.error("a downloaded update doesn't match its signed manifest", { version, size })
       return "The downloaded update doesn't match what Vantoro published."
     } catch (failure) {
@@ -232,7 +233,7 @@ export class Updater {
     driver.configure({ url: feedUrl, channel: this.preferences.channel })
   }
 
-  private take(manifest: unknown): void {
+  private take(manifest: unknown, manual: boolean): void {
     const { os, keys, log, currentVersion: current } = this.options
     const { version: claimed, releaseNotes } = isPlainObject(manifest) ? manifest : {}
     const verified = verifyManifest(manifest, os, keys)
@@ -256,9 +257,16 @@ export class Updater {
     this.drop()
     this.found = { version, files, required, ...(notes && { notes }) }
     if (required) log.warn('this version must be updated', { version, current })
-    const waits = this.failed.version === version && this.options.clock.now() < this.failed.until
-    this.set({ ...offer(this.found, 'available'), ...(waits && { error: this.failed.error }) })
+    const { until, error } = this.failuresOf(version)
+    const waits = !manual && this.options.clock.now() < until
+    this.set({ ...offer(this.found, 'available'), ...(waits && { error }) })
     if ((required || this.preferences.automatic) && !waits) void this.download()
+  }
+
+  private failuresOf(version: string): Updater['failed'] {
+    if (this.failed.version !== version)
+      this.failed = { version, downloads: 0, mismatches: 0, until: 0, error: '' }
+    return this.failed
   }
 
   private nothingOffered(manifest: unknown): void {
@@ -359,7 +367,8 @@ export class Updater {
     })
   }
 
-  private retryDelay(failures: number, later = this.timing.retryMs.at(-1)!): number {
-    return this.timing.retryMs[failures - 1] ?? later
+  private retryDelay(failures: number): number {
+    const { retryMs } = this.timing
+    return retryMs[failures - 1] ?? retryMs.at(-1)!
   }
 }
