@@ -272,7 +272,11 @@ export function createRules(scope: CaptureScope, trackers: Trackers): readonly R
     {
       name: 'a routing inside a rack that just loaded',
       on: DEVICE,
-      when: ({ key }, { node }) => isNestedRouteKey(key) && reads.loadedLately(node.id),
+      when: ({ key, value, session }, { node }) =>
+        isNestedRouteKey(key) &&
+        reads.loadedLately(node.id) &&
+        // The person has rearranged the rack since: nobody else can say where its devices listen now.
+        (session !== undefined || isRouteNone(key, value)),
       outcome: 'giveBackIfSet',
     },
     {

@@ -5,6 +5,7 @@ import { takesAudio } from '../../context/index.ts'
 import type { NodeDiff } from './node-diff.ts'
 import type { Planning } from './planning.ts'
 
+const [MONITOR_IN, MONITOR_AUTO] = [0, 1]
 const ROUTING_PAIRS = [
   ['inType', 'inCh'],
   ['outType', 'outCh'],
@@ -43,6 +44,8 @@ export function planRouting(d: NodeDiff): void {
     if (type !== 'ext') writeIfDiffers(channelKey)
   }
   const input = changed.inType ?? current.inType
+  // What was heard of a track in here must not become this person's own microphone.
+  if (changed.inType === 'ext' && current.monitor === MONITOR_IN) changed.monitor = MONITOR_AUTO
   if (typeof input === 'string' && input !== 'ext') writeIfDiffers('monitor')
 }
 
