@@ -1145,6 +1145,31 @@ test("the default of a knob that came with an update of Live crosses no collabor
   assertSameSets(ann, ben)
 })
 
+for (const isFilled of [false, true]) {
+  const added = isFilled ? ', with the sample that its person put into it' : ''
+  test(`what an older Live made of a device that it can't load is the session's once it is updated${added}`, async (t) => {
+    const { ann, ben, clock, track, settle, away } = await song(t, {
+      ann: { liveVersion: '12.3.2' },
+      ben: { liveVersion: '12.1.5' },
+    })
+    const drop = async (
+      who: Musician,
+      path = who.computer.writeFile(`${who.name}.wav`, who.name),
+    ) => who.do.dropSample({ id: named(who, 'Drum Sampler'), path })
+    await ann.do.load({ track, device: 'Drum Sampler' })
+    await drop(ann)
+    await settle(70)
+    if (isFilled) await drop(ben)
+    await settle()
+    await ben.do.save({})
+    await away(() => clock.finish(ben.restartLive({ liveVersion: '12.3.2' })))
+    await settle(40)
+    deepEqual(statuses(ben), [])
+    match(String(valueOf(ben, 'Drum Sampler', '_path')), isFilled ? /ben\.wav$/ : /ann\.wav$/)
+    assertSameSets(ann, ben)
+  })
+}
+
 test("a copy of a plug-in that its person lacks, with its track or alone while away, has the original's sound", async (t) => {
   const { ann, ben, clock, track, settle, away } = await song(t)
   const effects = ['bells', 'chimes']

@@ -2,7 +2,7 @@
 // reads the slots of which it can't tell that they are as they were.
 import { isFileRef, madeBy } from '@vantoro/core'
 import type { Doc, DocOp, Json, Props } from '@vantoro/core'
-import { isEmptyRack, loopHeld } from '../../context/index.ts'
+import { contentsShape, isEmptyRack, loopHeld } from '../../context/index.ts'
 import type { LiveNode, LiveSnapshot } from '../../live/index.ts'
 import { hashOf } from '../merge-base.ts'
 import type { AgreedEntry, AgreedLedger } from './agreed-ledger.ts'
@@ -154,9 +154,14 @@ export class SlotsAtPoint {
     return said !== undefined && this.sources.records.selfSays(file, docId, atPoint, said)
   }
 
-  /** Live was never given the session's contents of the rack, and nobody has put anything in since. */
-  isStillEmpty({ live, file, entry }: PointSlot): boolean {
-    return file.kind === 'preset' && entry?.props?.preset === null && isEmptyRack(live.props)
+  /** Live was never given the session's contents of the device, and nobody has put anything in since. */
+  isStillEmpty({ live, file, entry, word = '' }: PointSlot): boolean {
+    if (file.kind !== 'preset' || entry?.props?.preset !== null) return false
+    // A shell that an older Live made in place of what it can't load. Of a rack its shape tells more.
+    const isRack = live.props._nsig !== undefined
+    return isRack
+      ? isEmptyRack(live.props)
+      : contentsShape(word) === contentsShape(entry.word ?? '')
   }
 
   /** The session had deleted it when the point of the save was written, some seconds later. */

@@ -38,7 +38,9 @@ export function compareSetToFile(
     },
   })
   const first = elements.flatMap(differencesOf).slice(0, FIRST_TEXTS)
-  return { same: equal, sameSounds, first, ms: Math.round(clock.monotonic() - began) }
+  // What only one of the versions of Live writes may as well be what the person has added or deleted.
+  const isWhole = elements.every(({ build }) => build === 0)
+  return { same: equal && isWhole, sameSounds, first, ms: Math.round(clock.monotonic() - began) }
 }
 
 const modelOf = (path: string): SetModel => verifyModel(readAls(readFileSync(path)))

@@ -5,7 +5,7 @@ import { join } from 'node:path'
 import { after, test } from 'node:test'
 import { gzipSync } from 'node:zlib'
 import { ManualClock } from '@vantoro/core/testing'
-import { device, liveSet } from '../../sets/compare/sets.testing.ts'
+import { device, liveSet, value } from '../../sets/compare/sets.testing.ts'
 import { compareSetToFile } from './compare-files.ts'
 import { compareSetApart, setFileWorker, workApart } from './index.ts'
 
@@ -34,6 +34,13 @@ test("a plug-in's state may be written in other words, in any plug-in of a track
   equal(same('PluginDevice', '{"res":3,"cut":1}'), false)
   equal(same('PluginDevice', '{"res":2,"cut":1}', '0'), false)
   equal(same('Eq8', '{"res":2,"cut":1}'), false)
+})
+
+test('what only one version of Live writes may as well be what the person has added or deleted', () => {
+  const saved = (live: string, members = ''): string =>
+    file(liveSet([{ name: 'Keys', members }], '', live))
+  equal(compareSetToFile(saved('12.2'), saved('12.3')).same, true)
+  equal(compareSetToFile(saved('12.2', value('Freeze', 'true')), saved('12.3')).same, false)
 })
 
 test('the thread and its stand-by give the same first differences', async () => {
