@@ -522,3 +522,27 @@ test('a host whose computer gets another address stays in the session, and reads
   )
   equal(URL.parse(ann.link)?.hostname, '192.168.7.99')
 })
+
+test('that the Lives differ is told once, and again when one of them is another', async (t) => {
+  const { ann, ben, clock, settle } = await apps(t, {
+    ann: { live: { demo: true, liveVersion: '12.3.2' } },
+    ben: { live: { liveVersion: '12.1.5' } },
+  })
+  await ann.call('session.host')
+  const { link } = ann
+  const toldInSession = async (): Promise<number> => {
+    await ben.call('session.join', { link })
+    await settle()
+    const told = ben.state.notices.filter(({ title }) => title.includes('the same Live'))
+    await ben.call('session.leave')
+    return told.length
+  }
+  equal(await toldInSession(), 1)
+  await ben.restart()
+  equal(await toldInSession(), 0)
+  await ben.do.save({})
+  const setFile = ben.live.set.record.path!
+  await clock.finish(ben.computer.startLive({ liveVersion: '12.2.7', setFile }))
+  await settle()
+  equal(await toldInSession(), 1)
+})

@@ -185,6 +185,7 @@ export {
   KNOWN_LIVES,
   LOCAL_HOSTING,
   THEMES,
+  TOLD_LIVES,
   cloudUrl,
   configDir,
   ensurePeerSecret,

@@ -20,6 +20,7 @@ import type { Rule, Rules } from './value-rules.ts'
 
 export const THEMES = ['system', 'dark', 'light'] as const
 export const KNOWN_LIVES = 8
+export const TOLD_LIVES = 64
 
 /** A Live that was connected once. */
 export interface KnownLive {
@@ -86,6 +87,8 @@ export interface AppConfig {
   sessionRunning?: SessionMoment
   lastLive?: KnownLive
   knownLives?: KnownLive[]
+  /** People's Lives of which the person was told that they differ. */
+  toldLives?: string[]
   picture?: string | null
   pictureDirty?: boolean
   nameDirty?: boolean
@@ -186,6 +189,7 @@ const RULES: Rules<AppConfig> = {
   sessionRunning: moment,
   lastLive: knownLive,
   knownLives,
+  toldLives: listOf(text(), TOLD_LIVES),
   picture: (value) => (value === null || isPictureHash(value) ? value : undefined),
   pictureDirty: flag,
   nameDirty: flag,

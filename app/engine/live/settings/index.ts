@@ -1,5 +1,5 @@
 // The data folder, the settings in it, and who this installation and this computer are.
-export { KNOWN_LIVES, THEMES } from './app-config.ts'
+export { KNOWN_LIVES, THEMES, TOLD_LIVES } from './app-config.ts'
 export type { AppConfig, FormerPlace, KeptPlace, KnownLive, StoredStorage } from './app-config.ts'
 export * from './app-config-file.ts'
 export * from './data-folder.ts'

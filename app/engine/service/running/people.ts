@@ -2,6 +2,7 @@
 // that differ.
 import { nodePath, valuesEqual } from '@vantoro/core'
 import type { LiveInfo, PeerInfo } from '@vantoro/core'
+import { TOLD_LIVES } from '../../live/index.ts'
 import type { Actor } from '../../session/index.ts'
 import { liveInfoOf, newestLive, peerLiveView, versionNotice } from '../../setup/index.ts'
 import type { PersonLive } from '../../setup/index.ts'
@@ -24,7 +25,7 @@ export class People {
   /** The client ids of those whom the host removed: their going isn't told as leaving. */
   readonly removed = new Set<string>()
 
-  private readonly ctx: Pick<ServiceContext, 'state' | 'store' | 'live' | 'log'>
+  private readonly ctx: Pick<ServiceContext, 'state' | 'store' | 'live' | 'log' | 'config'>
   private readonly run: Pick<
     RunningSession,
     'view' | 'session' | 'hosting' | 'pushActivity' | 'notice'
@@ -32,10 +33,13 @@ export class People {
   /** By client id; null before the first list, which announces nobody. */
   private known: Map<string, Actor> | null = null
   private versions: { id: string; body: string } | undefined
+  /** The Lives that the person read about in earlier sessions. */
+  private readonly told: readonly string[]
 
   constructor(ctx: People['ctx'], run: People['run']) {
     this.ctx = ctx
     this.run = run
+    this.told = ctx.config.current.toldLives ?? []
   }
 
   updatePeers(peers: readonly PeerInfo[] = this.run.session.client.peers): void {
@@ -114,15 +118,21 @@ export class People {
   }
 
   private noteVersions(lives: PersonLive[]): void {
-    const notice = versionNotice(lives)
-    if (notice?.body === this.versions?.body) return
-    this.ctx.store.dismiss(this.versions?.id)
-    this.versions = undefined
-    if (!notice) return
+    const { store, log, config } = this.ctx
     const lines = lives.map(
       ({ name, live }) => `${name}: ${live.version}, helper ${live.helper ?? 'unknown'}`,
     )
-    this.ctx.log.info("the session's Lives are of several versions", { lives: lines })
+    const isNews = lines.some((line) => !this.told.includes(line))
+    const notice = isNews ? versionNotice(lives) : null
+    if (notice?.body === this.versions?.body) return
+    store.dismiss(this.versions?.id)
+    this.versions = undefined
+    if (!notice) return
+    log.info("the session's Lives are of several versions", { lives: lines })
     this.versions = { id: this.run.notice({ level: 'info', ...notice }), body: notice.body }
+    const toldLives = (told: readonly string[] = []): string[] =>
+      [...new Set([...told, ...lines])].slice(-TOLD_LIVES)
+    // Unwritten, it is only told once more.
+    config.save((stored) => ({ toldLives: toldLives(stored.toldLives) })).catch(() => {})
   }
 }
