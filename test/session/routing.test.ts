@@ -1,9 +1,10 @@
 // Where tracks and devices hear others from, while several people work on the song.
-import { equal } from 'node:assert/strict'
+import { deepEqual, equal } from 'node:assert/strict'
 import { test } from 'node:test'
 import { textOf } from '@vantoro/core'
-import { band } from '../world/index.ts'
+import { assertSameSets, band } from '../world/index.ts'
 import type { Musician } from '../world/index.ts'
+import { change, named, statuses, valueOf } from './returning.testing.ts'
 
 const [MONITOR_IN, MONITOR_AUTO] = [0, 1]
 
@@ -50,3 +51,28 @@ test('a side chain inside a rack stays when somebody rearranges the rack that ha
     equal(props[key], 'Drums', who.name)
   }
 })
+
+for (const isAtHome of [true, false]) {
+  const [grouping, routing] = isAtHome
+    ? ['at home', 'in the session']
+    : ['in the session', 'at home']
+  test(`a track that somebody groups ${grouping} goes where another sends it ${routing}, unasked`, async (t) => {
+    const { ann, ben, clock, settle } = await band(t, {
+      people: { ann: { live: { tracks: 1 } }, ben: {} },
+    })
+    for (const name of ['Snare', 'Hat', 'Tape']) await ann.do.addTracks({ kind: 'audio', name })
+    await settle()
+    await clock.finish(ben.leave())
+    const [groups, routes] = isAtHome ? [ben, ann] : [ann, ben]
+    await groups.do.group({ tracks: [named(groups, 'Snare'), named(groups, 'Hat')] })
+    await change(routes, 'Snare', { outType: `t:${named(routes, 'Tape')}` })
+    await settle()
+    await clock.finish(ben.join())
+    await settle()
+    deepEqual(statuses(ben), [])
+    equal(typeof valueOf(ann, 'Snare', 'group'), 'string')
+    equal(valueOf(ann, 'Snare', 'outType'), `t:${named(ann, 'Tape')}`)
+    equal(valueOf(ann, 'Hat', 'outType'), 'group')
+    assertSameSets(ann, ben)
+  })
+}

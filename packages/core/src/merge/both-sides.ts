@@ -10,7 +10,7 @@ import { hasMoved, placeClash } from './places.ts'
 import { withWholeGroove } from './references.ts'
 import { moveOpOf, setOpOf } from './recreate.ts'
 import { withSoundsFollowed } from './sounds-followed.ts'
-import { isDerivedName } from './versions.ts'
+import { isDerived } from './versions.ts'
 import type { Sides } from './versions.ts'
 
 /** The name that a track shows, and the typed one that Live derives it from. */
@@ -138,9 +138,9 @@ function changesIn(
     const isMine = !before || !merge.same(value, before.props[key], key)
     if (!isMine || specFor(type, key)?.immutable) continue
     const isTheirs = !merge.same(now.props[key], before?.props[key], key) && !merge.own(id, key)
-    if (isTheirs && (isDerivedName(key, before, mine) || isDerivedName(key, now, mine))) continue
+    if (isTheirs && (isDerived(key, before, mine) || isDerived(key, now, mine))) continue
     changed.push(key)
-    if (isTheirs && !isDerivedName(key, before, now)) clashing.push(key)
+    if (isTheirs && !isDerived(key, before, now)) clashing.push(key)
   }
   const own = type === 'clip' && setOpOf(mine, changed)
   if (own && isCrossed({ ...now.props, ...own.props }))

@@ -11,7 +11,7 @@ import type { Conflict } from './index.ts'
 import type { MergeOptions, MergeResult } from './types.ts'
 import { referencesOf } from './references.ts'
 import { songEdit } from './song-edits.testing.ts'
-import { isDerivedName } from './versions.ts'
+import { isDerived } from './versions.ts'
 
 /** Applies so many edits: mostly what people do in a song, else anything that the schema has. */
 function edit(random: SeededRandom, doc: Doc, count: number, making?: number): DocOp[] {
@@ -224,7 +224,7 @@ function expectKept(base: Doc, mine: Doc, after: Doc, { conflicts }: MergeResult
     const { key, value, prev = [] } = change
     // Live works out how long a Session clip is, so that none is merged.
     if (key === 'length' && mine.get(id)?.props['view'] === 'session') return true
-    if (isHeld(id, key) || isDerivedName(key, base.get(id), mine.get(id)!)) return true
+    if (isHeld(id, key) || isDerived(key, base.get(id), mine.get(id)!)) return true
     if (key !== 'points') {
       const isThere = valuesEqual(after.get(id)?.props[key], value)
       return isThere || isInEffect({ op: 'set', id, props: { [key]: value } })

@@ -15,9 +15,19 @@ export interface Sides {
   now: DocNode
 }
 
-/** Live derives a track's name from the typed one and its place: only the typed one is somebody's work. */
-export const isDerivedName = (key: string, a: DocNode | undefined, b: DocNode): boolean =>
-  key === 'name' && b.props[NAME_OWN] !== undefined && b.props[NAME_OWN] === a?.props[NAME_OWN]
+const USUAL_OUTPUTS: readonly unknown[] = ['main', 'group']
+
+/**
+ * Live derives a track's name from the typed one, which alone is somebody's work, and its place. It sends a track that
+ * comes into a group through that, and one that leaves it to the main track.
+ */
+export function isDerived(key: string, a: DocNode | undefined, b: DocNode): boolean {
+  if (!a) return false
+  if (key === 'name')
+    return b.props[NAME_OWN] !== undefined && b.props[NAME_OWN] === a.props[NAME_OWN]
+  const isUsual = ({ props }: DocNode): boolean => USUAL_OUTPUTS.includes(props['outType'])
+  return key === 'outType' && a.props['group'] !== b.props['group'] && isUsual(a) && isUsual(b)
+}
 
 /** What a track does unless somebody changes it: apps add it where the session has no value yet. */
 export function isUsual(key: string, before: DocNode | undefined, { props }: DocNode): boolean {
@@ -31,7 +41,7 @@ export function isUsual(key: string, before: DocNode | undefined, { props }: Doc
 
 /** Live derived the value, or an app wrote it by itself. */
 const isNobodys = (key: string, before: DocNode, now: DocNode): boolean =>
-  isRenderKey(key) || isDerivedName(key, before, now) || isUsual(key, before, now)
+  isRenderKey(key) || isDerived(key, before, now) || isUsual(key, before, now)
 
 /** Whoever deletes a return has done nothing to the tracks that sent to it. */
 function wentWithReturn(doc: Doc, key: string): boolean {
@@ -146,7 +156,7 @@ export class Versions {
     const before = this.base.get(id)
     if (!now || !before) return now !== before
     const isNothing = (key: string): boolean =>
-      isDerivedName(key, before, now) || wentWithReturn(this.mine, key)
+      isDerived(key, before, now) || wentWithReturn(this.mine, key)
     return !this.skip(now) && this.differs(before, now, isNothing)
   }
 }
