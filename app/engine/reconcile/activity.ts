@@ -9,6 +9,15 @@ import type { Activity } from './options.ts'
 const LINES_SHOWN = 2
 /** An older batch is part of a catch-up. */
 const FLASH_MAX_AGE_MS = 60_000
+/** A knob that moves by less was set right by an app, as another Live holds the value a little differently. */
+const HAND_MOVES = 0.002
+
+function isCorrection(change: DocChange): boolean {
+  if (change.kind !== 'set' || !change.key.includes(':')) return false
+  const { value, prev } = change
+  if (typeof value !== 'number' || typeof prev !== 'number') return false
+  return Math.abs(value - prev) < HAND_MOVES * Math.max(1, Math.abs(prev))
+}
 
 type Context = Pick<SyncContext, 'client' | 'clock' | 'switches' | 'notify' | 'flash'>
 
@@ -45,6 +54,7 @@ export class ActivityReporter {
   private shown(changes: readonly DocChange[]): DocChange[] {
     const { client, switches } = this.ctx
     return reportedChanges(client.doc, changes).filter((change) => {
+      if (isCorrection(change)) return false
       const type = change.kind === 'set' && client.doc.get(change.id)?.type
       return !type || !switches.held(type, change.key)
     })

@@ -33,6 +33,7 @@ import { RunLoop } from './run/run-loop.ts'
 import { TrackSettling } from './run/track-settling.ts'
 import { WriteJournal } from './run/write-journal.ts'
 import { Dependents } from './waits/dependents.ts'
+import { FilelessClips } from './waits/fileless-clips.ts'
 import { MissingPlugins } from './waits/missing-plugins.ts'
 import { PauseWaits } from './waits/pause-waits.ts'
 import { Retries } from './waits/retries.ts'
@@ -66,6 +67,7 @@ export function buildParts(
     dependents: new Dependents(ctx, clock, dirty),
     retries: new Retries(ctx, clock, dirty),
     missingPlugins: new MissingPlugins(ctx, clock, dirty, options),
+    fileless: new FilelessClips(ctx, clock),
     routing: new RoutingWaits(ctx, clock, dirty, () => owner.idle(), options.routeSayMs),
     pause: new PauseWaits(ctx, clock, dirty, (count) => events.pauseWait(count), options.pause),
   }

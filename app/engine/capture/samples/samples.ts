@@ -40,6 +40,8 @@ export class Samples {
   private readonly sharing = new Map<string, string>()
   /** By node: the path that couldn't be read, as on a server that is away for a moment, and the session's file then. */
   private readonly unread = new Map<string, { path: string; base: string | null }>()
+  /** By node: the notice that its file couldn't be shared. */
+  private readonly told = new Map<string, Problem>()
   /** By path: the nodes that wait for its hash. */
   private readonly reading = new Map<string, Set<string>>()
   /** What these held can't be compared any more. */
@@ -73,6 +75,7 @@ export class Samples {
     const wanted = (): boolean => this.hooks.active() && this.isCurrent(docId, path)
     const name = (read: FileRef | null): void => {
       this.unread.delete(docId)
+      if (read) this.untell(docId)
       if (!read || !wanted()) return
       // A copy in the cache is named after its content.
       const file = (read.name.startsWith(read.sha256) && this.namedBefore(path)) || read
@@ -332,8 +335,15 @@ export class Samples {
     const share: FailedShare = { kind: 'sample', docId, liveId, base, sig: path }
     const isQuiet = isTold || trouble.kind === 'network'
     const problem = isQuiet ? null : { nodeId: docId, code: 'file', message }
+    if (problem && trouble.kind === 'not-found') this.told.set(docId, problem)
     ctx.folder.shareFailed(share, error, problem)
     return problem
+  }
+
+  private untell(docId: string): void {
+    const problem = this.told.get(docId)
+    this.told.delete(docId)
+    if (problem) this.ctx.solved(problem)
   }
 
   /** The sound outlasts a Live that ended without saving the clip. */
@@ -345,8 +355,10 @@ export class Samples {
   private retryLater(files: FileSync): void {
     this.once('provide', PROVIDE_AFTER * files.refetchMs, () => {
       for (const [docId, { path, base }] of this.unread) {
-        if (!this.isCurrent(docId, path)) this.unread.delete(docId)
-        else if (this.sessionFile(docId) === base) this.share(docId, path)
+        if (!this.isCurrent(docId, path)) {
+          this.unread.delete(docId)
+          this.untell(docId)
+        } else if (this.sessionFile(docId) === base) this.share(docId, path)
         else {
           // A collaborator has chosen another file since. It is loaded once this one can be compared.
           this.sharing.delete(docId)

@@ -123,7 +123,11 @@ function createClip(p: Planning, dn: DocNode, cmd: CreateClipCommand): CreateCom
   if (hasNone && deps.clipGroove && isPlanned(dn, 'groove', deps.held)) props.groove = null
 
   if (dn.props.kind === 'audio') {
-    const path = isFileRef(file) && pathOrFetch(p, dn, file)
+    if (!isFileRef(file)) {
+      p.result.fileless.add(dn.id)
+      return later()
+    }
+    const path = pathOrFetch(p, dn, file)
     if (!path) return later()
     cmd.path = path
   }

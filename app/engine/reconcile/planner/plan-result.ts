@@ -67,6 +67,8 @@ export interface PlanResult {
   laneWaits: Set<string>
   /** Live's last track or scene, until another is there. */
   lastWaits: Set<string>
+  /** Audio clips whose file nobody has shared. */
+  fileless: Set<string>
   pauseWaits: Set<string>
   freezeWaits: Set<string>
   /** Racks with a knob that somebody turned whose Live lists it otherwise. */
@@ -85,6 +87,7 @@ export const emptyPlan = (): PlanResult => ({
   instrumentWaits: new Set(),
   laneWaits: new Set(),
   lastWaits: new Set(),
+  fileless: new Set(),
   pauseWaits: new Set(),
   freezeWaits: new Set(),
   layoutWaits: new Set(),

@@ -9,6 +9,7 @@ import type { Managers, ReconcilerEvents } from '../options.ts'
 import { plan } from '../planner/index.ts'
 import type { PlanDeps, PlanNotice, PlanResult } from '../planner/index.ts'
 import type { PluginSounds } from '../results/plugin-sounds.ts'
+import type { FilelessClips } from '../waits/fileless-clips.ts'
 import type { MissingPlugins } from '../waits/missing-plugins.ts'
 import type { PauseWaits } from '../waits/pause-waits.ts'
 import type { WaitingSets } from '../waits/waiting-sets.ts'
@@ -38,6 +39,7 @@ interface Parts {
   waiting: WaitingSets
   pause: PauseWaits
   missingPlugins: MissingPlugins
+  fileless: FilelessClips
   sounds: PluginSounds
   settling: TrackSettling
   /** What only the Reconciler's other parts and its owner know. */
@@ -85,12 +87,13 @@ export class RunPlanner {
   }
 
   plan(work: Work): PlanResult {
-    const { waiting, pause, missingPlugins, sounds, settling } = this.parts
+    const { waiting, pause, missingPlugins, fileless, sounds, settling } = this.parts
     waiting.dropRoomWaits(work)
     const deps = this.deps(work)
     const result = plan(work.ids, work.removed, deps)
 
     missingPlugins.notePlan()
+    fileless.notePlan(result.fileless)
     sounds.notePlan(work, result.pauseWaits)
     pause.notePause(work, result.pauseWaits)
     this.tell(result)

@@ -8,7 +8,7 @@ import {
   notInstalledMessage,
   textProp,
 } from '../../context/index.ts'
-import type { PlaysInstead, SyncContext } from '../../context/index.ts'
+import type { PlaysInstead, Problem, SyncContext } from '../../context/index.ts'
 import { isMaxClass } from '../../live/index.ts'
 import { LIVE_ONLY_PLUGINS, busKindOf, standInOf } from '../../render/index.ts'
 import type { DirtySet } from '../dirty-set.ts'
@@ -20,7 +20,7 @@ const PLUGIN_RETRY_MS = 60_000
 
 type Context = Pick<
   SyncContext,
-  'client' | 'shadow' | 'ids' | 'failed' | 'lackedPlugins' | 'problem' | 'computer'
+  'client' | 'shadow' | 'ids' | 'failed' | 'lackedPlugins' | 'problem' | 'solved' | 'computer'
 >
 type Options = Pick<ReconcilerOptions, 'pluginRetryMs'>
 
@@ -31,6 +31,8 @@ export class MissingPlugins {
   private readonly options: Options
   /** Tried by the next plan. They stay in the failure memo, where others see that they are missing. */
   private readonly due = new Set<string>()
+  /** By plug-in: the one of its devices that the person was told of. */
+  private readonly told = new Map<string, Problem & { nodeId: string }>()
   private cancelInterval: Cancel | null = null
 
   constructor(ctx: Context, clock: Clock, dirty: DirtySet, options: Options) {
@@ -58,7 +60,13 @@ export class MissingPlugins {
     const device = this.ctx.client.doc.get(docId)
     const name = textProp(device, 'insertName')
     if (!device || !name) return
-    this.ctx.problem({ nodeId: docId, code: 'not_installed', message: this.message(device, name) })
+    const problem = { nodeId: docId, code: 'not_installed', message: this.message(device, name) }
+    const told = this.told.get(name)
+    if (told && told.nodeId !== docId && this.ctx.lackedPlugins.has(told.nodeId)) return
+    // Its track may have got another name since.
+    if (told && told.message !== problem.message) this.ctx.solved(told)
+    this.told.set(name, problem)
+    this.ctx.problem(problem)
   }
 
   /** Marks them all dirty, without starting a run. */
@@ -69,6 +77,11 @@ export class MissingPlugins {
         this.due.add(id)
         this.dirty.mark(id)
       } else lackedPlugins.delete(id)
+    }
+    for (const [name, problem] of this.told) {
+      if (lackedPlugins.has(problem.nodeId)) continue
+      this.told.delete(name)
+      this.ctx.solved(problem)
     }
   }
 

@@ -15,6 +15,8 @@ import type { RunningSession } from './running-session.ts'
 
 const GATHER_MS = 15
 const MAX_TRANSFERS = 30
+/** Files by which the apps tell each other something, and copies in the cache, which are named after their content. */
+const APPS_OWN = /\.json$|^claim-.*\.xml$|^\d+-copy\.als$|^[\da-f]{64}\b/
 const TRANSFER_FAILED = "Couldn't transfer it. Vantoro tries again when it can."
 const DRAWN_LIVE = 'Shared as you draw it'
 const WAITS_FOR_PAUSE =
@@ -85,8 +87,7 @@ export class ActivityEvents implements Flow {
     if (session.automation) view.automation = { state: 'watching' }
     if (!files) return
     run.on(files, 'transfer', (transfer) => {
-      // What the apps tell each other in files is no sample of anybody's.
-      if (transfer.name.endsWith('.json')) return
+      if (APPS_OWN.test(transfer.name)) return
       view.transfers = withTransfer(view.transfers, transfer, this.ctx.computer.clock.now())
     })
   }

@@ -48,9 +48,12 @@ export class PairingQuestions implements Flow {
       confirmSave: (ask, signal) => this.askSave(run, ask, signal),
       confirmWait: (ask, signal) =>
         ask.why === 'stop' ? this.askStop(run, ask, signal) : this.askWait(run, ask, signal),
-      replacing: ({ copy }) => {
+      replacing: ({ copy, reopened }) => {
         run.replaced = { copy: copy ? dirname(copy) : undefined, backup: lastBackup }
-        run.tell(`The session's version replaced what was in your Set. ${whereKept(run.replaced)}`)
+        const what = reopened
+          ? 'Your Set is in step with the session again.'
+          : "The session's version replaced what was in your Set."
+        run.tell(`${what} ${whereKept(run.replaced)}`)
       },
     }
   }

@@ -115,6 +115,7 @@ export class SessionPhase {
     if (status === 'connecting' && !offline) return ['connecting']
     const why = offline?.text ?? "Can't reach the session server right now."
     const host = this.offlineHost ?? this.run.start.hostName
-    return ['offline', `${why} ${keepWorkingText(offline?.reason ?? 'unknown', host)}`]
+    const watches = this.run.view.access === 'viewer'
+    return ['offline', `${why} ${keepWorkingText(offline?.reason ?? 'unknown', host, watches)}`]
   }
 }

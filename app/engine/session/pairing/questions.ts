@@ -114,7 +114,8 @@ export class Questions {
       const isFileAll = copy === null && !(await this.writesCopies())
       if (isFileAll && file) copy = await store.keepReturnCopy(file.path).catch(() => null)
       if (this.gone) throw new Error(PAIRING_GIVEN_UP)
-      if (copy !== null) this.options.replacing?.(this.askFor('unknown', detail, copy))
+      if (copy !== null)
+        this.options.replacing?.({ ...this.askFor('unknown', detail, copy), reopened: true })
       if (copy !== null || (isFileAll && !file)) break
       if (tries === KEEP_TRIES) return false
       await this.pauses.wait(KEEP_RETRY_MS)

@@ -19,6 +19,8 @@ export interface ReplaceAsk {
   again?: true
   /** What was done in the Set can be merged. */
   merge?: true
+  /** Nobody was asked: Live opened the Set again, which the session has. */
+  reopened?: true
   /** Of "export" and "stop": the device concerned. */
   name?: string
 }

@@ -368,7 +368,11 @@ export class Session extends Emitter<SessionEvents> {
   private onRelayStatus(status: SyncStatus, error: string | undefined): void {
     if (status === 'offline') {
       if (!this.offline && this.sync.isReady) {
-        this.note("Vantoro: offline — keep working, your changes merge when it's back")
+        const [does, then] =
+          this.client.role === 'viewer'
+            ? ['you watch', "what you change isn't kept"]
+            : ['keep working', "your changes merge when it's back"]
+        this.note(`Vantoro: offline — ${does}, ${then}`)
       }
       this.offline = true
       this.relayWatch.noteOffline()

@@ -53,6 +53,10 @@ export function reasonOf(error: unknown): NetworkReason {
   return fitting?.[0] ?? 'unknown'
 }
 
+/** This computer's network works, but the other computer isn't on it. */
+export const hostIsGone = (error: unknown): boolean =>
+  codesOf(error).some((code) => code === 'EHOSTUNREACH' || code === 'EHOSTDOWN')
+
 /** Every code along an error's causes, and of each address that was tried. */
 function codesOf(error: unknown): string[] {
   const codes: string[] = []

@@ -104,7 +104,8 @@ export function offlineText(reason: OfflineReason, relayUrl: string, hostName?: 
 }
 
 /** Follows the sentence above. */
-export function keepWorkingText(reason: OfflineReason, host?: string): string {
+export function keepWorkingText(reason: OfflineReason, host?: string, watches = false): string {
+  if (watches) return "You watch this session, so what you change meanwhile isn't kept."
   const when = reason === 'host-left' ? `${host || 'the host'} opens it again` : "it's back"
   return `Keep working: your changes are kept, and merge when ${when}.`
 }

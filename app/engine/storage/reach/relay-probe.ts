@@ -8,7 +8,8 @@ import { doorHeader, doorToken, keyHash, parsePassageAddress } from '../../acces
 import type { Passage } from '../../access/index.ts'
 import { readText, thisComputer, withoutTrailingSlashes } from '../../live/index.ts'
 import type { Computer } from '../../live/index.ts'
-import { reasonOf } from './network-reason.ts'
+import { isLocalUrl } from './local-address.ts'
+import { hostIsGone, reasonOf } from './network-reason.ts'
 import type { NetworkReason } from './network-reason.ts'
 
 const PROBE_MS = 6000
@@ -37,7 +38,7 @@ export async function probeRelay(baseUrl: string, options: ProbeOptions = {}): P
   try {
     return { http: await (passage ? probePassage(passage, options) : probePlain(baseUrl, options)) }
   } catch (error) {
-    return { http: reasonOf(error) }
+    return { http: isLocalUrl(baseUrl) && hostIsGone(error) ? 'timeout' : reasonOf(error) }
   }
 }
 

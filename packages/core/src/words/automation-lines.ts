@@ -14,7 +14,7 @@ const TIME_SIGNATURES: Readonly<Record<NoteVerb, string>> = {
 export function automationLine(doc: Doc, node: DocNode, how: NoteVerb): string {
   const { target } = node.props
   if (node.type === 'lane' && target === 'mixer:TimeSignature') return TIME_SIGNATURES[how]
-  const owner = place(node.parent === null ? null : doc.get(node.parent))
+  const owner = place(node.parent === null ? null : doc.get(node.parent), doc)
   const thing = node.type === 'lane' ? laneName(doc, target) : envelopeName(doc, target)
   return `${how} ${thing} ${how === 'added' ? 'to' : 'of'} ${owner}`
 }
@@ -26,7 +26,7 @@ export function envelopeLoopLine(
   value: unknown,
   prev: unknown,
 ): string {
-  const clip = label(envelope.parent === null ? null : doc.get(envelope.parent))
+  const clip = label(envelope.parent === null ? null : doc.get(envelope.parent), doc)
   const what = `${envelopeName(doc, envelope.props.target)} of ${clip}`
   if (value === null || value === undefined) return `linked the loop of ${what} to the clip again`
   return Array.isArray(prev) ? `changed the loop of ${what}` : `gave ${what} a loop of its own`

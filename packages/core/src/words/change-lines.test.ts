@@ -83,7 +83,11 @@ test('a line keeps the position of the first change and describes the final stat
       set('c001-n0', { pitch: 1 }),
       remove('c001-n0'),
     ),
-    ['renamed track “Sub” to “Lead”', 'set the tempo to 90 BPM', 'removed 1 note from a clip'],
+    [
+      'renamed track “Sub” to “Lead”',
+      'set the tempo to 90 BPM',
+      'removed 1 note from a clip on track “Lead”',
+    ],
   )
 })
 
@@ -131,7 +135,7 @@ test('a batch of 5,000 changes folds into a few lines', () => {
   assert.deepEqual(session.lines(...knobs, ...points, ...notes('c001', 2000)), [
     'changed the volume of track “Bass”',
     'edited the Pan automation of track “Bass”',
-    'added 2000 notes to a clip',
+    'added 2000 notes to a clip on track “Bass”',
   ])
 })
 

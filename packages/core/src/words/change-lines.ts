@@ -189,7 +189,7 @@ class Summary {
   private move(id: string): void {
     const node = this.doc.get(id)
     if (node?.type === 'note') this.notes.edit(id, node.parent)
-    else this.list.add(`moved ${place(node)}`, id)
+    else this.list.add(`moved ${place(node, this.doc)}`, id)
   }
 
   private editAutomation(node: DocNode): void {

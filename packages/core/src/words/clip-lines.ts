@@ -47,7 +47,7 @@ const CLIP_LINES: Readonly<Record<string, ClipLine>> = {
   info: ({ clip }) => `edited the info text of ${clip}`,
   groove: ({ clip, value }) => groove(clip, typeof value === 'string' ? fmt(value) : null),
   grooveId: ({ doc, clip, value }) => groove(clip, grooveName(doc, value)),
-  fades: ({ node, value, prev }) => fadesLine(node, value, prev),
+  fades: ({ clip, value, prev }) => fadesLine(clip, value, prev),
 }
 
 export function clipLine(
@@ -57,7 +57,7 @@ export function clipLine(
   value: Json | undefined,
   prev: Json | undefined,
 ): string {
-  const clip = kindAndName(node)
+  const clip = kindAndName(node, doc)
   const line = entry(CLIP_LINES, key)
   if (line) return line({ doc, node, clip, value, prev })
   if (key.startsWith('fa.')) return `changed the follow action of ${clip}`
@@ -70,8 +70,7 @@ const FADE_SIDES = [
   { length: 'out', curve: 'outCurve', name: 'fade-out' },
 ] as const
 
-function fadesLine(node: DocNode, value: Json | undefined, prev: Json | undefined): string {
-  const clip = kindAndName(node)
+function fadesLine(clip: string, value: Json | undefined, prev: Json | undefined): string {
   const now = isPlainObject(value) ? value : {}
   const before = isPlainObject(prev) ? prev : {}
   if (Boolean(now.xfadeIn) !== Boolean(before.xfadeIn)) {

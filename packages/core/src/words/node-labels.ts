@@ -52,23 +52,28 @@ export function quoted(node: MaybeNode, fallback: string): string {
   return trimmed === '' ? fallback : inQuotes(trimmed)
 }
 
-export function label(node: MaybeNode): string {
+/** With the document, a clip without a name is known by its track: 'a clip on track “Bass”'. */
+function nameless({ type, parent, props }: DocNode, doc?: Doc): string {
+  const { className } = props
+  if (type === 'device' && typeof className === 'string' && className !== '') return className
+  const track = type === 'clip' && parent !== null ? doc?.get(parent) : undefined
+  return NAMELESS[type] + (quoted(track, '') && ` on ${place(track)}`)
+}
+
+export function label(node: MaybeNode, doc?: Doc): string {
   if (!node) return 'an item'
-  const { className } = node.props
-  const hasClass = node.type === 'device' && typeof className === 'string' && className !== ''
-  const nameless = hasClass ? className : NAMELESS[node.type]
-  return NAMED.has(node.type) ? quoted(node, nameless) : nameless
+  return NAMED.has(node.type) ? quoted(node, nameless(node, doc)) : NAMELESS[node.type]
 }
 
 /** 'clip “Intro”', 'a clip': the name with its kind. */
-export function kindAndName(node: DocNode): string {
+export function kindAndName(node: DocNode, doc?: Doc): string {
   const name = quoted(node, '')
-  return name === '' ? NAMELESS[node.type] : `${KINDS[node.type] ?? node.type} ${name}`
+  return name === '' ? nameless(node, doc) : `${KINDS[node.type] ?? node.type} ${name}`
 }
 
 /** Where something is: 'track “Bass”', 'the Main track', '“Operator”'. */
-export const place = (node: MaybeNode): string =>
-  node?.type === 'track' || node?.type === 'return' ? kindAndName(node) : label(node)
+export const place = (node: MaybeNode, doc?: Doc): string =>
+  node?.type === 'track' || node?.type === 'return' ? kindAndName(node) : label(node, doc)
 
 /** The labels from the top of the Set down to the node. */
 export function nodePath(doc: Doc, id: string): string {

@@ -33,7 +33,7 @@ export class NoteTallies {
   lines(doc: Doc): ChangeLine[] {
     const lines: ChangeLine[] = []
     for (const [clip, tally] of this.byClip) {
-      const where = label(doc.get(clip))
+      const where = label(doc.get(clip), doc)
       for (const verb of Object.keys(WAYS) as NoteVerb[]) {
         const ids = [...tally[verb]]
         if (ids.length === 0) continue

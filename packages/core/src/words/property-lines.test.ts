@@ -86,7 +86,7 @@ test('lines for changes of scenes, clips and grooves', () => {
   check([
     ['s001', 'fa.a', 1, 0, 'changed the follow action of a scene'],
     ['s001', 'tempo', 90, null, 'edited a scene'],
-    ['c002', 'ws:leader', true, false, 'made a clip the tempo leader'],
+    ['c002', 'ws:leader', true, false, 'made a clip on track “Bass” the tempo leader'],
     ['c001', 'ws:preserve', 3, 2, 'changed Beats Preserve of clip “Intro”'],
     ['c001', 'onsets', null, [], "put the transients of clip “Intro” back to Live's own"],
     ['c001', 'fades', { xfadeIn: true }, null, 'crossfaded clip “Intro” with the clip before it'],

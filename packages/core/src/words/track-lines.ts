@@ -32,7 +32,9 @@ function linked({ doc, node, who, value }: TrackChange): string {
   const others = doc
     .children(SONG_ID, 'track')
     .filter((track) => track.id !== node.id && track.props.link === value)
-  return others.length > 0 ? `linked ${who} with ${others.map(label).join(', ')}` : `linked ${who}`
+  return others.length > 0
+    ? `linked ${who} with ${others.map((track) => label(track)).join(', ')}`
+    : `linked ${who}`
 }
 
 const TRACK_LINES: Readonly<Record<string, TrackLine>> = {

@@ -70,12 +70,33 @@ function isGiven(doc: Doc, { type }: DocNode, { key, value }: PropertyChange): b
   return START_VALUES.get(key) === value
 }
 
+/** Live gives a MIDI track its way to the Main track with an instrument, and takes it away with that. */
+const isInstrumentsRouting = ({ type, props }: DocNode, { key, value, prev }: PropertyChange) =>
+  type === 'track' &&
+  props.kind === 'midi' &&
+  key === 'outType' &&
+  ((prev === 'none' && value === 'main') || (prev === 'main' && value === 'none'))
+
 /** Keys whose first value Live reports by itself, some time after the Set was opened. */
 function isReportedLate(type: NodeType, key: string): boolean {
   if (type === 'song') {
     return isNoteToolKey(key) || isStacksChordsKey(key) || SONG_DOC_KEYS.has(key)
   }
-  return type === 'clip' && (key === 'fades' || key === 'onsets' || key.startsWith('ws:'))
+  return type === 'clip' && (/^(?:fades|onsets|file)$/.test(key) || key.startsWith('ws:'))
+}
+
+const isFirstInside = (change: DocChange): boolean =>
+  change.kind === 'set' && change.prev === undefined && /^[cn]:/.test(change.key)
+
+/** After a change of its layout, Live reports all that a rack holds under new keys. */
+function racksReadAnew(changes: readonly DocChange[]): Set<string> {
+  const [once, again] = [new Set<string>(), new Set<string>()]
+  for (const change of changes) {
+    if (change.kind !== 'set' || !isFirstInside(change)) continue
+    if (once.has(change.id)) again.add(change.id)
+    once.add(change.id)
+  }
+  return again
 }
 
 /** The changes that somebody made; `doc` is the document after them. */
@@ -85,8 +106,10 @@ export function reportedChanges(doc: Doc, changes: readonly DocChange[]): DocCha
       change.kind === 'set' && change.key === 'presetSig' ? change.id : [],
     ),
   )
+  const layouts = racksReadAnew(changes)
   return changes.filter((change) => {
     if (change.kind !== 'set') return true
+    if (layouts.has(change.id) && isFirstInside(change)) return false
     if (healed.has(change.id) && HEAL_KEYS.includes(change.key)) return false
     const node = doc.get(change.id)
     return !node || !isUnreported(doc, node, change)
@@ -99,6 +122,7 @@ function isUnreported(doc: Doc, node: DocNode, change: PropertyChange): boolean 
   if (prev === undefined && (FOLLOWING_KEYS.has(key) || isNestedSoundKey(key))) return true
   if (prev === undefined && (isGiven(doc, node, change) || isReportedLate(node.type, key)))
     return true
+  if (isInstrumentsRouting(node, change)) return true
   if (node.type === 'clip') return isRenderKey(key) || isClipCopyKey(key)
   if (node.type !== 'device') return false
   const nested = parseNestedSoundKey(key)

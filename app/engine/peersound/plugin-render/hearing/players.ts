@@ -247,6 +247,9 @@ export class Players {
   ): void {
     const { ctx, notices, loop } = this.scope
     if (code === 'busy' || code === 'missing') return this.lookAgain(key)
+    // What occupies the track may be the plug-in itself, which Live has by now.
+    const isThere = devices.some((id) => ctx.shadow.has(ctx.ids.toLive(id)))
+    if (code === 'occupied' && isThere) return this.lookAgain(key)
     loop.schedule(0)
     const effect = kind === 'effect'
     const flags = ctx.bridge.welcome?.player

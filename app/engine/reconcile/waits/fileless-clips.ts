@@ -1,0 +1,47 @@
+// Audio clips that can't be in this Live, as the computer that has their file couldn't share it: the person
+// is told once that takes long.
+import { isFileRef, nodePath } from '@vantoro/core'
+import type { Clock } from '@vantoro/core'
+import { KeyedTimers } from '../../context/index.ts'
+import type { Problem, SyncContext } from '../../context/index.ts'
+
+/** A file gets its name in the session once its owner's computer has read it. */
+const SHARED_WITHIN_MS = 60_000
+
+export class FilelessClips {
+  private readonly ctx: Pick<SyncContext, 'client' | 'problem' | 'solved'>
+  private readonly timers: KeyedTimers<string>
+  private readonly told = new Map<string, Problem>()
+
+  constructor(ctx: FilelessClips['ctx'], clock: Clock) {
+    this.ctx = ctx
+    this.timers = new KeyedTimers(clock)
+  }
+
+  /** The clips that a plan left out for it. */
+  notePlan(clips: ReadonlySet<string>): void {
+    for (const [id, problem] of this.told) {
+      if (this.lacksFile(id)) continue
+      this.told.delete(id)
+      this.ctx.solved(problem)
+    }
+    for (const id of clips) {
+      if (this.timers.has(id) || this.told.has(id)) continue
+      this.timers.set(id, SHARED_WITHIN_MS, () => this.tell(id))
+    }
+  }
+
+  private lacksFile(id: string): boolean {
+    const clip = this.ctx.client.doc.get(id)
+    return clip !== undefined && !isFileRef(clip.props.file)
+  }
+
+  private tell(nodeId: string): void {
+    if (!this.lacksFile(nodeId)) return
+    const where = nodePath(this.ctx.client.doc, nodeId)
+    const message = `${where} isn't in your Live yet: its audio file couldn't be shared from the computer that has it.`
+    const problem = { nodeId, code: 'file', message }
+    this.told.set(nodeId, problem)
+    this.ctx.problem(problem)
+  }
+}

@@ -1,0 +1,84 @@
+// What people read of each other and of their own computer has happened, and goes once it no longer holds.
+import { deepEqual, equal, match, ok } from 'node:assert/strict'
+import { rmSync } from 'node:fs'
+import { test } from 'node:test'
+import type { TestContext } from 'node:test'
+import { apps, trackNames } from './apps.ts'
+import type { App, AppOptions } from './apps.ts'
+
+const bodies = ({ state }: App): string[] => state.notices.map(({ body }) => body)
+
+async function joined(t: TestContext, people: { ann?: AppOptions; ben?: AppOptions } = {}) {
+  const made = await apps(t, { ann: {}, ben: {}, ...people })
+  const { ann, ben, clock } = made
+  await ann.call('session.host')
+  await ben.call('session.join', { link: ann.link })
+  await clock.runAsync('1 min')
+  return { ...made, track: ann.live.set.tree.order('tracks')[0]! }
+}
+
+test('what Live does by itself is nobody’s edit', async (t) => {
+  const { ann, ben, clock, track } = await joined(t)
+  const told = async (edit: () => Promise<unknown>): Promise<string[]> => {
+    const since = clock.now()
+    await edit()
+    await clock.runAsync('20 s')
+    const news = ben.view.activity.filter(({ at }) => at >= since)
+    return news.flatMap(({ text, more = [] }) => [text, ...more])
+  }
+  deepEqual(await told(() => ann.do.load({ track, device: 'Operator' })), [
+    'added “Operator” to track “1-MIDI”',
+  ])
+  const chains = [{ name: 'A', devices: [{ className: 'Echo', name: 'Echo' }] }]
+  const rack = await ann.do.load({ track, device: 'Audio Effect Rack', chains })
+  await clock.runAsync('20 s')
+  const device = { className: 'Reverb', name: 'Reverb' }
+  deepEqual(await told(() => ann.do.addInner({ id: rack, at: '0.1', device })), [
+    'changed what is inside “Audio Effect Rack” on track “1-Operator”',
+  ])
+})
+
+test('a plug-in that two tracks lack is missed once, and no more once it is installed', async (t) => {
+  const plugins = ['Glass']
+  const { ann, ben, clock } = await joined(t, { ann: { live: { plugins } } })
+  for (const name of ['Pad', 'Keys']) {
+    const track = await ann.do.addTracks({ name })
+    await ann.do.load({ track, device: 'Glass', plugin: true, kind: 'instrument' })
+  }
+  await clock.runAsync('2 min')
+  equal(bodies(ben).length, 1, bodies(ben).join('\n'))
+  await ben.do.installPlugin({ name: 'Glass' })
+  await ben.do.rescan()
+  await clock.runAsync('5 min')
+  deepEqual(bodies(ben), [])
+})
+
+test('a file that its owner lacks is missed in every Live until it is back', async (t) => {
+  const { ann, ben, clock } = await apps(t)
+  const track = await ann.do.addTracks({ kind: 'audio', name: 'Guitar' })
+  const write = () => ann.computer.writeFile('Samples/take.wav', Buffer.alloc(100_000, 'a'))
+  const path = write()
+  await ann.do.addClips({ track, path, props: { view: 'arrangement', start: 0, length: 4 } })
+  rmSync(path)
+  await ann.call('session.host')
+  await ben.call('session.join', { link: ann.link })
+  await clock.runAsync('3 min')
+  match(bodies(ann).join(), /^take.wav couldn't be shared yet/)
+  match(bodies(ben).join(), /^“Guitar” › .* isn't in your Live yet/)
+  write()
+  await clock.runAsync('5 min')
+  deepEqual([bodies(ann), bodies(ben)], [[], []])
+})
+
+test('who only watches is promised nothing while offline', async (t) => {
+  const { ann, ben, clock } = await apps(t)
+  await ann.call('session.host')
+  await ben.call('session.join', { link: ann.view.invite.view! })
+  await clock.runAsync('10 s')
+  ben.computer.network.cut()
+  await ben.until(({ session }) => session?.sync === 'offline')
+  match(ben.view.syncDetail!, /isn't kept\.$/)
+  await ben.do.addTracks({ name: 'Idea' })
+  await clock.runAsync('30 s')
+  ok(!trackNames(ben).includes('Idea'))
+})
