@@ -206,7 +206,7 @@ export const WINDOW_STATES: Record<string, WindowState> = {
     state: opening('ask', { closes: 'Sketch 4' }),
     shows: 'Live closes “Sketch 4”',
     press: ['Open'],
-    calls: ['opening.confirm', { id: 4 }],
+    calls: ['opening.confirm', { id: 4, merge: false }],
   },
   'switch-still-open': {
     state: opening('stillOpen', { switchTo: 'Live 12 Suite' }),

@@ -85,7 +85,7 @@ test("a song made from the session's Set is merged only if its person says so", 
   await ben.call('recent.open', { id: room })
   const asked = ben.state.opening!
   deepEqual([asked.stage, asked.merges, asked.set?.path], ['ask', 'Waltz', own])
-  await ben.call('opening.confirm', { id: asked.id })
+  await ben.call('opening.confirm', { id: asked.id, merge: false })
   await settle()
   deepEqual([pathOf(ben), trackNames(ann).includes('Accordion')], [own, false])
   assertSameSets(ann, ben)
@@ -95,7 +95,8 @@ test("a song made from the session's Set is merged only if its person says so", 
   await ben.do.open({ path: waltz, save: true })
   await settle()
   await ben.call('session.join', { link })
-  await ben.call('opening.confirm', { id: ben.state.opening!.id, merge: true })
+  // As a page says that doesn't know of merging.
+  await ben.call('opening.confirm', { id: ben.state.opening!.id })
   await settle()
   deepEqual([trackNames(ann).includes('Accordion'), trackNames(ann).length], [true, 4])
   assertSameSets(ann, ben)
@@ -146,8 +147,11 @@ test('a Set that is gone shows as missing; a Live that never opens the new one e
   await ben.call('recent.open', { id: room, fresh: true })
   const confirmed = ben.service.call('opening.confirm', { id: ben.state.opening!.id })
   await clock.until(() => ben.live.dialog.open)
+  await clock.runAsync('3 s')
   ben.live.dialog.close('cancel')
+  const cancelled = clock.now()
   await clock.finish(confirmed)
+  ok(clock.now() - cancelled < 10_000)
   await clock.runAsync('1 s')
   deepEqual(
     [ben.state.session, ben.state.pending, ben.live.set.record.name],

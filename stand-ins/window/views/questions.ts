@@ -49,12 +49,12 @@ export function question(page: Page, { session, opening }: AppState): View | nul
     confirm:
       stage === 'missing'
         ? page.action('recent.open', { id: opening.session.id, fresh: true })
-        : page.action('opening.confirm', { id }),
+        : page.action('opening.confirm', { id, merge: false }),
   })
 }
 
 const WHY_REPLACE = {
-  unknown: "Vantoro can't tell that this Set belongs to the session.",
+  unknown: "Vantoro can't tell what this Set has that the session hasn't.",
   poor: 'This Set has little in common with the session.',
   copy: "This Set is a copy of the session's Set, and may hold other work.",
 }

@@ -1,6 +1,6 @@
 // Asks Live to close or to open a Set, and waits until it has. What becomes of unsaved work is always
 // Live's own question to the person, and no time limit but the last runs while it is shown.
-import { messageOf } from '@vantoro/core'
+import { messageOf, pause } from '@vantoro/core'
 import type { Welcome } from '../../live/index.ts'
 import { openInLive } from '../../sets/index.ts'
 import { closeLive } from '../../setup/index.ts'
@@ -22,6 +22,8 @@ const CLOSE_LIVE_TIMEOUT_MS = 90_000
 /** Times that limit: the whole wait for a Live to exit, its dialogs included. */
 const CLOSE_IN_ALL = 3
 const LOOK_MS = 250
+/** Live closes its question and begins to open the Set within this time. */
+const BEGINS_WITHIN_MS = 5000
 
 export interface LiveControlDeps {
   switches: Pick<CurrentSwitch, 'isWanted' | 'wait'>
@@ -88,7 +90,7 @@ export class LiveControl {
     }
     const { openSetTimeoutMs = OPEN_SET_TIMEOUT_MS, startLiveTimeoutMs = START_LIVE_TIMEOUT_MS } =
       options
-    let inFront = false
+    let [inFront, asked, declined] = [false, false, false]
     const opened = await this.until(plan, {
       done: () => {
         const pid = (running ?? live.welcome)?.pid
@@ -96,8 +98,13 @@ export class LiveControl {
         inFront ||= Boolean(pid)
         return samePathLoose(live.welcome?.set.path ?? '', path)
       },
-      counts: () => !this.liveWaits(),
-      over: (counted) => counted > (running ? openSetTimeoutMs : startLiveTimeoutMs),
+      counts: () => {
+        const asks = this.liveWaits()
+        if (asked && !asks) void this.isIdle().then((idle) => (declined ||= idle))
+        asked = asks
+        return !asks
+      },
+      over: (counted) => declined || counted > (running ? openSetTimeoutMs : startLiveTimeoutMs),
     })
     if (!opened) throw new OpenTimedOut()
   }
@@ -117,6 +124,14 @@ export class LiveControl {
       if (wait.counts()) counted += clock.monotonic() - before
     }
     throw new OpenCancelled()
+  }
+
+  /** After its question about unsaved work: Live opens nothing, so the answer was "Cancel". */
+  private async isIdle(): Promise<boolean> {
+    await pause(this.ctx.computer.clock, BEGINS_WITHIN_MS)
+    if (this.liveWaits()) return false
+    const answer = this.deps.watcher.bridge?.ping()
+    return (await answer?.catch(() => undefined)) !== undefined
   }
 
   private liveWaits(): boolean {

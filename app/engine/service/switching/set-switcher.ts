@@ -48,7 +48,8 @@ export class SetSwitcher implements Flow {
   readonly calls: CallTable = {
     'opening.confirm': ({ id, merge }) => {
       const plan = this.deps.switches.withId(id)
-      if (merge === true && plan?.view.merges) return this.mergeOpenSet(plan)
+      // A page that doesn't know of merging must not cost anybody their work.
+      if (merge !== false && plan?.view.merges) return this.mergeOpenSet(plan)
       if (plan?.view.stage === 'ask' || plan?.view.stage === 'stillOpen')
         return this.runSwitch(plan)
       throw new ServiceError("That question isn't asked any more.")
