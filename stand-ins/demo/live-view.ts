@@ -28,7 +28,8 @@ export type LiveEdit =
   | { do: 'addTrack' }
   | { do: 'answer'; answer: 'save' | 'discard' | 'cancel' }
   | { do: 'rename'; id: string; name: string }
-  | { do: 'volume'; id: string; volume: number }
+  /** `begins`: the hand has just taken the fader. */
+  | { do: 'volume'; id: string; volume: number; begins?: boolean }
   | { do: 'mute'; id: string; mute: boolean }
 
 const colorOf = (value: unknown): string | null =>
@@ -60,6 +61,14 @@ export function viewOf({ set, record, dialog }: Live): LiveView {
   }
 }
 
+/** A whole drag is one step for Undo. */
+function drag({ set, do: levers }: Live, { id, volume, begins }: LiveEdit & { do: 'volume' }) {
+  const last = set.history.top('undo')?.changes.at(-1)
+  const goesOn =
+    !begins && last?.what === 'set' && last.object === set.get(id) && last.key === 'volume'
+  return levers.drag({ id, key: 'volume', values: [volume], goesOn })
+}
+
 export function edit(live: Live, wish: LiveEdit): Promise<unknown> {
   switch (wish.do) {
     case 'addTrack':
@@ -69,7 +78,7 @@ export function edit(live: Live, wish: LiveEdit): Promise<unknown> {
     case 'rename':
       return live.do.rename({ id: wish.id, name: wish.name })
     case 'volume':
-      return live.do.set({ id: wish.id, props: { volume: wish.volume } })
+      return drag(live, wish)
     case 'mute':
       return live.do.set({ id: wish.id, props: { mute: wish.mute } })
   }

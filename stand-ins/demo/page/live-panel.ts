@@ -24,10 +24,11 @@ export function livePanel(
   const track = (one: TrackView): TemplateResult => {
     const key = `${owner} ${one.id}`
     const move = (volume: number): void => {
+      const begins = !held.has(key)
       clearTimeout(held.get(key)?.timer)
       const timer = setTimeout(() => held.delete(key) && draw(), HOLD_MS)
       held.set(key, { volume, timer })
-      send({ do: 'volume', id: one.id, volume })
+      send({ do: 'volume', id: one.id, volume, begins })
       draw()
     }
     return trackRow({ ...one, volume: held.get(key)?.volume ?? one.volume }, send, move)

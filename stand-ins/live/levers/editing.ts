@@ -24,10 +24,13 @@ export const set = (live: Live, { id, props }: One & { props: Props }): void =>
 export const rename = (live: Live, { id, name }: One & { name: string }): void =>
   byHand(live, 'Rename', () => void change(live.set, live.set.get(id), { name }))
 
-/** Moves a fader or knob through these values, one at each tick, until Live interrupts the drag. */
+/**
+ * Moves a fader or knob through these values, one at each tick, until Live interrupts the drag; `goesOn`: it
+ * belongs to the last step.
+ */
 export async function drag(
   live: Live,
-  { id, key, values }: One & { key: string; values: Json[] },
+  { id, key, values, goesOn = false }: One & { key: string; values: Json[]; goesOn?: boolean },
 ): Promise<void> {
   const { set: open, inputTracker, options } = live
   inputTracker.hold()
@@ -35,7 +38,12 @@ export async function drag(
   try {
     for (const [i, value] of values.entries()) {
       if (!open.history.open) break
-      open.edit('person', 'Move', () => void open.put(open.get(id), { [key]: value }), i > 0)
+      open.edit(
+        'person',
+        'Move',
+        () => void open.put(open.get(id), { [key]: value }),
+        goesOn || i > 0,
+      )
       await live.pass(options.tickMs)
     }
   } finally {

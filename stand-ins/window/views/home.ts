@@ -51,7 +51,8 @@ function hostCard(page: Page, { hostPreview, live: daw, pending, settings }: App
   const { plan, session } = preview
   const blocked = daw.status !== 'connected' || Boolean(daw.unsupported) || pending !== null
   const host = (form: HTMLFormElement, how: string | null | undefined): void => {
-    const [fresh, privately] = [how === 'fresh', how === 'private']
+    const privately = how === 'private'
+    const fresh = how === 'fresh' || (privately && plan !== 'start')
     const name = form.querySelector('input')?.value.trim()
     // A guest's session is not theirs to host: they join it again, once its host is there.
     if (plan === 'rejoin' && !fresh) void page.call('recent.open', { id: session!.id })
@@ -87,7 +88,7 @@ function hostCard(page: Page, { hostPreview, live: daw, pending, settings }: App
           : html`<button name="fresh" ?disabled=${blocked}>Start a new one</button>`
       }
       ${
-        plan === 'start' && settings.privateSessions
+        settings.privateSessions
           ? html`<button name="private" title=${PRIVATELY} ?disabled=${blocked}>
               Host privately
             </button>`
