@@ -40,5 +40,5 @@ for (const name of wanted.length > 0 ? wanted : all) {
   }
   console.log(`  (${seconds(start)})`)
 }
-console.log(`\nAfter ${seconds(0)}: ${problems.length > 0 ? 'not met' : 'every goal is met'}`)
+console.log(`\nAfter ${seconds(0)}: ${problems.length > 0 ? 'not met' : 'no goal is missed'}`)
 for (const problem of problems) console.log(`  ${problem}`)

@@ -1,8 +1,4 @@
-// Long random runs, with the code that the test suite uses underneath:
-//   npm run soak -- --seeds 5000 [--from 1] [--only evening] [--jobs 4]    on a simulated clock
-//   npm run soak -- --seeds 0 --real 60                                    over real sockets, for 60 s
-//   npm run soak -- --studio both|plain|private [--minutes 20] [--from 1]  built apps in real processes;
-//     on Windows, --held 2000 has a virus scanner hold each new file for up to 2 s
+// Long random runs, with the code that the test suite uses underneath.
 import { fork } from 'node:child_process'
 import { once } from 'node:events'
 import { setImmediate } from 'node:timers/promises'
@@ -75,6 +71,16 @@ const SIMULATIONS: Record<string, (seed: number) => unknown> = {
   evening: (seed) => runRandomBand({ seed, everyWorker: true }),
 }
 
+const HELP = `Long random runs.
+
+  npm run soak -- --seeds 5000 [--from 1] [--only evening] [--jobs 4]    on a simulated clock
+  npm run soak -- --seeds 0 --real 60                                    over real sockets, for 60 s
+  npm run soak -- --studio both|plain|private [--minutes 20] [--from 1]  built apps in real processes;
+    on Windows, --held 2000 has a virus scanner hold each new file for up to 2 s
+
+--only takes one or more of: ${Object.keys(SIMULATIONS).join(', ')}
+`
+
 const { values } = parseArgs({
   options: {
     seeds: { type: 'string', default: '500' },
@@ -85,8 +91,13 @@ const { values } = parseArgs({
     minutes: { type: 'string', default: '20' },
     held: { type: 'string', default: '0' },
     real: { type: 'string', default: '0' },
+    help: { type: 'boolean', short: 'h' },
   },
 })
+if (values.help) {
+  console.log(HELP)
+  process.exit()
+}
 const from = Number(values.from)
 const seeds = Number(values.seeds)
 const jobs = Number(values.jobs)

@@ -27,7 +27,13 @@ function fail(error: unknown): void {
 
 async function run(config: RelayConfig): Promise<void> {
   const relay = await startRelay(config)
-  relay.log.info(`Friends reach this relay at ${relay.urls.join(' or ')}`)
+  const addresses = relay.urls.join(' or ')
+  const isLocal = !config.publicUrl && /^(?:127\.|localhost$|::1$)/.test(config.host)
+  relay.log.info(
+    isLocal
+      ? `Only this computer reaches this relay, at ${addresses}`
+      : `Friends reach this relay at ${addresses}`,
+  )
   // Ctrl+C may arrive twice, from the terminal and from npm: the second changes nothing.
   const stop = (): void => void relay.close().catch(fail)
   process.on('SIGINT', stop).on('SIGTERM', stop)
