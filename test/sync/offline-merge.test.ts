@@ -441,6 +441,37 @@ test('who brings back what a relay lost comes in, however much somebody new does
   close()
 })
 
+test('what a relay lost comes back also after others have worked past it', () => {
+  const { ann, ben, clock, relay, add, settle, close } = world()
+  const track = (id: string): DocOp => {
+    const props = { kind: 'midi', name: id }
+    return { op: 'create', id, type: 'track', parent: 'song', order: 'a5', props }
+  }
+  const backup = relay.room.currentSeq
+  ann.submit([track('lost')])
+  clock.run('1 s')
+  ben.cut()
+  ann.close()
+  relay.kill()
+  relay.loseBatchesAfter(backup)
+  relay.start()
+  const cem = add('cem')
+  cem.connect()
+  clock.run('1 s')
+  for (const op of [track('new1'), track('new2'), set('t001', { name: 'Bass' })]) {
+    cem.submit([op])
+    clock.run('1 s')
+  }
+  ben.join()
+  settle()
+  deepEqual(
+    ['lost', 'new1', 'new2', 't001'].map((id) => relay.doc.get(id)?.props['name']),
+    ['lost', 'new1', 'new2', 'Bass'],
+  )
+  assertSame(ben, cem, relay)
+  close()
+})
+
 test('a session without room for new objects takes the rest, and says what it could not take', () => {
   const pair = world({
     relay: {

@@ -17,6 +17,11 @@ export class LostBatches {
     return this.last && this.last.isNew === undefined ? this.last.seq - 1 : undefined
   }
 
+  /** Others have worked past this client's number since the data came back: their batches don't follow what is here. */
+  noteOvertaken(seq: number): void {
+    this.last = { seq, isNew: true }
+  }
+
   /**
    * Whether others have worked since the data came back; null while that is being asked for. `seenAt`: when
    * this client last saw the session, in the relay's time.

@@ -547,6 +547,7 @@ export class SyncClient extends Emitter<SyncEvents> {
 
     const drift = documents.takeWelcome(welcome, work)
     if (drift) {
+      if (this.mayMerge) this.lost.noteOvertaken(welcome.seq)
       this.resynchronise(drift, true)
       return
     }
