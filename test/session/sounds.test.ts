@@ -3,7 +3,7 @@ import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { test } from 'node:test'
 import { pluginIdOf } from '../../app/engine/context/index.ts'
-import { assertSameSets } from '../world/index.ts'
+import { assertSameSets, describeSet, differencesBetween } from '../world/index.ts'
 import type { Musician } from '../world/index.ts'
 import { codes, commands, duo, settersOf } from './contents.testing.ts'
 
@@ -334,6 +334,42 @@ test('a copied plug-in and a picked sound that are undone at once come back with
       ok(done, message)
       await settle()
       deepEqual(sounds(), expected)
+    }
+    assertSameSets(ann, ben)
+  }
+})
+
+test('an Undo takes back what came last, also of what is shared only since', async (t) => {
+  const { ann, ben, clock, settle, track } = await duo(t)
+  const glass = { className: 'PluginDevice', name: 'Glass' }
+  const rack = (name: string) => ({
+    track,
+    device: 'Audio Effect Rack',
+    chains: [{ name, devices: [glass] }],
+  })
+  const id = await ann.do.load(rack('A'))
+  await settle(70)
+  for (const [turn, work] of [
+    () => ann.do.pickSound({ id, inner: '0.0', sound: 'gongs' }),
+    () => ann.do.addChain({ id, chain: { name: 'B', devices: [glass] } }),
+    () => ann.do.load(rack('C')),
+    () => ann.do.set({ id: track, props: { frozen: true } }),
+  ].entries()) {
+    const before = describeSet(ann.live)
+    await work()
+    const worked = describeSet(ann.live)
+    await clock.runAsync('700 ms')
+    await ann.do.set({ id: 'song', props: { tempo: 90 } })
+    await clock.runAsync('200 ms')
+    await ben.do.set({ id: 'master', props: { pan: turn / 10 } })
+    for (const wanted of [worked, before]) {
+      await clock.finish(ann.session.undo.undoStep())
+      await settle()
+      const changed = differencesBetween(wanted, describeSet(ann.live))
+      deepEqual(
+        changed.filter((line) => !line.startsWith('master pan')),
+        [],
+      )
     }
     assertSameSets(ann, ben)
   }

@@ -129,6 +129,7 @@ export function captureRig(t: TestContext, folder?: Partial<FolderLedgerPort>) {
     notify: (text) => notices.push(text),
     flash: () => {},
     outputLatency: () => 20.4,
+    stepNow: () => (share) => share(),
     personAgo: () => world.personAgo,
     handAgo: () => (world.hand ? 0 : 60_000),
     grabAgo: () => 1500,

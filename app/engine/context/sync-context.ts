@@ -25,6 +25,8 @@ export interface LiveWrite {
   loads: boolean
 }
 
+export type InStep = (share: () => void) => void
+
 /** Shared by reference and changed in place. Ids are document ids unless a member says otherwise. */
 export interface SharedState {
   /** Live ids of objects that the session refused: they stay in this Live and are never removed. */
@@ -107,6 +109,9 @@ export interface SyncContext extends SharedState {
   readonly flash: (by: { name: string; color: string }, targets: readonly FlashTarget[]) => void
   /** Live's audio output latency in milliseconds; 0 when unknown. */
   readonly outputLatency: () => number
+
+  /** What Live tells at this moment counts to the person's step of now, also when `share` submits it later. */
+  readonly stepNow: () => InStep
 
   /** Milliseconds since the person last worked in Live; null when Live doesn't report input. */
   readonly personAgo: () => number | null

@@ -82,6 +82,7 @@ export async function rig(
     wroteInto: nothing,
     firstReadMine: nothing,
     outputLatency: () => 0,
+    stepNow: () => (share) => share(),
     personAgo: () => null,
     handAgo: () => null,
     grabAgo: () => Infinity,

@@ -55,8 +55,6 @@ export async function runRandomUndo(seed: number, rounds = 12): Promise<void> {
     if (!isStep) return
     states = [...states.slice(0, ++at), now]
     done.push(name)
-    // Whether a track is frozen is shared once Live has kept it so for a while.
-    if (name === 'freeze') await clock.runAsync('3 s')
   }
 
   const editAsBen = (): unknown =>

@@ -59,10 +59,11 @@ export class ValueHolds {
 
   holdFreeze(docId: string): void {
     if (this.freezes.has(docId)) return
-    this.freezes.set(docId, FREEZE_SHARE_MS, () => this.shareFreeze(docId))
+    const inStep = this.scope.ctx.stepNow()
+    this.freezes.set(docId, FREEZE_SHARE_MS, () => inStep(() => this.shareFreeze(docId)))
   }
 
-  /** What Live's own Undo or Redo froze belongs to that step, and not to the next one. */
+  /** Live is going: nobody will thaw them before their time has come. */
   shareFreezes(): void {
     for (const docId of this.freezes.keys()) {
       this.freezes.cancel(docId)

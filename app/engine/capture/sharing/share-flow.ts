@@ -5,7 +5,14 @@
 import { errorCode, messageOf } from '@vantoro/core'
 import type { DocNode } from '@vantoro/core'
 import { KeyedTimers, fileHash } from '../../context/index.ts'
-import type { FailedShare, Problem, ShareKind, UploadHooks, Wanted } from '../../context/index.ts'
+import type {
+  FailedShare,
+  InStep,
+  Problem,
+  ShareKind,
+  UploadHooks,
+  Wanted,
+} from '../../context/index.ts'
 import type { LiveNode } from '../../live/index.ts'
 import { plainReason } from '../../storage/index.ts'
 import { DEVICE_GONE, GROOVE_GONE, mayPass, refusedForGood } from '../contents/index.ts'
@@ -67,6 +74,12 @@ export interface FlowDescription<Start, Prepared> {
   reshare(target: Target, entry?: FailedShare): boolean
 }
 
+/** The person's step that changed the content last, and Live's word for it then. */
+interface ChangedIn {
+  word: string | undefined
+  inStep: InStep
+}
+
 const keyOf = ({ live, path }: Slot): string =>
   path === undefined ? live.id : `${live.id}#${path}`
 
@@ -86,6 +99,8 @@ export class ShareFlow<Start, Prepared> {
   private readonly refused = new Map<string, string | undefined>()
   /** Slots that are shared again although their word is known, as after a failed upload. */
   private readonly retries = new Set<string>()
+  /** By slot: what is still to be shared. */
+  private readonly steps = new Map<string, ChangedIn>()
   /** Live ids whose share fell due while Live wasn't paired. */
   private readonly waiting = new Set<string>()
   private stopped = false
@@ -134,10 +149,12 @@ export class ShareFlow<Start, Prepared> {
   /** Replaces the slot's timer. When it fires, the slot is looked up again. */
   settle(slot: Slot, ms: number, run?: (target: Target) => void): void {
     if (this.stopped) return
+    this.noteStep(slot)
     this.timers.set(keyOf(slot), ms, () => {
       const target = this.due(slot)
       if (target && run) run(target)
       else if (target) this.description.settled?.(target)
+      if (!this.busy(slot)) this.steps.delete(keyOf(slot))
     })
   }
 
@@ -149,6 +166,7 @@ export class ShareFlow<Start, Prepared> {
 
   cancelSettle(slot: Slot): void {
     this.timers.cancel(keyOf(slot))
+    this.steps.delete(keyOf(slot))
   }
 
   /** The slot as it is now, when it may be shared now. */
@@ -172,6 +190,8 @@ export class ShareFlow<Start, Prepared> {
   /** `entry`: the folder ledger asked for this share, and is told when it has ended. */
   start(target: Target, start: Start, entry?: FailedShare): void {
     const key = keyOf(target)
+    const step = this.steps.get(key)
+    this.steps.delete(key)
     this.retries.delete(key)
     const upload: UploadHooks = {
       uploaded: () => void this.uploadFailures.delete(key),
@@ -180,7 +200,7 @@ export class ShareFlow<Start, Prepared> {
     void this.attempt(
       target,
       (wanted) => this.description.prepare(target, start, wanted, upload),
-      (result) => this.end(target, start, result),
+      (result) => this.end(target, start, result, step),
     ).finally(() => entry && this.scope.ctx.folder.reshareEnded(entry))
   }
 
@@ -191,11 +211,12 @@ export class ShareFlow<Start, Prepared> {
     create: (live: LiveNode, result: ExportResult<Prepared>) => void,
   ): void {
     if (this.inFlight({ live })) return
+    const inStep = this.scope.ctx.stepNow()
     void this.attempt({ live }, prepare, (result) => {
       const { scope } = this
       const now = scope.ctx.shadow.get(live.id)
       if ('error' in result && isCancel(result.error)) return
-      if (now && scope.hasParentOf(now) && !scope.nodeOf(now)) create(now, result)
+      if (now && scope.hasParentOf(now) && !scope.nodeOf(now)) inStep(() => create(now, result))
     })
   }
 
@@ -226,6 +247,7 @@ export class ShareFlow<Start, Prepared> {
       this.failing.delete(key)
       this.refused.delete(key)
       this.retries.delete(key)
+      this.steps.delete(key)
     }
   }
 
@@ -276,19 +298,30 @@ export class ShareFlow<Start, Prepared> {
     }
   }
 
-  private end(slot: Slot, start: Start, result: ExportResult<Prepared>): void {
+  private noteStep(slot: Slot): void {
+    const { ctx } = this.scope
+    const key = keyOf(slot)
+    const word = shareWord(this.description.kind, slot.path, ctx.shadow.get(slot.live.id))
+    const noted = this.steps.get(key)
+    if (!noted || noted.word !== word) this.steps.set(key, { word, inStep: ctx.stepNow() })
+  }
+
+  private end(slot: Slot, start: Start, result: ExportResult<Prepared>, step?: ChangedIn): void {
     const { description } = this
     const target = this.find(slot)
     if (!target || description.fits?.(target, start) === false) return
     if ('prepared' in result) {
       this.failing.delete(keyOf(slot))
       this.refused.delete(keyOf(slot))
-      description.shared(target, start, result.prepared)
+      const share = (): void => description.shared(target, start, result.prepared)
+      if (step) step.inStep(share)
+      else share()
     } else if (isCancel(result.error)) description.cancelled?.(target)
     else {
       const { error } = result
       const giveUp = (now: Target): void => description.failed?.(now, start)
       const again = this.triesAgain(target, error, giveUp)
+      if (again && step) this.steps.set(keyOf(slot), step)
       if (description.isChange?.(target) !== false) this.reportFailure(target, start, error, again)
       if (!again) giveUp(target)
     }

@@ -58,6 +58,7 @@ export function createContext(
       )
     },
     outputLatency: () => latency.get(),
+    stepNow: () => options.stepNow?.() ?? ((share) => share()),
 
     personAgo: () => workers().build.personAgo(),
     handAgo: () => workers().build.handAgo(),

@@ -411,7 +411,6 @@ export class LiveSync extends Emitter<LiveSyncEvents> {
       const cancel = clock.after(UNDO_TOLD_MS, resolve)
       if (answer.done) await told
       cancel()
-      if (answer.done) this.workers.capture.shareFreezes()
       return answer
     }
     return this.workers.build.asPerson(undo).finally(unsubscribe)

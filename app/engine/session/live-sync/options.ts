@@ -12,7 +12,7 @@ import type {
   ShareAsk,
   ShareReport,
 } from '../../content/index.ts'
-import type { Problem, SwitchesView } from '../../context/index.ts'
+import type { Problem, SwitchesView, SyncContext } from '../../context/index.ts'
 import type { Computer, ParamRenames } from '../../live/index.ts'
 import type {
   DeviceCaptureOptions,
@@ -97,6 +97,7 @@ export interface LiveSyncOptions extends WorkerOptions {
   paramRenames?: ParamRenames
   /** Arrangement automation works on Live's memory. */
   lanesLive?: () => boolean
+  stepNow?: SyncContext['stepNow']
   /** Clips' envelopes are kept in step with Live in real time. */
   clipEnvelopesKept?: () => boolean
   /** Stops automation while Live loads tracks; the returned function starts it again. */

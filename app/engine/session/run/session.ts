@@ -259,6 +259,7 @@ export class Session extends Emitter<SessionEvents> {
       pauseLanes: () => this.automation?.pause(),
       clipEnvelopesKept: () => this.automation?.readsClips ?? false,
       lanesLive: () => this.automation?.isRealTime ?? false,
+      stepNow: () => this.undo.stepNow(),
     })
   }
 

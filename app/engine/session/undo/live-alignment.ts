@@ -10,12 +10,18 @@ import type { HistoryStep, StepLists } from './step-lists.ts'
 const LIVE_KEEP = 1024
 const TICK_WAIT_MS = 600
 
+/** Own changes whose step isn't known yet. */
+export interface Unplaced {
+  changes: DocChange[]
+  /** Once they were placed: the step of what Live told with them. */
+  step?: () => HistoryStep
+}
+
 /** The own changes that followed one report. */
-interface LiveTick {
+interface LiveTick extends Unplaced {
   /** Live's serial when the report came. */
   serial: number
   at: number
-  changes: DocChange[]
   target: HistoryStep | null
   /** The first script step of a report that held no step of the person's. */
   scripts?: number | undefined
@@ -24,9 +30,8 @@ interface LiveTick {
 }
 
 /** What came before the report of the step that it belongs to. */
-interface EarlyChanges {
+interface EarlyChanges extends Unplaced {
   at: number
-  changes: DocChange[]
   /** Takes them when no step is reported soon. */
   target: HistoryStep | null
 }
@@ -119,6 +124,15 @@ export class LiveAlignment {
     return this.recordOthers(others) || isPlaced === true
   }
 
+  /** Where changes belong of which Live tells at this moment. */
+  get latest(): Unplaced {
+    if (this.isAhead) return this.openEarly()
+    const { freshTick, target } = this
+    if (freshTick && !freshTick.alone) return freshTick
+    const step = target && this.options.lists.has(target) ? target : undefined
+    return { changes: [], step: () => step ?? this.targetStep() }
+  }
+
   /** Null where no clips have just moved. */
   private recordFollowed(changes: readonly DocChange[]): boolean | null {
     const now = this.options.now()
@@ -153,9 +167,7 @@ export class LiveAlignment {
   private recordOthers(changes: readonly DocChange[]): boolean {
     const now = this.options.now()
     if (this.isAhead || (!this.awaitsChanges && changes.every(isAutomation))) {
-      if (this.early && now - this.early.at > TICK_WAIT_MS) this.placeEarly()
-      this.early ??= { at: now, changes: [], target: this.target }
-      this.early.changes.push(...changes)
+      this.openEarly().changes.push(...changes)
       return false
     }
     const { freshTick } = this
@@ -166,6 +178,12 @@ export class LiveAlignment {
     if (this.ticks.has(this.report.seq)) this.placeTicks(this.report.seq, this.serial)
     append(this.targetStep(), changes, now)
     return true
+  }
+
+  private openEarly(): EarlyChanges {
+    const now = this.options.now()
+    if (this.early && now - this.early.at > TICK_WAIT_MS) this.placeEarly()
+    return (this.early ??= { at: now, changes: [], target: this.target })
   }
 
   /** Places what no report has followed for long. Later changes may still belong to a step that is yet to come. */
@@ -237,9 +255,15 @@ export class LiveAlignment {
     this.early = null
     const { at, target, changes } = early
     const now = this.options.now()
-    if (serial !== undefined && now - at <= TICK_WAIT_MS) append(this.stepFor(serial), changes, now)
-    else append(target && this.options.lists.has(target) ? target : this.targetStep(), changes, now)
-    return true
+    const step =
+      serial !== undefined && now - at <= TICK_WAIT_MS
+        ? this.stepFor(serial)
+        : target && this.options.lists.has(target)
+          ? target
+          : undefined
+    early.step = () => step ?? this.targetStep()
+    if (changes.length > 0) append(early.step(), changes, now)
+    return changes.length > 0
   }
 
   private placeTicks(upToSeq: number, serial: number): boolean {
@@ -247,8 +271,9 @@ export class LiveAlignment {
     for (const [seq, tick] of this.ticks) {
       if (seq > upToSeq) break
       this.ticks.delete(seq)
+      tick.step = this.stepOfTick(tick, serial)
       if (tick.changes.length === 0) continue
-      const step = this.stepOfTick(tick, serial)
+      const step = tick.step()
       append(step, tick.changes, this.options.now())
       if (tick.changes.some(isMove)) [this.moved, this.movedAt] = [step, tick.at]
       placed = true
@@ -256,22 +281,23 @@ export class LiveAlignment {
     return placed
   }
 
-  private stepOfTick(tick: LiveTick, upTo: number): HistoryStep {
+  private stepOfTick(tick: LiveTick, upTo: number): () => HistoryStep {
     const { lists } = this.options
+    const { target } = tick
     let script: number | undefined
     const recorded = [...this.steps].filter(([serial]) => serial > tick.serial && serial <= upTo)
     for (const [serial, { kind }] of recorded.sort(([a], [b]) => a - b)) {
       if (kind === 'script') script ??= serial
-      if (kind === 'unknown') return this.stepFor(serial, true)
+      if (kind === 'unknown') return () => this.stepFor(serial, true)
       const own = kind === 'person' && lists.undo.find((step) => step.serial === serial)
-      if (own) return own
+      if (own) return () => own
     }
-    script ??= tick.scripts
-    if (script !== undefined && !tick.target?.made) return this.stepFor(script, true)
-    if (tick.target && lists.has(tick.target)) return tick.target
+    const inferred = script ?? tick.scripts
+    if (inferred !== undefined && !target?.made) return () => this.stepFor(inferred, true)
+    if (target && lists.has(target)) return () => target
     // They belong to a step that can no longer be redone, and go with it.
-    if (tick.target?.spent) return { changes: [], last: 0 }
-    return this.targetStep()
+    if (target?.spent) return () => ({ changes: [], last: 0 })
+    return () => this.targetStep()
   }
 
   private stepFor(serial: number, inferred = false): HistoryStep {

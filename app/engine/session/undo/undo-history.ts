@@ -35,6 +35,7 @@ import { joinParts } from './cut-ends.ts'
 import { LackedObjects } from './lacked-objects.ts'
 import { LateWork } from './late-work.ts'
 import { LiveAlignment } from './live-alignment.ts'
+import type { Unplaced } from './live-alignment.ts'
 import { editDeleted, placesClip, withDrawn } from './moved-time.ts'
 import type { Splice } from './moved-time.ts'
 import { idOfChange, isFirstFile, isReading, planInverse } from './plan-inverse.ts'
@@ -184,6 +185,8 @@ export class UndoHistory extends Emitter<{ state: [state: UndoState] }> {
   private overtaken: HistoryStep | null = null
   /** The end of the last Undo or Redo: the next one is planned against what that has changed. */
   private turn: Promise<unknown> = Promise.resolve()
+  /** What Live told together with what is being shared at this instant. */
+  private told: Unplaced | null = null
   /** What Live's own Undo or Redo brings back, until the person does something else. */
   private broughtBack: readonly CreateOp[] = []
 
@@ -398,19 +401,54 @@ export class UndoHistory extends Emitter<{ state: [state: UndoState] }> {
       .map((change) => this.follower.followTheirTime(this.withPriorValue(change)))
       .filter((change) => !isReading(change, this.client.doc) && !this.isRecorded(change))
     if (changes.length === 0) return
-    if (this.gathering && this.gathering !== this.overtaken)
-      return append(this.gathering, changes, this.now)
+    const { told, taking, now } = this
+    if (taking && !told) return append(taking, changes, now)
     if (isFirstFile(event.changes)) return
-    if (this.live) {
+    if (told) {
+      if (!told.step) return void told.changes.push(...changes)
+      const step = told.step()
+      append(step, changes, step.last)
+    } else if (this.live) {
       if (!this.live.record(changes)) return
     } else {
-      const { lists, now } = this
-      const last = lists.undo.at(-1)
-      const goesOn = last !== undefined && now - last.last <= this.quietMs
-      append(goesOn ? last : lists.open({ changes: [], last: now }), changes, now)
-      lists.dropRedo()
+      append(this.stepAt(now), changes, now)
+      this.lists.dropRedo()
     }
     this.trimAndPublish()
+  }
+
+  /** What Live tells now may be shared only later: then `share` has it count to the step of now. */
+  stepNow(): (share: () => void) => void {
+    const told = this.toldNow()
+    return (share) => {
+      const before = this.told
+      this.told = told
+      try {
+        share()
+      } finally {
+        this.told = before
+      }
+    }
+  }
+
+  private toldNow(): Unplaced {
+    const { taking, now } = this
+    if (taking) return { changes: [], step: () => taking }
+    return this.live?.latest ?? { changes: [], step: () => this.stepAt(now) }
+  }
+
+  /** The step that an undo makes, unless Live tells of earlier ones. */
+  private get taking(): HistoryStep | null {
+    return this.gathering === this.overtaken ? null : this.gathering
+  }
+
+  /** Where Live doesn't tell of its steps, a quiet time ends one. */
+  private stepAt(time: number): HistoryStep {
+    const { lists } = this
+    const place = lists.undo.findLastIndex(({ last }) => last <= time)
+    const step = lists.undo[place]
+    if (step && time - step.last <= this.quietMs) return step
+    return lists.open({ changes: [], last: time }, place + 1)
   }
 
   /** What the person has just deleted and brought back will lack them in the session: so they follow it there. */
@@ -554,6 +592,8 @@ export class UndoHistory extends Emitter<{ state: [state: UndoState] }> {
 
   /** Live has told of the step, and what it changed, or the sound of what it made, may be still to come. */
   private isUnread(step?: HistoryStep): boolean {
+    // What is shared next may be the last thing that the person did.
+    if (!this.live) return this.options.isSharing?.([]) === true
     if (step?.serial === undefined) return false
     const made = step.changes.flatMap((change) =>
       change.kind === 'create' && HOLDS_FILES.has(change.node.type) ? change.node.id : [],
