@@ -521,6 +521,29 @@ test('a host whose computer gets another address stays in the session, and reads
     ['synced', ['Your invite link has changed']],
   )
   equal(URL.parse(ann.link)?.hostname, '192.168.7.99')
+
+  for (const moves of [false, true]) {
+    await ann.call('session.leave')
+    if (moves) ann.computer.moveTo('192.168.8.5')
+    await ann.call('session.host')
+    equal(ann.state.notices.length, moves ? 1 : 0)
+  }
+})
+
+test('whoever wants a session private that began on a server reads once where it runs', async (t) => {
+  const { ann, relay } = await apps(t, { ann: { live: { demo: true } } })
+  await ann.call('settings.update', { hosting: { mode: 'server', url: relay.url } })
+  await saveAs(ann, 'Jam')
+  for (const [wanted, told] of [
+    [false, 0],
+    [true, 1],
+    [true, 0],
+  ] as const) {
+    await ann.call('session.host', { private: wanted })
+    const stays = ann.state.notices.filter(({ body }) => body.includes(`at ${relay.url}.`))
+    equal(stays.length, told)
+    await ann.call('session.leave')
+  }
 })
 
 test('that the Lives differ is told once, and again when one of them is another', async (t) => {

@@ -236,10 +236,12 @@ test('a guest waits for a host who is away, and joins on their return', async (t
   await ann.call('session.leave')
   await ben.call('recent.open', { id: room })
   await clock.runAsync('1 min')
-  deepEqual([ben.state.opening?.stage, ben.state.session], ['waiting', null])
+  deepEqual([ben.state.opening?.stage, ben.state.session, ben.state.notices], ['waiting', null, []])
+  await clock.runAsync('2 min')
+  equal(ben.state.notices[0]?.title, 'Still waiting for the host')
   await ann.call('recent.open', { id: room })
   await clock.runAsync('3500 ms')
-  deepEqual([ben.state.opening, ben.view.id], [undefined, room])
+  deepEqual([ben.state.opening, ben.view.id, ben.state.notices], [undefined, room, []])
 })
 
 test('a session resumes after an update or a crash, unless that was long ago or Live stays closed', async (t) => {

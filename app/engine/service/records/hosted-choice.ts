@@ -92,7 +92,7 @@ export async function chooseHostedSession(
   }
   const note =
     previous &&
-    `This Set's previous session (“${previous.name}”) wasn't found where sessions run now.`
+    `This Set's previous session (“${previous.name}”) wasn't found where sessions run now. Its invite link no longer works: send the new one to whoever joins.`
   return { session, resumed: false, ...(note && { note }) }
 }
 

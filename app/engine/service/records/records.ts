@@ -52,6 +52,10 @@ export interface HostedRecord extends SessionRecord {
   ownerKey?: string
   createdAt: number
   private?: { key: PrivateKey }
+  /** The address in the invite links that were given out. */
+  inviteUrl?: string
+  /** The host has read that the session stays where it began. */
+  toldPlace?: boolean
   /** Nobody is invited to a session that won't let them in. */
   banned?: BannedAccount[]
   /** To those who may have yet to answer. */
@@ -99,7 +103,7 @@ const isHosted = (value: unknown): value is HostedRecord =>
   isRecord(
     value,
     { editorKey: 'string', viewerKey: 'string', createdAt: 'number' },
-    { ownerKey: 'string', partial: 'boolean' },
+    { ownerKey: 'string', partial: 'boolean', inviteUrl: 'string', toldPlace: 'boolean' },
   ) &&
   (value.private === undefined || isPrivateRecord(value.private)) &&
   isListOf(value.banned, ['ban', 'token']) &&

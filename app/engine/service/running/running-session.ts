@@ -149,12 +149,21 @@ export class RunningSession {
     if (!url || url === relay.inviteUrl) return
     relay.inviteUrl = url
     this.refreshInvite()
+    this.noteInviteUrl()
+    this.ctx.store.changed()
+  }
+
+  /** Whoever has a link with the former address would wait for ever. */
+  noteInviteUrl(): void {
+    const { record, relay } = this.hosting!
+    const { inviteUrl } = record
+    record.inviteUrl = relay.inviteUrl
+    if (!inviteUrl || inviteUrl === relay.inviteUrl) return
     this.notice({
       level: 'warning',
       title: 'Your invite link has changed',
-      body: 'This computer has another address on the network now: the link that you sent before no longer works. Send the new one to whoever joins.',
+      body: 'The session has another address now: the link that you sent before no longer works. Send the new one to whoever joins.',
     })
-    this.ctx.store.changed()
   }
 
   refreshInvite(): void {

@@ -37,7 +37,7 @@ export interface HostRequest {
 
 export interface HostDeps {
   guards: Pick<StartGuards, 'assertStorage' | 'assertIdle' | 'assertUpdated'>
-  place: Pick<HostingPlace, 'placeFor' | 'firstStep' | 'stepFor' | 'startRelay'>
+  place: Pick<HostingPlace, 'placeFor' | 'firstStep' | 'stepFor' | 'startRelay' | 'staysNotice'>
   openSet: Pick<OpenSet, 'matchOpenSet' | 'leaveSetFile'>
   watcher: Pick<LiveWatcher, 'stopWatcher' | 'openSetEmpty'>
   runner: Pick<SessionRunner, 'run' | 'startFailed'>
@@ -146,6 +146,10 @@ export class HostFlow implements Flow {
     })
     if (note) run.notice({ level: 'info', title: 'Started a new session', body: note })
     delete hosted.partial
+    if (place.mode !== 'private') run.noteInviteUrl()
+    const stays = deps.place.staysNotice(place, request.private)
+    if (stays && !hosted.toldPlace) run.notice(stays)
+    hosted.toldPlace = stays !== undefined
     await run.remember().catch(unsaved)
     if (fresh && found?.refused && set.path)
       await deps.openSet.leaveSetFile(found, set.path).catch(unsaved)

@@ -9,6 +9,7 @@ import type { RelayStart } from '../../storage/index.ts'
 import { ServiceError } from '../base/index.ts'
 import type { Flow, PrivateHosting, PrivateHostingHook, ServiceContext } from '../base/index.ts'
 import type { HostedRecord } from '../records/records.ts'
+import type { NewNotice } from '../types/index.ts'
 
 const OFFER_TIMEOUT_MS = 8000
 const PRIVATE_STEP = 'Starting the session on this computer…'
@@ -64,6 +65,19 @@ export class HostingPlace implements Flow {
     return withoutTrailingSlashes(place.url) === this.givenRelay()
       ? "Connecting to Vantoro's servers…"
       : 'Connecting to the session server…'
+  }
+
+  /** For a host who wants it private, or not, other than it began. */
+  staysNotice(place: Place, wanted: boolean | undefined): NewNotice | undefined {
+    const isPrivate = place.mode === 'private'
+    if (this.wantsPrivate(wanted) === isPrivate) return undefined
+    const server = place.mode === 'server' && `on the session server at ${place.url}`
+    const where = server || `from this computer${isPrivate ? ', privately' : ''}`
+    return {
+      level: 'info',
+      title: 'The session stays where it began',
+      body: `It runs ${where}. To move the song, choose another place in Settings › Hosting, leave the session, and start a new one from the Set.`,
+    }
   }
 
   startRelay(place: Place): Promise<RelayStart> {

@@ -11,6 +11,8 @@ import type { Opening } from '../types/index.ts'
 import type { CurrentSwitch, SwitchPlan } from './current-switch.ts'
 
 const HOST_BACK_EVERY_MS = 3000
+/** By then somebody who is a little late has come. */
+const LONG_WAIT_MS = 120_000
 
 export interface HostWaitDeps {
   switches: Pick<CurrentSwitch, 'showStage' | 'isWanted' | 'wait' | 'end'>
@@ -61,15 +63,24 @@ export class HostWait {
 
   private async untilHostBack(plan: SwitchPlan, link: LinkParts): Promise<boolean> {
     const { switches } = this.deps
-    const { hostBackEveryMs = HOST_BACK_EVERY_MS } = this.ctx.options
+    const { options, computer, store } = this.ctx
+    const { hostBackEveryMs = HOST_BACK_EVERY_MS } = options
+    const { host = 'the host' } = plan.view
+    const began = computer.clock.monotonic()
     let back = false
+    let notice: string | undefined
     while (!back && switches.isWanted(plan)) {
       await switches.wait(hostBackEveryMs)
+      if (!notice && computer.clock.monotonic() - began > LONG_WAIT_MS) {
+        const body = `If the session is open already, your link no longer leads to it: ask ${host} for a new one.`
+        notice = store.notice({ level: 'info', title: `Still waiting for ${host}`, body })
+      }
       back = switches.isWanted(plan) && this.couldJoin() && (await this.hostAnswers(link))
     }
     // Also when it was given up while the relay was asked.
     const wanted = switches.isWanted(plan)
     switches.end(plan)
+    store.dismiss(notice)
     if (!wanted) this.ctx.log.info("stopped waiting for the session's host", { room: link.room })
     return wanted
   }
