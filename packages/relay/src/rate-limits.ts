@@ -28,7 +28,7 @@ const MIB = 1024 * KIB
 export const DEFAULT_CONNECTION_LIMITS: Readonly<ConnectionLimits> = {
   helloTimeoutMs: 10_000,
   maxHelloBytes: 64 * KIB,
-  maxViewerBytes: 256 * KIB,
+  maxViewerBytes: 64 * KIB,
   maxBufferedBytes: 64 * MIB,
   messagesPerSecond: 400,
   messageBurst: 4000,
@@ -42,6 +42,21 @@ export const DEFAULT_CONNECTION_LIMITS: Readonly<ConnectionLimits> = {
   directBytesBurst: 64 * MIB,
   maxDirectBufferedBytes: 16 * MIB,
 }
+
+/**
+ * Somebody who only watches has little to say, but might hold many connections. What an app that
+ * watches a large Set says of it takes half of the longest message, up to ten times a second.
+ */
+export const VIEWER_LIMITS = {
+  messagesPerSecond: 12,
+  messageBurst: 120,
+  bytesPerSecond: 512 * KIB,
+  bytesBurst: 2 * MIB,
+  directPerSecond: 2,
+  directBurst: 20,
+  directBytesPerSecond: 2 * KIB,
+  directBytesBurst: 16 * KIB,
+} satisfies Partial<ConnectionLimits>
 
 const PICTURES_PER_MINUTE = 30
 const PICTURE_BURST = 64

@@ -123,6 +123,17 @@ test('what no viewer needs to say is refused unread, while an editor may say it'
   assert.notEqual(socket.closed, null)
 })
 
+test("a viewer's frames and messages are few and small", () => {
+  const { session, join } = start()
+  const [ann, vic] = [join(), join({ key: session.viewerKey })]
+  const frame = encodeDirect(ann.connection.clientId, new Uint8Array(10_000))
+  for (let i = 0; i < 10; i++) vic.socket.emit('message', frame, true)
+  assert.equal(ann.socket.frames.length, 1)
+  const answers = Array.from({ length: 200 }, (_, ts) => vic.socket.say({ t: 'ping', ts })!.t)
+  assert.deepEqual([answers[100], answers[199]], ['pong', 'error'])
+  assert.equal(ann.socket.say({ t: 'ping', ts: 1 })?.t, 'pong')
+})
+
 test('a peer that sends no hello is disconnected after ten seconds, one that joined is not', () => {
   const { clock, open, join } = start()
   const [{ socket }, joined] = [open(), join()]

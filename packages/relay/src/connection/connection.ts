@@ -19,8 +19,14 @@ import {
 } from '@vantoro/core'
 import { errorText } from '../logger.ts'
 import type { Metrics } from '../metrics.ts'
-import { type ConnectionLimits, DEFAULT_CONNECTION_LIMITS } from '../rate-limits.ts'
-import { type Room, type RoomManager, type RoomPeer, encode } from '../room/index.ts'
+import { type ConnectionLimits, DEFAULT_CONNECTION_LIMITS, VIEWER_LIMITS } from '../rate-limits.ts'
+import {
+  type JoinRefusal,
+  type Room,
+  type RoomManager,
+  type RoomPeer,
+  encode,
+} from '../room/index.ts'
 import { Budgets } from './budgets.ts'
 import { type Refusal, admit, noSuchSession, peerColor } from './hello.ts'
 import { answerHost } from './host-requests.ts'
@@ -40,6 +46,11 @@ const CLOSE_CODES: Partial<Record<RelayErrorCode | 'update_required', number>> =
 const REFUSED_CLOSE = 4400
 const FAILED_CLOSE = 1011
 
+const JOIN_REFUSALS: Record<JoinRefusal, string> = {
+  banned: BANNED_TEXT,
+  room_full: 'this session is full',
+  rate_limited: 'many people are joining this session; trying again',
+}
 const OLD_CLIENT = 'This Vantoro app is older than the session server. Update it.'
 const OLD_RELAY = 'The session server runs an older Vantoro. Update the computer that runs it.'
 
@@ -57,7 +68,7 @@ export class Connection implements RoomPeer {
   private readonly remote: string
   private readonly limits: ConnectionLimits
   private readonly link: PeerLink
-  private readonly budgets: Budgets
+  private budgets: Budgets
   private readonly stopHelloTimer: Cancel
 
   constructor(
@@ -236,9 +247,12 @@ export class Connection implements RoomPeer {
       this.log.info("a hello's owner key isn't this session's", { room: record.id })
     }
     this.clientId = this.rooms.newId()
-    this.peerId = room.installation(hello.peer, hello.peerWord, host)
+    this.peerId = room.installation(hello.peer, hello.peerWord, host ? 'host' : role)
     this.account = hello.account ?? null
     this.role = role
+    if (role === 'viewer') {
+      this.budgets = new Budgets({ ...this.limits, ...VIEWER_LIMITS }, this.rooms.clock)
+    }
     this.info = this.peerInfo(hello, host, room.peerList())
     this.join(room, hello.lastSeq)
   }
@@ -246,12 +260,8 @@ export class Connection implements RoomPeer {
   private join(room: Room, lastSeq: number | null | undefined): void {
     const welcome = room.join(this, lastSeq)
     if ('error' in welcome) {
-      const fields = { room: room.id }
-      return this.refuse(
-        welcome.error === 'banned'
-          ? { code: 'banned', message: BANNED_TEXT, fields }
-          : { code: 'room_full', message: 'this session is full', fields },
-      )
+      const { error: code } = welcome
+      return this.refuse({ code, message: JOIN_REFUSALS[code], fields: { room: room.id } })
     }
     this.room = room
     this.metrics.inc('kestrin_connections_total')
@@ -301,7 +311,9 @@ export class Connection implements RoomPeer {
   private refuse({ code, message, fields }: Refusal): void {
     this.log.info('join refused', { code, remote: this.remote, ...fields })
     this.metrics.inc('kestrin_joins_refused_total')
-    this.fail(code, message, true)
+    const fatal = code !== 'rate_limited'
+    this.fail(code, message, fatal)
+    if (!fatal) this.close(REFUSED_CLOSE, message)
   }
 
   /** A refused batch is answered by its id, so that its sender knows what became of it. */

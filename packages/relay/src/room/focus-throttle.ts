@@ -1,15 +1,17 @@
-// Presence arrives with every mouse move; the others receive each peer's latest at most every 100 ms.
+// Presence arrives with every mouse move; the others receive each peer's latest at most every 100 ms,
+// and a viewer's as often as its length allows.
 import type { Cancel, Clock } from '@vantoro/core'
 
 const FOCUS_INTERVAL_MS = 100
 
 export class FocusThrottle {
   private readonly clock: Clock
-  private readonly send: (clientId: string) => void
-  private readonly sentAt = new Map<string, number>()
+  /** Answers how long the next has to wait. */
+  private readonly send: (clientId: string) => number
+  private readonly nextAt = new Map<string, number>()
   private readonly pending = new Map<string, Cancel>()
 
-  constructor(clock: Clock, send: (clientId: string) => void) {
+  constructor(clock: Clock, send: (clientId: string) => number) {
     this.clock = clock
     this.send = send
   }
@@ -17,8 +19,7 @@ export class FocusThrottle {
   changed(clientId: string): void {
     // A pending send will carry the latest presence.
     if (this.pending.has(clientId)) return
-    const sentAt = this.sentAt.get(clientId) ?? -Infinity
-    const wait = sentAt + FOCUS_INTERVAL_MS - this.clock.monotonic()
+    const wait = (this.nextAt.get(clientId) ?? -Infinity) - this.clock.monotonic()
     if (wait <= 0) return this.sendNow(clientId)
     const cancel = this.clock.after(wait, () => {
       this.pending.delete(clientId)
@@ -30,11 +31,11 @@ export class FocusThrottle {
   forget(clientId: string): void {
     this.pending.get(clientId)?.()
     this.pending.delete(clientId)
-    this.sentAt.delete(clientId)
+    this.nextAt.delete(clientId)
   }
 
   private sendNow(clientId: string): void {
-    this.sentAt.set(clientId, this.clock.monotonic())
-    this.send(clientId)
+    const wait = Math.max(FOCUS_INTERVAL_MS, this.send(clientId))
+    this.nextAt.set(clientId, this.clock.monotonic() + wait)
   }
 }

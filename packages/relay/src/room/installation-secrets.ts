@@ -2,6 +2,7 @@
 // peer that later claims the id without it joins anonymously, and so can't replace that computer's
 // connections.
 import { timingSafeEqual } from 'node:crypto'
+import type { Role } from '@vantoro/core'
 import { errorText } from '../logger.ts'
 import type { RoomContext } from './room-context.ts'
 
@@ -19,11 +20,12 @@ export class InstallationSecrets {
   }
 
   /** Whether a connection may call itself this installation. The host's secret always counts. */
-  proves(peerId: string, word: string | undefined, host: boolean): boolean {
+  proves(peerId: string, word: string | undefined, as: Role | 'host'): boolean {
     const known = this.words.get(peerId)
-    if (known === undefined || host) {
-      if (word !== undefined && word !== known) this.keepWord(peerId, word)
-      return true
+    if (known === undefined || as === 'host') {
+      // A viewer's id is never told to anyone: only edits name an installation.
+      if (word === undefined || word === known || as === 'viewer') return true
+      return this.keepWord(peerId, word) || as === 'host'
     }
     if (word !== undefined && sameText(word, known)) return true
     const { log, metrics } = this.context
@@ -34,14 +36,15 @@ export class InstallationSecrets {
     return false
   }
 
-  private keepWord(peerId: string, word: string): void {
+  /** False when there is no room for it: anybody could say the id then. */
+  private keepWord(peerId: string, word: string): boolean {
     const { id, log, store } = this.context
     if (!this.words.has(peerId) && this.words.size >= MAX_PEER_WORDS) {
       if (!this.wordsFullSaid) {
         log.warn("this session keeps no more installations' words", { kept: this.words.size })
       }
       this.wordsFullSaid = true
-      return
+      return false
     }
     const words = new Map(this.words).set(peerId, word)
     try {
@@ -50,6 +53,7 @@ export class InstallationSecrets {
     } catch (error) {
       log.error("keeping an installation's word failed", { error: errorText(error) })
     }
+    return true
   }
 }
 

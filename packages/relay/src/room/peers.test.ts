@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import { decodeDirect } from '@vantoro/core'
+import { type Role, decodeDirect } from '@vantoro/core'
 import { TestSession } from './session.testing.ts'
 
 const WORD = 'w'.repeat(32)
@@ -25,6 +25,33 @@ test('a computer that comes back takes the place of its old connection, also in 
   assert.equal(room.peerCount, 2)
 })
 
+test('viewers leave places to those who edit, and the host always gets in', () => {
+  const session = new TestSession({ maxPeers: 4 })
+  const came = (role: Role, host = false): string => {
+    const peer = session.peer(`peer${session.room.peerCount}`, { role, ...(host && { host }) })
+    const welcome = session.room.join(peer, null)
+    return 'error' in welcome ? welcome.error : welcome.t
+  }
+  const viewers = [1, 2, 3, 4].map(() => came('viewer'))
+  assert.deepEqual(viewers, ['welcome', 'welcome', 'welcome', 'room_full'])
+  assert.deepEqual([came('editor'), came('editor')], ['welcome', 'room_full'])
+  assert.equal(came('editor', true), 'welcome')
+})
+
+test('a viewer who joins again and again has to wait, while editors come as they like', () => {
+  const session = new TestSession()
+  const joins = (role: Role): number => {
+    for (let n = 0; ; n++) {
+      const welcome = n < 100 && session.room.join(session.peer('peer', { role }), null)
+      if (!welcome || 'error' in welcome) return n
+      session.room.leave('peer')
+    }
+  }
+  assert.deepEqual([joins('viewer'), joins('editor')], [64, 100])
+  session.clock.run('3 s')
+  assert.equal(joins('viewer'), 3)
+})
+
 test("nobody takes the host's place without the owner key", () => {
   const session = new TestSession()
   const host = session.join('host', { peerId: 'hosts-computer', host: true })
@@ -40,14 +67,15 @@ test("nobody takes the host's place without the owner key", () => {
 
 test('an installation proves its id with the first secret it sent', () => {
   const session = new TestSession()
-  const names = (word?: string, host = false): string | null =>
-    session.room.installation('bens-computer', word, host)
+  const names = (word?: string, as: Role | 'host' = 'editor'): string | null =>
+    session.room.installation('bens-computer', word, as)
   assert.equal(names(), 'bens-computer', 'nobody claimed it yet')
+  assert.equal(names('v'.repeat(32), 'viewer'), 'bens-computer', "a viewer's secret isn't kept")
   assert.equal(names(WORD), 'bens-computer')
   assert.equal(names(WORD), 'bens-computer')
   for (const word of [undefined, 'x'.repeat(32), WORD + 'w']) assert.equal(names(word), null)
   // The host's secret replaces it, for the rooms to come as well.
-  assert.equal(names('h'.repeat(32), true), 'bens-computer')
+  assert.equal(names('h'.repeat(32), 'host'), 'bens-computer')
   session.clock.run('6 min')
   session.rooms.sweep()
   assert.equal(names(WORD), null)
@@ -77,6 +105,22 @@ test('presence goes out at once, then at most every 100 ms with the latest', () 
   room.setFocus(ann, null)
   room.leave('ann1')
   assert.equal(clock.pending, 0)
+})
+
+test("viewers' presence takes little of the others' connections, however long it is", () => {
+  const session = new TestSession()
+  const ann = session.join('ann1')
+  const viewers = Array.from({ length: 10 }, (_, i) => session.join(`vic${i}`, { role: 'viewer' }))
+  const render = { need: Array.from({ length: 250 }, (_, i) => `device${i}`.padEnd(60, 'x')) }
+  ann.heard.length = 0
+  for (let tenth = 0; tenth < 100; tenth++) {
+    for (const viewer of viewers) session.room.setFocus(viewer, { cursor: tenth, render })
+    session.clock.run(100)
+  }
+  const bytes = JSON.stringify(ann.heard).length
+  assert.ok(bytes > 1e6 && bytes < 2e6, `${bytes} bytes in 10 s`)
+  session.clock.run('2 s')
+  assert.equal(ann.take('peer-focus').at(-1)!.focus!.cursor, 99)
 })
 
 test('a new name, Live or picture is broadcast once to the others', () => {

@@ -14,6 +14,9 @@ import { FocusThrottle } from './focus-throttle.ts'
 import type { RoomContext } from './room-context.ts'
 import { type RoomPeer, encode } from './room-peer.ts'
 
+/** What the presence of all viewers together takes of everybody's connection. */
+const VIEWERS_CHARS_PER_MS = 128
+
 export class RoomPeers {
   /** In the order they joined. */
   private readonly peers = new Map<string, RoomPeer>()
@@ -29,6 +32,10 @@ export class RoomPeers {
 
   get size(): number {
     return this.peers.size
+  }
+
+  get viewers(): number {
+    return this.all().filter(({ role }) => role === 'viewer').length
   }
 
   get(clientId: string): RoomPeer | undefined {
@@ -138,8 +145,10 @@ export class RoomPeers {
     return this.peers.get(to)?.sendDirect(encodeDirect(from.clientId, body)) ?? false
   }
 
-  private sendFocus(clientId: string): void {
-    const focus = this.peers.get(clientId)?.info.focus ?? null
-    this.broadcast({ t: 'peer-focus', clientId, focus }, clientId)
+  private sendFocus(clientId: string): number {
+    const { role, info } = this.peers.get(clientId)!
+    const text = encode({ t: 'peer-focus', clientId, focus: info.focus })
+    this.sendToAll(text, clientId)
+    return role === 'viewer' ? (text.length * this.viewers) / VIEWERS_CHARS_PER_MS : 0
   }
 }

@@ -20,7 +20,9 @@ import {
   REPLACED_CLOSE,
   type RelayMessage,
   type ReplyMessage,
+  type Role,
   type SessionKind,
+  TokenBucket,
   type WelcomeMessage,
 } from '@vantoro/core'
 import type { Metrics } from '../metrics.ts'
@@ -36,6 +38,12 @@ import { type RoomPeer, encode } from './room-peer.ts'
 import { RoomPeers } from './room-peers.ts'
 import { type BatchKind, Sequencer } from './sequencer.ts'
 import { Snapshots } from './snapshots.ts'
+
+const VIEWERS_PART = 3 / 4
+/** Everybody hears of each, and each is sent the whole Set. A class may come at once. */
+const VIEWER_JOINS = { perSecond: 1, burst: 64 }
+
+export type JoinRefusal = 'banned' | 'room_full' | 'rate_limited'
 
 export class Room {
   readonly id: string
@@ -53,6 +61,7 @@ export class Room {
   private readonly words: InstallationSecrets
   private readonly bans: Bans
   private readonly hostTools: HostTools
+  private readonly viewerJoins: TokenBucket
 
   /** Brings the session back from the store; throws when its batch log has a gap. */
   static load(
@@ -91,15 +100,21 @@ export class Room {
     this.words = new InstallationSecrets(context)
     this.bans = new Bans(context)
     this.hostTools = new HostTools(context, this.peers, this.bans)
+    const { perSecond, burst } = VIEWER_JOINS
+    this.viewerJoins = new TokenBucket(perSecond, burst, context.opts.clock)
   }
 
   // ---- who is here ----
 
   /** The installation id that a newcomer may keep. */
-  installation(peerId: string | undefined, word: string | undefined, host: boolean): string | null {
+  installation(
+    peerId: string | undefined,
+    word: string | undefined,
+    as: Role | 'host',
+  ): string | null {
     if (peerId === undefined) return null
     // A banned installation keeps its id whatever secret it says, so that `join` refuses it.
-    const keeps = this.bans.bansInstallation(peerId) || this.words.proves(peerId, word, host)
+    const keeps = this.bans.bansInstallation(peerId) || this.words.proves(peerId, word, as)
     return keeps ? peerId : null
   }
 
@@ -107,10 +122,13 @@ export class Room {
   join(
     peer: RoomPeer,
     lastSeq: number | null | undefined,
-  ): WelcomeMessage | { error: 'banned' | 'room_full' } {
+  ): WelcomeMessage | { error: JoinRefusal } {
     if (!peer.info.host && this.bans.isBanned(peer)) return { error: 'banned' }
+    if (peer.role === 'viewer' && !this.viewerJoins.take()) return { error: 'rate_limited' }
     this.replaceOlder(peer)
-    if (this.peers.size >= this.context.opts.maxPeers) return { error: 'room_full' }
+    if (!peer.info.host && this.peers.size >= this.placesFor(peer.role)) {
+      return { error: 'room_full' }
+    }
 
     const welcome: WelcomeMessage = {
       t: 'welcome',
@@ -287,6 +305,12 @@ export class Room {
   /** The guests see the host go before the room is emptied. */
   hostLeft(): void {
     for (const peer of this.peers.all()) if (peer.info.host) this.leave(peer.clientId)
+  }
+
+  /** Viewers leave some to those who edit. */
+  private placesFor(role: Role): number {
+    const { maxPeers } = this.context.opts
+    return role === 'viewer' ? Math.ceil(maxPeers * VIEWERS_PART) : maxPeers
   }
 
   /** A computer may come back before its old connection was noticed dead. */
