@@ -29,7 +29,7 @@ async function privateSession(t: TestContext, cloudAheadMs = 0) {
   const key = newSessionKeyPair()
   const address = passageAddress(net.serve(cloud.server), key.x)
   const { url: relayUrl, embedded } = await clock.finish(startPrivateRelay({}, ann))
-  const { record, editorKey } = embedded.rooms.create('Song')
+  const { record, editorKey, viewerKey } = embedded.rooms.create('Song')
   const room = record.id
   const keys = { hashes: () => roomKeyHashes(embedded, room) }
   const newHost = (): PassageHost => {
@@ -83,6 +83,7 @@ async function privateSession(t: TestContext, cloudAheadMs = 0) {
     embedded,
     record,
     editorKey,
+    viewerKey,
     transport,
     address,
     own,
@@ -112,6 +113,18 @@ test('a guest reaches only the allowed requests of its own session', async (t) =
   assert.equal((await ask(own, { headers: { 'content-length': '-1' } })).status, 400)
   const { text } = await ask('/api/info')
   assert.ok(text.includes('"version"') && !text.includes('"urls"'))
+})
+
+test('a viewer who holds every stream keeps nobody out', async (t) => {
+  const { clock, passages, host, ben, address, viewerKey, ask, own } = await privateSession(t)
+  passages.maxStreams = Infinity
+  const headers = { authorization: `Bearer ${viewerKey}` }
+  // Each as if from another computer.
+  const held = Array.from({ length: 400 }, () => privateTransport(address, Object.create(ben)))
+  t.after(() => held.forEach((transport) => transport.close()))
+  await clock.finish(Promise.all(held.map((one) => one.fetch(address + own, { headers }))))
+  assert.equal(host.state.streams, 400)
+  assert.equal((await ask(own)).status, 200)
 })
 
 test('a record that the passage tampers with is rejected, and so is all that follows', async (t) => {

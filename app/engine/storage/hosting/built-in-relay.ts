@@ -91,6 +91,8 @@ export async function startPrivateRelay(
     KESTRIN_CREATE_TOKEN: createToken,
     KESTRIN_METRICS_TOKEN: newToken(computer),
     KESTRIN_TRUST_PROXY: '0',
+    // All guests come from this app.
+    KESTRIN_MAX_CONNECTIONS_PER_IP: '0',
   })
   return { url: embedded.url, inviteUrl: embedded.url, embedded, createToken }
 }

@@ -24,15 +24,19 @@ export interface HostedSession extends ProxyTarget {
   keyHashes(): Buffer[]
 }
 
+/** Who makes way for a newcomer when all places are taken, first those who only hold theirs. */
+export const MAKES_WAY = ['idle viewer', "viewer's request", 'not admitted'] as const
+
 export class GuestStream {
   /** The hash of the key that let it in. */
   admittedWith: Buffer | undefined
+  private isViewer = false
 
   private readonly socket: WebSocket
   private readonly session: HostedSession
   private readonly onGone: () => void
   private stream: SecureStream | undefined
-  private proxy: (StreamHandlers & { close(): void }) | undefined
+  private proxy: (StreamHandlers & { readonly isIdle: boolean; close(): void }) | undefined
   private stopTimer: Cancel
   private gone = false
 
@@ -49,6 +53,14 @@ export class GuestStream {
       },
       ended: (code, reason) => this.linkClosed(code, reason),
     })
+  }
+
+  get place(): (typeof MAKES_WAY)[number] | 'stays' {
+    const { proxy } = this
+    if (!proxy) return 'not admitted'
+    if (!this.isViewer) return 'stays'
+    if (proxy.isIdle) return 'idle viewer'
+    return proxy instanceof SyncProxy ? 'stays' : "viewer's request"
   }
 
   end(code: number, reason = ''): void {
@@ -107,8 +119,10 @@ export class GuestStream {
     // Not a refusal: that would make the guest give the session up for good.
     const hashes = this.readKeys()
     if (!hashes) return this.end(PASSAGE_CLOSE.again)
-    this.admittedWith = hashes[admittedBy(open.proof, th, hashes)]
+    const by = admittedBy(open.proof, th, hashes)
+    this.admittedWith = hashes[by]
     if (!this.admittedWith) return this.end(PASSAGE_CLOSE.badKey)
+    this.isViewer = by > 0
     stream.consumed(payload.length)
     this.proxy = new (open.kind === 'sync' ? SyncProxy : HttpProxy)(stream, this.session)
   }

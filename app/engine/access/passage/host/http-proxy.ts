@@ -46,6 +46,10 @@ export class HttpProxy implements StreamHandlers {
     stream.keepAlive({ everyMs: Infinity, deadMs: REQUEST_IDLE_MS })
   }
 
+  get isIdle(): boolean {
+    return !this.exchange?.receiving && !this.exchange?.answering
+  }
+
   record(type: number, payload: Buffer): void {
     if (this.over) return
     if (type === REC.BODY) return this.takeBody(payload)

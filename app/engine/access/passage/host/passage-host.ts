@@ -11,7 +11,7 @@ import { PASSAGE_CLOSE } from '../wire/close-codes.ts'
 import { connectSocket, endpointOf, releaseOs } from '../wire/data-socket.ts'
 import { REGISTER_HEADER, makeRegistration, parsePassageMessage } from './control-messages.ts'
 import type { PassageError, PassageMessage } from './control-messages.ts'
-import { GuestStream } from './guest-stream.ts'
+import { GuestStream, MAKES_WAY } from './guest-stream.ts'
 import type { HostedSession } from './guest-stream.ts'
 
 const PASSAGE_PING_MS = 25_000
@@ -236,13 +236,23 @@ export class PassageHost extends Emitter<{ state: [state: PassageState] }> {
 
   private serve(id: string): void {
     const { logger, computer } = this.options
-    if (this.streams.size >= MAX_STREAMS)
+    if (this.streams.size >= MAX_STREAMS && !this.makeWay())
       return logger.warn('too many streams of the private session: one not answered')
     const socket = connectSocket(endpointOf(this.passage, `data?s=${id}`), computer)
     const stream: GuestStream = new GuestStream(socket, this.options, () =>
       this.streams.delete(stream),
     )
     this.streams.add(stream)
+  }
+
+  /** Somebody who only watches may hold every place. */
+  private makeWay(): boolean {
+    const streams = [...this.streams]
+    return MAKES_WAY.some((place) => {
+      const oldest = streams.find((stream) => stream.place === place)
+      oldest?.end(PASSAGE_CLOSE.busy)
+      return oldest !== undefined
+    })
   }
 
   private readKeys(): Buffer[] | null {

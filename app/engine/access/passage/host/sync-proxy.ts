@@ -41,6 +41,11 @@ export class SyncProxy implements StreamHandlers {
     stream.keepAlive(LIVE_KEEPALIVE)
   }
 
+  /** Until the guest has said hello. */
+  get isIdle(): boolean {
+    return !this.loopback
+  }
+
   record(type: number, payload: Buffer): void {
     if (this.over || this.ending) return
     const message = this.assembler.take(this.stream, type, payload)
