@@ -47,7 +47,8 @@ export async function joinFromCopy(deps: JoinCopyDeps, options: JoinCopyOptions)
   const path = bridge.welcome?.set.path
   if (!path || client.doc.size < (options.minNodes ?? MIN_NODES)) return
   const began = computer.clock.monotonic()
-  const giver = pickGiver(deps.resync.candidates())
+  // A viewer can't share the copy's files.
+  const giver = pickGiver(deps.resync.candidates().filter(({ role }) => role !== 'viewer'))
   const contents = await bridge.contents()
   // A copy may take minutes to come, and nothing that is done in Live until then is shared.
   const workedIn = async (): Promise<boolean> =>

@@ -9,6 +9,8 @@ const ANSWER_MS = 180_000
 const KEEP_MS = 600_000
 /** Whoever asks this soon after coming into the session is joining from a copy. */
 const JOIN_ASK_MS = 180_000
+/** Live stands still while it writes a copy, and a whole class may ask for one at once. */
+const VIEWERS_COPY_MS = 120_000
 /** What the relay lets through. */
 const MOST_GIVES = 8
 
@@ -27,6 +29,7 @@ export class Conversation {
   private readonly gives = new Map<string, { give: Give; at: number }>()
   private readonly answered = new Map<string, number>()
   private answering = Promise.resolve()
+  private forViewers: { copy: Promise<FileRef>; at: number } | undefined
   private stopped = false
 
   constructor(
@@ -111,11 +114,20 @@ export class Conversation {
     if (this.gives.size < before) this.hooks.advertise()
   }
 
-  private async give({ clientId: to, name, joinedAt }: PeerInfo, n: number): Promise<void> {
+  /** Viewers, whose Sets nobody hears, share the latest one made for them. */
+  private copyForViewers(): Promise<FileRef> {
+    const now = this.ctx.computer.clock.monotonic()
+    if (!this.forViewers || now - this.forViewers.at > VIEWERS_COPY_MS)
+      this.forViewers = { copy: this.makeCopy(), at: now }
+    return this.forViewers.copy
+  }
+
+  private async give({ clientId: to, name, joinedAt, role }: PeerInfo, n: number): Promise<void> {
     const { client, computer, log } = this.ctx
     // A copy keeps Live busy for seconds: only a collaborator's newest request is worth one.
     if (this.stopped || this.answered.get(to) !== n) return
-    const answer = await this.makeCopy().then<Answer, Answer>(
+    const copy = role === 'viewer' ? this.copyForViewers() : this.makeCopy()
+    const answer = await copy.then<Answer, Answer>(
       (m) => ({ m }),
       (error: unknown) => {
         log.warn('resync: could not send a copy of the Set', { to: name, error: messageOf(error) })

@@ -108,9 +108,10 @@ test('each ask gets one copy, and the 8 newest answers are published while they 
     { dir: '' },
     async () => ({ sha256: '', name: '', size: ++copies }),
   )
-  const answeredAfter = async (askers: string, n: number): Promise<string> => {
+  const answeredAfter = async (askers: string, n: number, role = 'editor'): Promise<string> => {
     const focus = { resync: { ask: { from: 'me', n } } }
-    conversation.onPeers(askers.split('').map((clientId) => ({ clientId, focus }) as PeerInfo))
+    const peers = askers.split('').map((clientId) => ({ clientId, focus, role }) as PeerInfo)
+    conversation.onPeers(peers)
     await turn()
     return (conversation.words()?.give ?? []).map(({ to }) => to).join('')
   }
@@ -119,6 +120,9 @@ test('each ask gets one copy, and the 8 newest answers are published while they 
   deepEqual([await answeredAfter('a', 2), copies], ['a', 10])
   const asks = Array.from({ length: 50 }, (_, i) => answeredAfter('a', 3 + i))
   deepEqual([(await Promise.all(asks)).at(-1), copies], ['a', 11])
+  // A class that watches.
+  deepEqual([await answeredAfter('vwxyz', 1, 'viewer'), copies], ['vwxyz', 12])
+  deepEqual([await answeredAfter('vwxyz', 2, 'viewer'), copies], ['vwxyz', 12])
 })
 
 test('a manifest of no size or a huge one is not even fetched', async () => {
@@ -129,7 +133,8 @@ test('a manifest of no size or a huge one is not even fetched', async () => {
     throw new Error('gone')
   }
   const hooks = { apart: () => Promise.reject(new Error('nothing to read')) }
-  const copies = new SetCopies(context, { fetch, share: async () => null }, hooks, { dir: '' })
+  const files = { fetch, share: async () => null, missing: async () => [] }
+  const copies = new SetCopies(context, files, hooks, { dir: '' })
   for (const size of [0, 2 ** 30, 300]) {
     const manifest = { sha256: 'a'.repeat(64), name: 'resync.json', size }
     await rejects(copies.fetchCopy(manifest, 'Ann', null, () => {}))

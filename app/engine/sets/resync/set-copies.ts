@@ -111,9 +111,10 @@ export class SetCopies {
   ): Promise<Omit<FetchedCopy, 'ms'>> {
     const { bridge, ids } = this.ctx
     // A download is cut off at its size, unless that is 0.
-    const isReadable = ref.size > 0 && ref.size <= MOST_MANIFEST_BYTES
+    const isReadable = ref.size > 0 && ref.size <= MOST_MANIFEST_BYTES && (await this.has([ref]))
     const manifest = isReadable && parseManifest(String(await this.read(ref)))
-    if (!manifest) throw new ResyncError('bad', `${from}'s copy of their Set couldn't be read.`)
+    if (!manifest || !(await this.has([manifest.set, ...manifest.files])))
+      throw new ResyncError('bad', `${from}'s copy of their Set couldn't be read.`)
     const ownKind = this.ownKind()
     if (manifest.kind && ownKind && manifest.kind !== ownKind) {
       const message = `${from}'s Live is of another edition (a resync is between Lives of one kind).`
@@ -147,6 +148,11 @@ export class SetCopies {
     } finally {
       await rm(path, { force: true }).catch(() => {})
     }
+  }
+
+  /** A copy is offered once the session has its files: what isn't there then never comes. */
+  private async has(refs: readonly FileRef[]): Promise<boolean> {
+    return (await this.files.missing(refs.map(({ sha256 }) => sha256))).length === 0
   }
 
   private async read(ref: FileRef): Promise<Buffer> {

@@ -14,7 +14,7 @@ export interface ResyncContext {
   log: Logger
 }
 
-export type ResyncFiles = Pick<FileSync, 'share' | 'fetch'>
+export type ResyncFiles = Pick<FileSync, 'share' | 'fetch' | 'missing'>
 
 export interface ResyncHooks {
   /** Stops syncing while Live loads tracks; the function that it returns pairs Live again. */
