@@ -79,14 +79,14 @@ export class SharedSwitches {
     return flip
   }
 
-  /** Takes each switch's winning flip from the peers' presence, and lists those it replaced. */
+  /** Takes each switch's winning flip from the editors' presence, and lists those it replaced. */
   learn(peers: readonly PeerInfo[]): SwitchChange[] {
     const changes: SwitchChange[] = []
     for (const name of SYNC_SWITCHES) {
       const own = this.flips.get(name)
       let winner = own
-      for (const { focus } of peers) {
-        const flip = focus?.sync?.[name]
+      for (const { role, focus } of peers) {
+        const flip = role === 'viewer' ? undefined : focus?.sync?.[name]
         if (flip && (!winner || later(flip, winner))) winner = flip
       }
       if (!winner || winner === own) continue
