@@ -75,6 +75,9 @@ for (const privately of [false, true]) {
       ben.state.notices.map(({ level }) => level),
       ['error'],
     )
+    // Another computer isn't banned, and only new links keep it out.
+    const { action } = ann.state.notices.find(({ title }) => title === 'Ben is banned')!
+    deepEqual(action, { label: 'Make new links', command: 'session.rekey' })
     await ben.restart()
     await ben.call('storage.clean', { what: 'caches' })
     deepEqual(

@@ -20,6 +20,8 @@ const notByMail = (role: SessionView['role']): string =>
 
 const OLD_LINK =
   'The link mailed to them opens the session no more, as new invite links were made. If they have yet to join, invite them again.'
+const NOT_SENT_AGAIN =
+  'New invite links were made after somebody was removed, so nobody was sent theirs: invite again whoever is to come.'
 const NOT_RENEWED =
   "New invite links were made, and theirs couldn't be sent to them: invite them again."
 
@@ -161,9 +163,16 @@ export class InvitesFlow implements Flow {
     for (const mailed of view.invited ?? [])
       if (mailed.status === 'emailed')
         this.noteInvited(run, mailed, { status: 'failed', reason: OLD_LINK })
-    const again = ({ email, access }: SentInvite): InviteRequest => requestFor(run, email, access)
+    const removed = run.hosting?.record.removed === true
+    if (removed) run.hosting!.record.removed = false
+    const again = ({ email, access }: SentInvite): InviteRequest => {
+      // The new links may be there to keep that very person out.
+      if (removed) throw new Error('somebody was removed from the session')
+      return requestFor(run, email, access)
+    }
+    const reason = removed ? NOT_SENT_AGAIN : NOT_RENEWED
     for (const { invite, result } of await this.sender.renew(run.link.room, again))
-      this.noteInvited(run, invite, result ?? { status: 'failed', reason: NOT_RENEWED })
+      this.noteInvited(run, invite, result ?? { status: 'failed', reason })
     this.rememberSent(run)
   }
 }

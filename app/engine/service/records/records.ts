@@ -60,6 +60,8 @@ export interface HostedRecord extends SessionRecord {
   banned?: BannedAccount[]
   /** To those who may have yet to answer. */
   invites?: SentInvite[]
+  /** Somebody was, since the links were made, whose account isn't known: any of the invites may be theirs. */
+  removed?: boolean
   /** The room was made for the Set, and may hold only a part of it: its first start hasn't finished. */
   partial?: boolean
 }
@@ -103,7 +105,13 @@ const isHosted = (value: unknown): value is HostedRecord =>
   isRecord(
     value,
     { editorKey: 'string', viewerKey: 'string', createdAt: 'number' },
-    { ownerKey: 'string', partial: 'boolean', inviteUrl: 'string', toldPlace: 'boolean' },
+    {
+      ownerKey: 'string',
+      partial: 'boolean',
+      removed: 'boolean',
+      inviteUrl: 'string',
+      toldPlace: 'boolean',
+    },
   ) &&
   (value.private === undefined || isPrivateRecord(value.private)) &&
   isListOf(value.banned, ['ban', 'token']) &&

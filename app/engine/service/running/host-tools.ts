@@ -70,6 +70,10 @@ export class HostTools implements Flow {
       },
     )
     if (ban) this.keepBans({ t: 'bans' }, reply.account).catch(() => {})
+    if (!reply.account && run.hosting) {
+      run.hosting.record.removed = true
+      await this.remember(run, "couldn't save that somebody was removed")
+    }
 
     const { name } = peer
     if (!reply.banned) {
@@ -81,10 +85,13 @@ export class HostTools implements Flow {
     const withdrawn =
       reply.account && (await this.invites.withdrawFor(run.link.room, reply.account))
     const invites = withdrawn ? ' The invite you sent them by email was withdrawn.' : ''
-    return {
-      banned: true,
-      text: `${name} was removed and banned. They can't join this session again.${invites}`,
-    }
+    run.notice({
+      level: 'info',
+      title: `${name} is banned`,
+      body: "That keeps out their account and the computer they used. With the invite link they could still come from another one. New invite links keep them out for good; friends who aren't here now then need the new link too.",
+      action: { label: 'Make new links', command: 'session.rekey' },
+    })
+    return { banned: true, text: `${name} was removed and banned.${invites}` }
   }
 
   /** `newest`: the account token of the last ban. */
