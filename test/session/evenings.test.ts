@@ -5,6 +5,7 @@ import {
   runRandomCrossings,
   runRandomJam,
   runRandomRacks,
+  runRandomRecordedJam,
   runRandomReturns,
   runRandomSounds,
   runRandomTurns,
@@ -111,6 +112,8 @@ for (const seed of [3, 6]) {
   test(`people who jam in the Session view end with equal Sets, and hear the same (seed ${seed})`, () =>
     runRandomJam(seed))
 }
+test('a jam that is recorded over an older song stands in every Arrangement as it was played', () =>
+  runRandomRecordedJam(2))
 
 // `npm run soak -- --only sounds` runs more.
 test('three people who each lack another plug-in hear every clip as it is once all is quiet', () =>

@@ -286,6 +286,30 @@ test('a jam that everyone records together stands in the Arrangement once', asyn
   equal(ben.live.set.ui.playing, false)
 })
 
+test('once whoever pressed Record has left, the jam still stands in the Arrangement once', async (t) => {
+  const people = { ann: { live: { tracks: 1 } }, ben: {}, cleo: {}, dan: {} }
+  const { ann, ben, clock, settle, musicians } = await band(t, { people })
+  const track = firstTrack(ann)
+  const scenes = ann.live.set.tree.order('scenes')
+  for (const scene of scenes.slice(0, 2))
+    await ann.do.addClips({ track, props: { view: 'session', scene }, notes: [{ pitch: 60 }] })
+  for (const name of ['play', 'launch', 'record'] as const) ann.session.setSwitch(name, true)
+  await settle()
+  ben.live.set.ui.record(true, true)
+  await clock.runAsync('1 s')
+  await ann.do.launch({ what: 'scene', id: scenes[0]! })
+  await clock.runAsync('6 s')
+  await clock.finish(ben.leave())
+  await ann.do.launch({ what: 'scene', id: scenes[1]! })
+  await clock.runAsync('6 s')
+  await ann.do.stop()
+  await settle()
+  for (const { live } of musicians.filter(({ inSession }) => inSession)) {
+    const clips = live.set.tree.children(live.set.tree.order('tracks')[0]!, 'clip')
+    equal(clips.filter(({ props }) => props.view === 'arrangement').length, 2)
+  }
+})
+
 test('what was played before it was shared, or before its player joined, is followed by nobody', async (t) => {
   const { ann, ben, clock, settle } = await band(t)
   const playAlone = async (): Promise<void> => {

@@ -14,6 +14,7 @@ import {
   runRandomCrossings,
   runRandomJam,
   runRandomRacks,
+  runRandomRecordedJam,
   runRandomReopenings,
   runRandomReturns,
   runRandomSession,
@@ -33,7 +34,10 @@ const SIMULATIONS: Record<string, (seed: number) => unknown> = {
   reopenings: (seed) => runRandomReopenings(seed),
   undo: runRandomUndo,
   unlike: runRandomUnlike,
-  jam: runRandomJam,
+  jam: async (seed) => {
+    await runRandomJam(seed)
+    await runRandomRecordedJam(seed)
+  },
   sounds: (seed) => runRandomSounds(seed),
   arranging: (seed) => runRandomArranging(seed),
   crossings: (seed) => runRandomCrossings(seed),

@@ -55,6 +55,7 @@ export class Capture {
   private readonly judge: Judge
   private readonly params: ParamLists
   private readonly creates: Creates
+  private readonly launched: LaunchedCopies
   private readonly shares: Shares
   private readonly newObjects: NewObjects
   private readonly lateEdits: LateEdits
@@ -83,7 +84,7 @@ export class Capture {
     const params = (this.params = new ParamLists(scope, trackers.reads))
     this.creates = new Creates(scope)
     const shares = (this.shares = new Shares(scope, trackers, this.creates, options))
-    const launched = new LaunchedCopies(scope)
+    const launched = (this.launched = new LaunchedCopies(scope))
     this.newObjects = new NewObjects(scope, this.creates, shares, launched)
     this.lateEdits = new LateEdits(scope)
     this.folder = new FolderHooks(scope)
@@ -98,6 +99,7 @@ export class Capture {
       ...trackers,
       newObjects: this.newObjects,
       lateEdits: this.lateEdits,
+      launched,
       edits: new NodeEdits(scope, { ...trackers, judge, params, shares }),
       heardFocus(focus) {
         shares.song.heardFocus(focus)
@@ -264,6 +266,7 @@ export class Capture {
 
   focusRead(focus: LiveFocus): void {
     this.presence.begin(focus)
+    this.launched.begin(focus)
   }
 
   advertise(): void {

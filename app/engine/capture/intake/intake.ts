@@ -22,6 +22,7 @@ import type { Trackers } from '../judging/rules.ts'
 import type { CaptureScope } from '../scope.ts'
 import { EarlyClips } from './early-clips.ts'
 import type { LateEdits } from './late-edits.ts'
+import type { LaunchedCopies } from './launched-copies.ts'
 import type { NewObjects } from './new-objects.ts'
 import type { NodeEdits } from './node-edits.ts'
 import { inJudgingOrder, syncOrder } from './order.ts'
@@ -43,6 +44,7 @@ export interface IntakeDeps extends Pick<Trackers, 'person' | 'holds' | 'echoes'
   newObjects: Pick<NewObjects, 'share'>
   edits: Pick<NodeEdits, 'share'>
   lateEdits: Pick<LateEdits, 'note' | 'noteRemoved'>
+  launched: Pick<LaunchedCopies, 'keepCovered'>
   /** Every focus that Live reports, before anything else of its batch. */
   heardFocus: (focus: LiveFocus) => void
   publishFocus: (focus: LiveFocus) => void
@@ -128,6 +130,7 @@ export class Intake {
     if (!scope.ready) return
     if (scope.viewer) return this.undo(touched.difference(echoesIn(changes, upserts)), deleted)
 
+    deps.launched.keepCovered(made, upserts, deleted)
     const early = changes.isBegun ? [] : this.early.take()
     const reported = [
       ...early.map((up): Upsert => ({ ...OUTSIDE_A_BATCH, up })),

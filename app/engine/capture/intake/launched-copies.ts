@@ -1,11 +1,23 @@
 // While Live records into the Arrangement, it writes there what the launched clips play. When launches and Record
 // are shared, every Live does: only that of the person who pressed Record then shares it.
-import { isPlainObject } from '@vantoro/core'
+import { clipSpan, isPlainObject, nearlyEqual, spansOverlap } from '@vantoro/core'
+import type { Props } from '@vantoro/core'
 import type { LiveFocus, LiveNode } from '../../live/index.ts'
 import type { CaptureScope } from '../scope.ts'
 
 /** Live writes the last clips once the recording has ended. */
 const AFTER_END_MS = 5000
+
+interface Cut {
+  up: LiveNode
+  before?: Props | undefined
+  recordedOver?: boolean
+}
+
+interface Deleted {
+  live: LiveNode | undefined
+  stays: boolean
+}
 
 export class LaunchedCopies {
   private readonly scope: CaptureScope
@@ -15,9 +27,16 @@ export class LaunchedCopies {
   /** A collaborator pressed Record. */
   private isFollowed = false
   private endedAt = -Infinity
+  /** The client ids of those who share the copies before this person would. */
+  private sharers: string[] = []
 
   constructor(scope: CaptureScope) {
     this.scope = scope
+  }
+
+  /** How Live stands when it is read: nobody is told that this person pressed Record before. */
+  begin({ rec }: LiveFocus): void {
+    this.presses = isPlainObject(rec) ? rec.n : undefined
   }
 
   heardFocus({ recording = false, rec }: LiveFocus): void {
@@ -26,6 +45,38 @@ export class LaunchedCopies {
     if (!recording && this.isRecording) this.endedAt = this.scope.ctx.clock.monotonic()
     this.isRecording = recording
     this.presses = press?.n
+    if (recording) this.sharers = this.sharersNow()
+  }
+
+  /** Whoever pressed Record and, once they have left, the first of those who still record. */
+  private sharersNow(): string[] {
+    const { clientId: own = '', peers } = this.scope.ctx.client
+    return peers.flatMap(({ clientId, role, focus }) =>
+      role !== 'viewer' && focus?.recording && (focus.rec?.on || clientId < own) ? clientId : [],
+    )
+  }
+
+  /** What such copies have covered or cut off in this Live isn't this person's doing. `made`: the new clips. */
+  keepCovered(made: readonly LiveNode[], cut: Iterable<Cut>, deleted: Iterable<Deleted>): void {
+    const copies = made.filter((clip) => this.comesFromOthers(clip))
+    if (copies.length === 0) return
+    const isUnder = ({ type, parent, props }: LiveNode, copy: LiveNode): boolean =>
+      type === 'clip' &&
+      props.view === 'arrangement' &&
+      parent === copy.parent &&
+      spansOverlap(clipSpan({ props }), clipSpan(copy))
+    const isCovered = (clip: LiveNode): boolean => copies.some((copy) => isUnder(clip, copy))
+    for (const one of deleted) one.stays ||= one.live !== undefined && isCovered(one.live)
+    for (const one of cut)
+      if (one.before && 'length' in one.up.props)
+        one.recordedOver ||= isCovered({ ...one.up, props: one.before })
+    // Live keeps what lies behind a copy as a clip of its own.
+    for (const { id, parent, props } of made) {
+      const isCutOff = copies.some(
+        (copy) => copy.parent === parent && nearlyEqual(Number(props.start), clipSpan(copy)[1]),
+      )
+      if (isCutOff && props._recording !== true) this.scope.ctx.unpaired.add(id)
+    }
   }
 
   /** Takes a new clip out of Live that comes from whoever pressed Record, and mends what it has covered. */
@@ -41,19 +92,13 @@ export class LaunchedCopies {
   private comesFromOthers(clip: LiveNode): boolean {
     const { ctx } = this.scope
     const isTime = this.isRecording || ctx.clock.monotonic() - this.endedAt < AFTER_END_MS
-    if (!this.isFollowed || !isTime || !ctx.switches.launches() || !this.isPresserHere())
-      return false
+    const isShared = ctx.client.peers.some(({ clientId }) => this.sharers.includes(clientId))
+    if (!this.isFollowed || !isTime || !ctx.switches.launches() || !isShared) return false
     const { type, parent, props } = clip
     if (type !== 'clip' || props.view !== 'arrangement' || props._recording === true) return false
     return ctx.shadow
       .children(parent!, 'clip')
       .some((other) => other.props.view === 'session' && this.isCopy(clip, other))
-  }
-
-  /** Once they have left, nobody else would share it. */
-  private isPresserHere(): boolean {
-    const { clientId, peers } = this.scope.ctx.client
-    return peers.some((peer) => peer.clientId !== clientId && peer.focus?.rec)
   }
 
   private isCopy(clip: LiveNode, original: LiveNode): boolean {

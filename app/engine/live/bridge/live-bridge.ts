@@ -114,10 +114,13 @@ export class LiveBridge extends BridgeConnection {
     )
   }
 
-  /** What the person made while Live carried out commands: nothing but their answer tells of it. */
+  /**
+   * What Live or the person did while Live carried out commands that change nothing of the Set: nothing but their answer
+   * tells of it.
+   */
   tellMade(answer: LiveChanges): void {
-    const upserts = answer.upserts.filter((up) => up.new)
-    if (upserts.length > 0) this.emit('changes', { ...answer, upserts, deletes: [], isBegun: true })
+    if (answer.upserts.length + answer.deletes.length > 0)
+      this.emit('changes', { ...answer, isBegun: true })
   }
 
   // ---- files that Live writes ----
