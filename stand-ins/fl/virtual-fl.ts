@@ -36,6 +36,8 @@ export class VirtualFl extends Emitter<{ request: [kind: Request['t']] }> {
   internalsOff: string | undefined
   /** The script fails on a rack request, and answers with this reason alone. */
   rackFailure: string | undefined
+  /** Of a build that neither makes nor deletes channels for the script. */
+  keepsChannels = false
   /** While set, making channels takes that long. */
   makingWaitsFor: Promise<void> | undefined
   /** FL quits instead of answering a request of this kind. */
@@ -90,6 +92,14 @@ export class VirtualFl extends Emitter<{ request: [kind: Request['t']] }> {
 
   deleteChannel(token: string): void {
     this.edit(() => this.project.deleteChannel(token))
+  }
+
+  deletePattern(number: number): void {
+    const { keys } = this.project
+    const isOfPattern = RegExp(`^(pat|nt|pe)\\.${number}\\.`)
+    this.edit(() => {
+      for (const key of keys.keys()) if (isOfPattern.test(key)) keys.delete(key)
+    })
   }
 
   moveChannel(token: string, index: number): void {
@@ -162,6 +172,10 @@ export class VirtualFl extends Emitter<{ request: [kind: Request['t']] }> {
     const errors: JsonObject = {}
     const resolved = (name: Json): Json => (typeof name === 'string' ? (added[name] ?? name) : name)
     this.writes++
+    if (this.keepsChannels) {
+      const refused = add.map(({ ref }) => [ref, 'not in this FL Studio'])
+      return { s: {}, rack: project.rack, added, errors: Object.fromEntries(refused) }
+    }
     const s = project.changedBy(() => {
       for (const token of del) project.deleteChannel(token)
       for (const { ref, plugin, kind, target } of add) {

@@ -144,6 +144,9 @@ test('hosting, checking, joining and leaving; busy ports are named', async (t) =
   for (const name of ['session.check', 'session.join'])
     await rejects(ben.call(name, { link: `${link}x` }), /isn't running/)
   await ben.call('link.open', { url: link })
+  // Joining would replace the open project, so the person is shown the link first.
+  deepEqual([ben.view().session, ben.view().opened?.id], [null, 1])
+  await ben.call('session.join', { link })
   deepEqual([ben.view().session?.sync, ben.view().recent[0]?.name], ['in-sync', "Ann's session"])
   await ann.call('session.leave')
   await becomes(() => ben.view().session?.relay.offline?.reason, 'host-left')

@@ -57,6 +57,7 @@ export class FlEngine extends Emitter<{ changed: [] }> {
   private scriptTarget: string
   private server: FlListener | undefined
   private session: FlSession | undefined
+  private linksOpened = 0
 
   private readonly calls = new Map<string, (params: JsonObject, base: AppState) => unknown>([
     ['fl.daw', ({ daw }, base) => this.choose(daw === 'live' ? 'live' : 'fl', base)],
@@ -79,23 +80,21 @@ export class FlEngine extends Emitter<{ changed: [] }> {
     ['session.remove', notYet],
     [
       'recent.open',
-      ({ id }, base) => {
+      ({ id }) => {
         const entry = this.status.settings.recent.find((recent) => recent.id === id)
-        return this.join(
-          entry?.link ?? refuse("That session isn't in your recent sessions any more."),
-          base,
-        )
+        this.show(entry?.link ?? refuse("That session isn't in your recent sessions any more."))
       },
     ],
     ['recent.forget', ({ id }) => this.status.settings.forget(id).then(() => this.update())],
     ['live.reconnect', () => this.listen()],
     [
       'link.open',
-      ({ url }, base) =>
+      ({ url }) =>
         parseFlInvite(textOf(url))
-          ? this.join(textOf(url), base)
+          ? this.show(textOf(url))
           : refuse('That link is for Ableton Live: switch Vantoro to Ableton Live to open it.'),
     ],
+    ['link.dismiss', ({ id }) => id === this.status.opened?.id && this.update({ opened: null })],
     [
       'notice.dismiss',
       ({ id }) => {
@@ -118,6 +117,7 @@ export class FlEngine extends Emitter<{ changed: [] }> {
       flRunning: false,
       scriptState: 'unknown',
       pending: null,
+      opened: null,
       dismissed: new Set(),
       settings: new FlSettings(join(home, 'fl.json'), log),
     }
@@ -280,7 +280,16 @@ export class FlEngine extends Emitter<{ changed: [] }> {
     )
   }
 
+  /** Joining replaces the project that FL has open, so the person first reads what it does. */
+  private show(link: string): void {
+    const { room } = parseFlInvite(link)!
+    this.update({ opened: { id: ++this.linksOpened, kind: 'session', link, room } })
+  }
+
   private async join(link: string, { profile }: AppState): Promise<void> {
+    const invite = parseFlInvite(link)
+    if (this.session?.role === 'guest' && invite?.room === this.session.room)
+      return this.session.moveTo(invite.address)
     if (this.session || this.status.pending) refuse('Leave this session first.')
     await this.enter(
       'join',

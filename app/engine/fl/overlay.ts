@@ -32,6 +32,9 @@ const OFFLINE = {
   host: { reason: 'unknown', text: "The session's server on this computer doesn't answer." },
 } as const
 
+const ENDED =
+  "This session has ended. Your project stays in FL Studio: save it under a new name. Joining the host's next session replaces it."
+
 export interface FlStatus {
   rev: number
   conn: FlConnection | undefined
@@ -39,6 +42,7 @@ export interface FlStatus {
   flRunning: boolean
   scriptState: ScriptState
   pending: AppState['pending']
+  opened: AppState['opened']
   readonly dismissed: Set<unknown>
   readonly settings: FlSettings
 }
@@ -69,7 +73,7 @@ export function overlay(
     live: connectionView(fl),
     session: session ? sessionView(session, base.profile, now) : null,
     pending: fl.pending,
-    opened: null,
+    opened: fl.opened,
     offer: null,
     recent: fl.settings.recent.map((entry) => ({ ...entry, role: 'guest' })),
     ...(preview && { hostPreview: preview }),
@@ -120,6 +124,7 @@ function sessionView(
   now: number,
 ): SessionView {
   const { role, online, startedAt } = info
+  const offline = info.gone ? { ...OFFLINE.guest, text: ENDED } : OFFLINE[role]
   const myName = info.peers.find((peer) => peer.me)?.name ?? name
   const pictureIf = (me: boolean): { picture?: string } => (me && picture ? { picture } : {})
   return {
@@ -132,9 +137,9 @@ function sessionView(
       url: role === 'host' ? `ws://127.0.0.1:${info.port}` : `ws://${info.addresses[0]}`,
       local: true,
       status: online ? 'synced' : 'offline',
-      ...(!online && { offline: { since: info.offlineSince ?? now, ...OFFLINE[role] } }),
+      ...(!online && { offline: { since: info.offlineSince ?? now, ...offline } }),
     },
-    ...(online ? SYNC[info.fl] : { sync: 'offline', syncDetail: OFFLINE[role].text }),
+    ...(online ? SYNC[info.fl] : { sync: 'offline', syncDetail: offline.text }),
     peers: info.peers.map(({ host, ...peer }) => ({
       ...peer,
       ...(host && { host }),

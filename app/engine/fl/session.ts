@@ -15,7 +15,7 @@ import {
   SESSION_GONE,
   unreachableMessage,
 } from './invite.ts'
-import { RelayClient } from './relay/client.ts'
+import { RelayClient, urlsOf } from './relay/client.ts'
 import { NO_SUCH_SESSION, RELAY_PORT } from './relay/messages.ts'
 import type { FlPeer } from './relay/messages.ts'
 import { startFlRelay } from './relay/relay.ts'
@@ -23,6 +23,7 @@ import type { FlRelay } from './relay/relay.ts'
 import type { FlConnection, Person } from './script-link.ts'
 import { recordOf, same } from './values.ts'
 
+/** Of silence: a large project on a busy line takes as long as it takes. */
 const JOIN_TIMEOUT_MS = 10_000
 const ACTIVITY = 80
 const UNKNOWN_COLOR = '#9aa0a6'
@@ -67,6 +68,7 @@ export interface FlSessionInfo {
   addresses: string[]
   port: number
   online: boolean
+  gone: boolean
   offlineSince?: number
   peers: (FlPeer & { me: boolean; host: boolean })[]
   fl: FlState
@@ -90,20 +92,12 @@ const clientFor = (
   address: string,
   room: string,
   { name, color, computer }: FlSessionOptions,
-): RelayClient =>
-  new RelayClient({
-    url: `ws://${address}`,
-    httpUrl: `http://${address}`,
-    room,
-    name,
-    color,
-    computer,
-  })
+): RelayClient => new RelayClient({ ...urlsOf(address), room, name, color, computer })
 
 export class FlSession extends Emitter<{ changed: []; ended: [text: string] }> {
   readonly role: 'host' | 'guest'
   readonly room: string
-  readonly address: string
+  address: string
   readonly client: RelayClient
   bridge: Bridge | undefined
   private readonly relay: FlRelay | undefined
@@ -145,7 +139,11 @@ export class FlSession extends Emitter<{ changed: []; ended: [text: string] }> {
     const invite = parseFlInvite(text)
     if (!invite) throw new Error(NOT_AN_INVITE)
     const client = clientFor(invite.address, invite.room, options)
-    const cancel = options.computer.clock.after(JOIN_TIMEOUT_MS, () => client.drop())
+    let read = 0
+    const cancel = options.computer.clock.every(JOIN_TIMEOUT_MS, () => {
+      if (client.bytesRead === read) client.drop()
+      read = client.bytesRead
+    })
     try {
       await client.connect()
     } catch (cause) {
@@ -240,6 +238,12 @@ export class FlSession extends Emitter<{ changed: []; ended: [text: string] }> {
     }
   }
 
+  /** The host's computer has another address today, and the guest its new invite. */
+  moveTo(address: string): void {
+    this.address = address
+    this.client.moveTo(address)
+  }
+
   setSwitch(name: string, on: boolean): void {
     if (!isSwitchName(name)) throw new Error(`no switch ${name}`)
     const { client } = this
@@ -270,6 +274,7 @@ export class FlSession extends Emitter<{ changed: []; ended: [text: string] }> {
       startedAt,
       invite: `${addresses[0] ?? address}/${room}`,
       online: client.online,
+      gone: client.gone,
       ...(offlineSince !== undefined && { offlineSince }),
       peers: client.peers.map((peer, index) => ({
         ...peer,

@@ -142,8 +142,12 @@ function joinCard(page: Page, { pending }: AppState): View {
 }
 
 /** What joining does to the person's Live. */
-function consequence({ replaces, opens, resume }: LinkPreview): string | null {
-  if (replaces) return `Joining replaces what is in “${replaces}”. A copy of it is kept.`
+function consequence(
+  { replaces, opens, resume }: LinkPreview,
+  daw: AppState['daw'],
+): string | null {
+  const copy = daw?.id === 'fl' ? 'Save it first if you need it.' : 'A copy of it is kept.'
+  if (replaces) return `Joining replaces what is in “${replaces}”. ${copy}`
   if (!opens) return resume ? 'You go on where you left off.' : null
   if (opens.kind === 'manual') return 'Open a new Set in Live first.'
   const set = opens.kind === 'copy' ? setName(opens.set) : 'a new Set'
@@ -162,7 +166,7 @@ function linkPreview(page: Page, preview: LinkPreview): View {
       </div>
     </div>
     ${note(refused ?? (blocked && "Vantoro's storage folder can't be reached."), 'error')}
-    ${note(!refused && consequence(preview), replaces ? 'warning' : '')}
+    ${note(!refused && consequence(preview, page.state?.daw), replaces ? 'warning' : '')}
     ${note(access === 'viewer' && 'You can only watch: what you change in your Live is undone.')}`
 }
 

@@ -1,5 +1,6 @@
 // A channel's sample and plug-in state: FL holds paths, the session holds references, and the
 // bytes travel through the relay's file store.
+import { openAsBlob } from 'node:fs'
 import { readFile, stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import { errorCode, messageOf } from '@vantoro/core'
@@ -48,6 +49,7 @@ export class ChannelFiles {
   /** By property, what repeats a failed download. */
   private readonly failed = new Map<string, () => void>()
   private readonly unshared: Unshared
+  private uploading: Promise<unknown> = Promise.resolve()
 
   constructor(
     ctx: BridgeContext,
@@ -124,6 +126,12 @@ export class ChannelFiles {
     )
   }
 
+  /** Somebody else has emptied the channel. */
+  removeSample(id: string): void {
+    const [key, slot] = [this.ctx.keys.keyOf(id, 'sample'), `${id} sample`]
+    if (key && !this.sharing.has(slot) && !this.isWaiting(slot)) this.writer.queueWrite(key, [''])
+  }
+
   /** Brings the file that the session names into FL. */
   loadSample(id: string, prop: string): void {
     const ref = this.ctx.relay.doc.prop(id, prop)
@@ -170,10 +178,16 @@ export class ChannelFiles {
       throw new Error("the room's file is not the one its hash says")
   }
 
-  private async upload(value: Json): Promise<SampleRef | null> {
-    const ref = await this.sampleRef(value)
-    if (ref && 'sha' in ref) await this.ctx.relay.putFile(ref.sha, await readFile(fileOf(value)))
-    return ref
+  /** One after the other: a song's recordings together may not fit into memory. */
+  private upload(value: Json): Promise<SampleRef | null> {
+    const uploaded = this.uploading.then(async () => {
+      const ref = await this.sampleRef(value)
+      if (ref && 'sha' in ref)
+        await this.ctx.relay.putFile(ref.sha, await openAsBlob(fileOf(value)))
+      return ref
+    })
+    this.uploading = uploaded.catch(() => {})
+    return uploaded
   }
 
   private async sampleRef(value: Value): Promise<SampleRef | null> {

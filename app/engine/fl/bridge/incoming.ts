@@ -72,6 +72,7 @@ export class Incoming {
           rackChanged ||= op.type === 'channel' || op.order !== undefined || props.some(isReadOnly)
         groupsChanged ||= props.some((prop) => keys.keyOf(op.id, prop) === 'groups')
         for (const prop of props) this.parts.docWriter.write(op.id, prop)
+        if (!mine && op.props.sample === null) this.parts.files.removeSample(op.id)
       }
     }
     if (groupsChanged) writer.regroup()

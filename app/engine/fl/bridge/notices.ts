@@ -15,6 +15,7 @@ export class Notices {
   private readonly ctx: BridgeContext
   private readonly onNotice: NoticeListener | undefined
   private shownAt = -Infinity
+  private isLost = false
   private cancelWaiting: Cancel | undefined
 
   constructor(ctx: BridgeContext, onNotice: NoticeListener | undefined) {
@@ -43,12 +44,18 @@ export class Notices {
     )
   }
 
+  /** Also each attempt to reconnect ends so. */
   connectionLost(): void {
+    const { gone } = this.ctx.relay
+    if (gone) return this.show('The session has ended: your project stays here')
+    if (this.isLost) return
+    this.isLost = true
     this.ctx.log('the connection to the session is down: changes here wait, and go once it is back')
     this.show('Connection to the session lost: your changes wait here')
   }
 
   back(lostKey: string | undefined): void {
+    this.isLost = false
     this.ctx.log('back in the session')
     const lost = lostKey
       ? `: ${this.describe(lostKey)} was changed by somebody else meanwhile, theirs stays`

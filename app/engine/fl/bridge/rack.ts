@@ -48,6 +48,8 @@ export class Rack {
   /** By channel, the shape that FL failed to make. */
   private readonly unmakeable = new Map<string, string>()
   private readonly strangers = new Set<string>()
+  /** FL did not delete them: they stay there alone. */
+  private readonly undeleted = new Set<string>()
   private rackAgain = false
 
   constructor(ctx: BridgeContext, { channels, files, docWriter }: Partners, newId: () => string) {
@@ -124,8 +126,9 @@ export class Rack {
     return shape(local.get(`ch.${token}.kind`), local.get(`ch.${token}.plugin`))
   }
 
-  private rackFromFl(next: string[], made: Set<string>, quiet: boolean): FlOp[] {
+  private rackFromFl(reported: string[], made: Set<string>, quiet: boolean): FlOp[] {
     const { keys } = this.ctx
+    const next = reported.filter((token) => !this.undeleted.has(token))
     const [before, after] = [new Set(this.tokens), new Set(next)]
     this.tokens = next
     const ops = [...before.difference(after)].flatMap((token) => this.deleted(token))
@@ -235,7 +238,10 @@ export class Rack {
   ): void {
     const { keys, mirror, relay, log } = this.ctx
     const channelOf = new Map(want.map((channel) => [channel.id, channel]))
-    for (const token of del) keys.unmap(token)
+    for (const token of del) {
+      keys.unmap(token)
+      if (rack?.includes(token)) this.undeleted.add(token)
+    }
     mirror.take(s)
     for (const [ref, token] of Object.entries(added)) {
       keys.map(textOf(token), ref)

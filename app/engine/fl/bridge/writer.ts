@@ -13,6 +13,10 @@ const SLOT = /^mx\.(\d+)\.fx\d+$/
 const isOfSlot = (key: string, slot: string): boolean =>
   key.startsWith(slot) && /^(mix|on|name|color|icon|p\d+)$/.test(key.slice(slot.length))
 
+/** What FL holds where the session has nothing any more. */
+const emptyOf = (key: string): Json | undefined =>
+  key.startsWith('lp.') ? 0 : /^(nt|pe|cl|mk|pm)\./.test(key) ? [] : undefined
+
 export class Writer {
   /** Until nothing is queued or under way. */
   flushing: Promise<void> | undefined
@@ -41,7 +45,7 @@ export class Writer {
   /** Makes FL hold the session's value of the key, where it has one that may be written. */
   follow(key: string): void {
     const { mirror } = this.ctx
-    const value = mirror.sessionValue(key)
+    const value = mirror.sessionValue(key) ?? (mirror.local.has(key) ? emptyOf(key) : undefined)
     if (value === undefined || !mirror.writable(key)) return
     if (!this.isDirty(key) && mirror.hasRoom(key, value)) return
     const written = mirror.toFl(key, value)

@@ -1,6 +1,7 @@
 // One peer's connection to an FL session's relay. Its document is never optimistic: this peer's own
 // operations reach it only when the relay broadcasts them.
 import { randomUUID } from 'node:crypto'
+import type { Socket } from 'node:net'
 import { WebSocket } from 'ws'
 import { Emitter, TimerScope } from '@vantoro/core'
 import type { JsonObject } from '@vantoro/core'
@@ -8,7 +9,7 @@ import type { Computer } from '../../live/index.ts'
 import { FlDoc } from '../document.ts'
 import type { FlOp } from '../document.ts'
 import { isRecord } from '../values.ts'
-import { parseFrame } from './messages.ts'
+import { NO_SUCH_SESSION, parseFrame } from './messages.ts'
 import type { FlPeer, FlRelayMessage, PeerMessage, Welcome } from './messages.ts'
 import { Outbox } from './outbox.ts'
 import type { Batch } from './outbox.ts'
@@ -24,6 +25,12 @@ export interface RelayClientOptions {
   color?: string | undefined
   computer: Pick<Computer, 'clock' | 'fetch' | 'httpAgent'>
 }
+
+/** `address`: its host and port. */
+export const urlsOf = (address: string) => ({
+  url: `ws://${address}`,
+  httpUrl: `http://${address}`,
+})
 
 export type Change = { ops: FlOp[]; mine: boolean; from: string }
 
@@ -44,16 +51,19 @@ export class RelayClient extends Emitter<Events> {
   readonly presences = new Map<string, JsonObject>()
   /** The relay's clock minus this computer's, in ms. */
   clockOffset = 0
+  /** The host ended the session: it never comes back under this room. */
+  gone = false
   /**
    * Chooses what is sent after a reconnection, of the batches that never arrived. What did arrive is
    * in both documents, so that they differ by the others' changes alone.
    */
   rejoin = (_before: FlDoc, waiting: Batch[], _arrived: FlOp[]): Batch[] => waiting
-  private readonly options: RelayClientOptions
+  private options: RelayClientOptions
   private readonly outbox = new Outbox()
   private readonly id = randomUUID()
   private timers: TimerScope
   private socket: WebSocket | undefined
+  private stream: Socket | undefined
   private presence: JsonObject | undefined
   private ready = false
   private retryMs = RETRY_MS.first
@@ -67,6 +77,11 @@ export class RelayClient extends Emitter<Events> {
 
   get online(): boolean {
     return this.ready && this.socket?.readyState === WebSocket.OPEN
+  }
+
+  /** Of the connection, also while a large message is still on its way. */
+  get bytesRead(): number {
+    return this.stream?.bytesRead ?? 0
   }
 
   /** The relay has answered every batch of this peer. */
@@ -114,7 +129,7 @@ export class RelayClient extends Emitter<Events> {
     return t - this.clockOffset
   }
 
-  async putFile(sha: string, bytes: Buffer<ArrayBuffer>): Promise<void> {
+  async putFile(sha: string, bytes: Blob): Promise<void> {
     const response = await this.fetchFile(sha, { method: 'PUT', body: bytes })
     await response.body?.cancel()
     if (!response.ok) throw new Error(`the relay did not take the file ${sha}: ${response.status}`)
@@ -125,6 +140,12 @@ export class RelayClient extends Emitter<Events> {
     if (!response.ok || !response.body)
       throw new Error(`the relay has no file ${sha}: ${response.status}`)
     return response.body
+  }
+
+  /** The relay has another address now. What waits goes there. */
+  moveTo(address: string): void {
+    this.options = { ...this.options, ...urlsOf(address) }
+    this.drop()
   }
 
   drop(): void {
@@ -157,6 +178,7 @@ export class RelayClient extends Emitter<Events> {
         JSON.stringify({ t: 'hello', room, name, color, client: this.id } satisfies PeerMessage),
       ),
     )
+    socket.on('upgrade', (response) => (this.stream = response.socket))
     socket.on('error', (error) => first?.reject(error))
     socket.on('message', (data) => {
       const message = parseFrame(data)
@@ -173,7 +195,8 @@ export class RelayClient extends Emitter<Events> {
       if (this.socket !== socket) return
       this.socket = undefined
       if (first && !this.ready) return
-      this.timers.after(this.retryMs, () => this.open())
+      this.gone = reason.toString() === NO_SUCH_SESSION
+      if (!this.gone) this.timers.after(this.retryMs, () => this.open())
       this.retryMs = Math.min(this.retryMs * 2, RETRY_MS.longest)
       this.emit('closed')
     })

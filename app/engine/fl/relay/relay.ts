@@ -1,6 +1,6 @@
 // The relay that the host of an FL session runs inside its engine. Whoever knows the room's id may join.
 import { once } from 'node:events'
-import { mkdir } from 'node:fs/promises'
+import { mkdir, readdir, rm } from 'node:fs/promises'
 import { createServer } from 'node:http'
 import type { IncomingMessage, ServerResponse } from 'node:http'
 import type { AddressInfo } from 'node:net'
@@ -8,7 +8,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { WebSocketServer } from 'ws'
 import type { WebSocket } from 'ws'
-import { systemClock } from '@vantoro/core'
+import { pause, systemClock } from '@vantoro/core'
 import type { Clock } from '@vantoro/core'
 import { FreeSpace, statfsFree } from '@vantoro/relay'
 import type { FlDoc } from '../document.ts'
@@ -114,6 +114,10 @@ export async function startFlRelay(options: FlRelayOptions = {}): Promise<FlRela
   // A large file on a slow network takes longer than Node's default limit for a request.
   const server = createServer({ requestTimeout: 0 }, route)
   await once(server.listen(options.port ?? 0, host), 'listening')
+  // Nobody can enter an earlier session again, so its files are of no more use.
+  if (options.rooms)
+    for (const id of await readdir(filesDir))
+      if (!serves(id)) await rm(join(filesDir, id), { recursive: true, force: true })
   const sockets = new WebSocketServer({ server, maxPayload: MAX_FRAME }).on('connection', accept)
   const stopSweep = clock.every(SWEEP_MS, sweep, true)
   const { port } = server.address() as AddressInfo
@@ -124,6 +128,8 @@ export async function startFlRelay(options: FlRelayOptions = {}): Promise<FlRela
     doc: (id) => rooms.get(id)?.doc,
     async close() {
       stopSweep()
+      for (const socket of sockets.clients) socket.close(1008, NO_SUCH_SESSION)
+      for (let wait = 0; wait < 50 && sockets.clients.size > 0; wait++) await pause(systemClock, 10)
       for (const socket of sockets.clients) socket.terminate()
       await new Promise((resolve) => sockets.close(resolve))
       await new Promise((resolve) => server.close(resolve).closeAllConnections())
