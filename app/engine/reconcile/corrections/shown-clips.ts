@@ -44,7 +44,7 @@ export class ShownClips {
     behind.add(one)
     const until = clock.monotonic() + FOLLOWS_MS
     const look = (): void => {
-      if (clock.monotonic() < until) this.noteShown(clock.monotonic())
+      if (clock.monotonic() < until) this.noteFollowed(one, clock.monotonic())
       else one.followedAt = Math.min(one.followedAt, until)
       if (one.followedAt < Infinity) return void clock.after(TOLD_MS, () => behind.delete(one))
       one.clips = this.clipsOn(track)
@@ -56,9 +56,12 @@ export class ShownClips {
 
   /** Live has just answered what it got at that time. */
   noteShown(beganAt: number): void {
-    for (const one of this.behind)
-      if (one.followedAt === Infinity && !one.ids.some((id) => this.sight.isBehind(id)))
-        one.followedAt = beganAt
+    for (const one of this.behind) this.noteFollowed(one, beganAt)
+  }
+
+  private noteFollowed(one: Behind, at: number): void {
+    if (one.followedAt === Infinity && !one.ids.some((id) => this.sight.isBehind(id)))
+      one.followedAt = at
   }
 
   /** Where the session has what lay at that beat under a clip in Live then, if others have just moved clips there. */

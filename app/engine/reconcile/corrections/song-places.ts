@@ -125,30 +125,42 @@ export class SongPlaces implements SongTimes {
       .unconfirmedEdits()
       .flatMap((op) => (op.op === 'create' && op.type === 'clip' ? op.id : []))
     const own = [...this.ownClips(), ...made].flatMap((id) => doc.get(id) ?? [])
+    const isUnseen = this.unseenNow()
+    const added: Unseen[] = []
     for (const track of tracksIn(time, doc)) {
+      const ids = byTrack.get(track) ?? time.ids
+      if (!isUnseen(ids)) continue
       const stay = own.filter(({ parent }) => parent === track).map(clipSpan)
-      const one: Unseen = {
+      added.push({
         time: stay.length > 0 ? besides(onTrack(time, track), stay) : onTrack(time, track),
         track,
-        ids: byTrack.get(track) ?? time.ids,
+        ids,
         isDrag: time.steps.length === 0,
-      }
-      const look = (): void => {
-        this.noteShown(clock.monotonic())
-        if (one.shownAt === undefined) clock.after(LOOK_MS, look)
-        else clock.after(LANES_SHARED_MS, () => changed.delete(one))
-      }
-      if (!this.isUnseen(one)) continue
-      changed.add(one)
-      look()
-      if (track !== null) this.shownClips.noteMoved(track, one.ids)
+      })
     }
+    if (added.length === 0) return
+    for (const one of added) changed.add(one)
+    // One look for all tracks: each goes through everything that Live is yet to show.
+    let waiting = added
+    const look = (): void => {
+      this.noteShown(clock.monotonic())
+      const shown = waiting.filter(({ shownAt }) => shownAt !== undefined)
+      waiting = waiting.filter(({ shownAt }) => shownAt === undefined)
+      if (waiting.length > 0) clock.after(LOOK_MS, look)
+      if (shown.length > 0)
+        clock.after(LANES_SHARED_MS, () => {
+          for (const one of shown) changed.delete(one)
+        })
+    }
+    look()
+    for (const { track, ids } of added) if (track !== null) this.shownClips.noteMoved(track, ids)
   }
 
   /** Live has just answered what it got at that time. */
   noteShown(beganAt: number): void {
+    const isUnseen = this.unseenNow()
     for (const one of this.changed)
-      if (one.shownAt === undefined && !this.isUnseen(one)) one.shownAt = beganAt
+      if (one.shownAt === undefined && !isUnseen(one.ids)) one.shownAt = beganAt
     this.shownClips.noteShown(beganAt)
   }
 
@@ -196,7 +208,8 @@ export class SongPlaces implements SongTimes {
         ? { ...clip, id: node.id, track: node.parent, there: Number(node.props.start) }
         : []
     })
-    this.reported = [...this.changed].filter((one) => !one.isDrag && this.isUnseen(one))
+    const isUnseen = this.unseenNow()
+    this.reported = [...this.changed].filter((one) => !one.isDrag && isUnseen(one.ids))
     this.placed.clear()
     this.moved = null
     if (!moved || this.isRepeat(moved)) return
@@ -309,11 +322,20 @@ export class SongPlaces implements SongTimes {
     return isThere && (this.reported.length === 0 || this.reported.some(isSame))
   }
 
-  private isUnseen({ ids }: Unseen): boolean {
-    const { client } = this.ctx
+  /** Whether Live is yet to move such clips. Tracks without any share one list of all that moved. */
+  private unseenNow(): (ids: readonly string[]) => boolean {
+    const { doc } = this.ctx.client
     const own = this.ownClips()
-    const theirs = ids.filter((id) => client.doc.has(id) && !own.has(id))
-    return theirs.length > 0 && theirs.every((id) => this.sight.isBehind(id))
+    const answers = new Map<readonly string[], boolean>()
+    const isUnseen = (ids: readonly string[]): boolean => {
+      const theirs = ids.filter((id) => doc.has(id) && !own.has(id))
+      return theirs.length > 0 && theirs.every((id) => this.sight.isBehind(id))
+    }
+    return (ids) => {
+      const answer = answers.get(ids) ?? isUnseen(ids)
+      answers.set(ids, answer)
+      return answer
+    }
   }
 
   /** What the person has moved as well is where they have it, in Live and in the document. */
