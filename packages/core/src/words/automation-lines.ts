@@ -2,7 +2,7 @@
 import type { Doc, DocNode } from '../document/index.ts'
 import { label, place } from './node-labels.ts'
 import type { NoteVerb } from './line-list.ts'
-import { envelopeName, laneName } from './target-labels.ts'
+import { automationName, envelopeName } from './target-labels.ts'
 
 /** The Arrangement's time signature changes travel as a lane of the Main track. */
 const TIME_SIGNATURES: Readonly<Record<NoteVerb, string>> = {
@@ -15,8 +15,7 @@ export function automationLine(doc: Doc, node: DocNode, how: NoteVerb): string {
   const { target } = node.props
   if (node.type === 'lane' && target === 'mixer:TimeSignature') return TIME_SIGNATURES[how]
   const owner = place(node.parent === null ? null : doc.get(node.parent), doc)
-  const thing = node.type === 'lane' ? laneName(doc, target) : envelopeName(doc, target)
-  return `${how} ${thing} ${how === 'added' ? 'to' : 'of'} ${owner}`
+  return `${how} ${automationName(doc, node)} ${how === 'added' ? 'to' : 'of'} ${owner}`
 }
 
 /** An envelope's own loop. */

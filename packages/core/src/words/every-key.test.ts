@@ -17,7 +17,7 @@ import type { NodeType, ValueSpec } from '../schema/index.ts'
 import { randomValue, seededRandom } from '../testing/index.ts'
 import { summarizeChanges } from './change-lines.ts'
 import { DEVICE_SETTING_LABELS } from './device-settings.ts'
-import { conflictLabel } from './key-labels.ts'
+import { conflictLabel } from './node-paths.ts'
 import { MIDI_CLIP, Session, create, envelope, lane, notes, set } from './session.testing.ts'
 
 const list = (keys: string): string[] => keys.trim().split(/\s+/)

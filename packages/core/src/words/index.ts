@@ -2,10 +2,9 @@
 export { describeChanges, limitLines, summarizeChanges } from './change-lines.ts'
 export { flashTargets } from './flash-targets.ts'
 export type { FlashTarget } from './flash-targets.ts'
-export { conflictLabel } from './key-labels.ts'
 export { gistOf } from './line-list.ts'
 export type { ChangeLine, NoteCount, NoteVerb } from './line-list.ts'
-export { nodePath } from './node-labels.ts'
+export { conflictLabel, nodePath } from './node-paths.ts'
 export { noteLine } from './note-tallies.ts'
 export {
   clipSpan,

@@ -8,7 +8,7 @@ import {
   isNoteToolKey,
   isRenderKey,
 } from '../schema/index.ts'
-import { label, nodePath } from './node-labels.ts'
+import { label } from './node-labels.ts'
 import { noteToolLabel } from './note-tool-labels.ts'
 import { entry, fmt, ordinal } from './phrases.ts'
 import { chainLabel, maxMapLabel, nestedKnobLabel, nestedMaxMapLabel } from './rack-labels.ts'
@@ -167,19 +167,6 @@ export function keyLabel(doc: Doc, node: DocNode | null | undefined, key: string
     return `send to ${label(doc.get(send[2]!))}${send[1] === 'sendOn' ? ' switched on' : ''}`
   }
   return (node ? familyLabel(doc, node, key) : undefined) ?? entry(KEY_NAMES, key) ?? key
-}
-
-/** What a conflict record is about: the path of its node and, for values, which of them. */
-export function conflictLabel(
-  doc: Doc,
-  target: string,
-  keys: readonly string[],
-  kind: string,
-): string {
-  const path = nodePath(doc, target)
-  const node = doc.get(target)
-  if (kind !== 'value' || !node || keys.length === 0) return path
-  return `${path} › ${[...new Set(keys.map((key) => keyLabel(doc, node, key)))].join(', ')}`
 }
 
 /** Where a track's input comes from or its output goes. */

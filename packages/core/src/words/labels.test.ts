@@ -1,12 +1,14 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
+import { envelopeId, laneId } from '../base/index.ts'
 import type { Doc, DocNode } from '../document/index.ts'
 import { DEVICE_SETTING_LABELS, MELD_TARGETS, WAVETABLE_TARGETS } from './device-settings.ts'
-import { conflictLabel, keyLabel, routingLabel } from './key-labels.ts'
-import { label, nodePath, place } from './node-labels.ts'
+import { keyLabel, routingLabel } from './key-labels.ts'
+import { label, place } from './node-labels.ts'
+import { conflictLabel, nodePath } from './node-paths.ts'
 import { fmt } from './phrases.ts'
 import { chainLabel, chainPlace, maxMapLabel, nestedMaxMapLabel } from './rack-labels.ts'
-import { MIDI_CLIP, Session, create, notes } from './session.testing.ts'
+import { MIDI_CLIP, Session, create, envelope, lane, notes } from './session.testing.ts'
 import { settingLabel } from './setting-label.ts'
 import { automationTargetLabel, envelopeName, laneName, targetOwner } from './target-labels.ts'
 
@@ -17,6 +19,8 @@ session.edit(
   create('return', 'r001', { name: 'A-Reverb' }),
   create('clip', 'c001', MIDI_CLIP),
   ...notes('c001', 1),
+  envelope('c001', 'mixer:volume'),
+  lane('t001', 'mixer:pan'),
   create('device', 'd001', {
     className: 'DrumGroupDevice',
     name: 'Drums',
@@ -123,6 +127,13 @@ test('labels of what a conflict is about', () => {
     'the song › time signature',
   )
   assert.equal(conflictLabel(doc, 't001', ['volume'], 'delete'), '“Bass”')
+  const pan = laneId('t001', 'mixer:pan')
+  assert.equal(conflictLabel(doc, pan, ['points'], 'value'), '“Bass” › the Pan automation')
+  const volume = envelopeId('c001', 'mixer:volume')
+  assert.equal(
+    conflictLabel(doc, volume, ['loop'], 'value'),
+    '“Bass” › a clip › the Volume envelope › loop',
+  )
   assert.equal(conflictLabel(doc, 'gone', ['volume'], 'value'), 'the song')
 })
 

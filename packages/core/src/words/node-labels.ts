@@ -5,7 +5,7 @@ import { inQuotes } from './phrases.ts'
 
 type MaybeNode = DocNode | null | undefined
 
-const NAMELESS: Readonly<Record<NodeType, string>> = {
+export const NAMELESS: Readonly<Record<NodeType, string>> = {
   song: 'the song',
   master: 'the Main track',
   track: 'a track',
@@ -74,17 +74,3 @@ export function kindAndName(node: DocNode, doc?: Doc): string {
 /** Where something is: 'track “Bass”', 'the Main track', '“Operator”'. */
 export const place = (node: MaybeNode, doc?: Doc): string =>
   node?.type === 'track' || node?.type === 'return' ? kindAndName(node) : label(node, doc)
-
-/** The labels from the top of the Set down to the node. */
-export function nodePath(doc: Doc, id: string): string {
-  const path: string[] = []
-  const seen = new Set<string>()
-  let node = doc.get(id)
-  // A parent that leads back to its child ends the path: it must never hang the app.
-  while (node && node.type !== 'song' && !seen.has(node.id)) {
-    seen.add(node.id)
-    path.unshift(label(node))
-    node = node.parent === null ? undefined : doc.get(node.parent)
-  }
-  return path.length > 0 ? path.join(' › ') : NAMELESS.song
-}

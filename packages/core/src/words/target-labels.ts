@@ -6,7 +6,7 @@ import {
   isModulationTarget,
   nestedTarget,
 } from '../base/index.ts'
-import type { Doc } from '../document/index.ts'
+import type { Doc, DocNode } from '../document/index.ts'
 import { paramName } from './key-labels.ts'
 import { label } from './node-labels.ts'
 import { entry, inQuotes, letter, ordinal, phrase, spaced } from './phrases.ts'
@@ -141,6 +141,10 @@ export function envelopeName(doc: Doc, target: unknown): string {
 /** "the Volume automation". */
 export const laneName = (doc: Doc, target: unknown): string =>
   typeof target === 'string' ? `the ${automationTargetLabel(doc, target)} automation` : 'automation'
+
+/** What a lane or an envelope moves: a track has many lanes, and a clip many envelopes. */
+export const automationName = (doc: Doc, { type, props }: DocNode): string =>
+  type === 'lane' ? laneName(doc, props.target) : envelopeName(doc, props.target)
 
 /** The device, rack or return that a target belongs to; mixer, song, clip and MIDI targets to none. */
 export function targetOwner(target: unknown): string | null {
