@@ -160,7 +160,6 @@ export {
   liveOwnDevice,
   liveToDoc,
   liveToDocSteps,
-  longestIncreasing,
   mapParams,
   maxNamed,
   needsPreset,
@@ -175,7 +174,7 @@ export {
   pluginIdOf,
   pluginIdOfValue,
   sharedItsOwnWay,
-  siblingKey,
+  rowKeys,
   translateParamKeys,
 } from './mirror/index.ts'
 export type { HeldKeys, LiveToDocOptions, ParamMap } from './mirror/index.ts'

@@ -1,6 +1,6 @@
 // Sorts a batch's objects for judging, and gives siblings their order keys in the document.
 import { textProp } from '../../context/index.ts'
-import { longestIncreasing, siblingKey } from '../../live/index.ts'
+import { rowKeys } from '../../live/index.ts'
 import type { LiveNode } from '../../live/index.ts'
 import type { BatchFacts } from '../judging/report.ts'
 import type { CaptureScope } from '../scope.ts'
@@ -88,15 +88,10 @@ export function syncOrder(scope: CaptureScope, liveIds: readonly string[]): void
       ? [{ id, type, parent, order, kind: props?.kind }]
       : []
   })
-  const kept = longestIncreasing(siblings.map(({ order }) => order))
-  let lower: string | null = null
-  for (const [place, sibling] of siblings.entries()) {
-    if (kept.has(place)) {
-      lower = sibling.order
-      continue
-    }
-    const next = siblings.find((_, later) => later > place && kept.has(later))?.order ?? null
-    lower = siblingKey(scope.doc, sibling, here, lower, next)
-    submit({ op: 'move', id: sibling.id, parent: sibling.parent, order: lower })
+  const [first] = siblings
+  if (!first) return
+  for (const [place, order] of rowKeys(siblings, scope.doc, first, here).entries()) {
+    const { id, parent, order: before } = siblings[place]!
+    if (order !== before) submit({ op: 'move', id, parent, order })
   }
 }

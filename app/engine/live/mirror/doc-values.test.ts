@@ -76,10 +76,20 @@ test('a new object is ordered between its neighbours and gets a valid name', () 
 test('a new order moves the fewest siblings', () => {
   assert.deepEqual(longestIncreasing(['a', 'c', 'b', 'd']), new Set([3, 2, 0]))
   assert.deepEqual(longestIncreasing([]), new Set())
-  const keys = keysInOrder(['a1', 'a3', null, 'a2', 'a2', 'a4'])
-  assert.deepEqual([keys[0], keys[4], keys[5]], ['a1', 'a2', 'a4'])
+  const known = (id: string, order: string | null) => ({ id, order })
+  const added = known('x', null)
+  const [c, d] = [known('c', 'a2'), known('d', 'a2')]
+  const keys = keysInOrder([known('a', 'a1'), known('b', 'a3'), added, c, d, known('e', 'a4')])
+  assert.deepEqual([keys[0], ...keys.slice(3)], ['a1', 'a2', 'a2', 'a4'])
   assert.deepEqual(keys.toSorted(), keys)
-  assert.equal(new Set(keys).size, 6)
+  assert.equal(new Set(keys).size, 5)
+  for (const row of [
+    [d, c],
+    [c, added, d],
+  ]) {
+    const apart = keysInOrder(row)
+    assert.deepEqual([...new Set(apart)].toSorted(), apart)
+  }
 })
 
 test("Live's Set as a document differs from the session's only in what differs", () => {

@@ -13,7 +13,7 @@ import {
 } from '@vantoro/core'
 import type { CreateOp, Doc, Json, Logger, NodeType, Props, ValueSpec } from '@vantoro/core'
 import type { LiveNode } from '../bridge/index.ts'
-import { siblingKey } from './device-places.ts'
+import { siblingKey } from './sibling-places.ts'
 import { isUnmappedTarget } from './id-map.ts'
 import type { IdMap } from './id-map.ts'
 import { Shadow } from './shadow.ts'

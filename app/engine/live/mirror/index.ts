@@ -11,7 +11,7 @@ export {
   needsPreset,
   sharedItsOwnWay,
 } from './device-classes.ts'
-export { chainSection, siblingKey } from './device-places.ts'
+export { chainSection, rowKeys } from './sibling-places.ts'
 export {
   createOp,
   docIdOfLive,
@@ -27,7 +27,6 @@ export { grownParams } from './grown-params.ts'
 export { IdMap, isUnmappedTarget } from './id-map.ts'
 export { isOtherVersions, liveToDoc, liveToDocSteps } from './live-to-doc.ts'
 export type { LiveToDocOptions } from './live-to-doc.ts'
-export { longestIncreasing } from './longest-increasing.ts'
 export { paramName } from './param-info.ts'
 export {
   PARAM_KEY,

@@ -3,11 +3,10 @@ import { Doc, TYPE_RANK, atOnce, isNodeType, noopLogger, splitRefs } from '@vant
 import type { CreateOp, DocNode, Logger, Props, SetOp } from '@vantoro/core'
 import type { LiveNode } from '../bridge/index.ts'
 import { liveOwnDevice } from './device-classes.ts'
-import { deviceKey, lackingDevices } from './device-places.ts'
+import { rowKeys } from './sibling-places.ts'
 import { createOp, docProps, ownMidiInput, pluginIdOf } from './doc-values.ts'
 import type { HeldKeys } from './doc-values.ts'
 import { IdMap, isUnmappedTarget } from './id-map.ts'
-import { keysInOrder } from './longest-increasing.ts'
 import { paramName } from './param-info.ts'
 import { isRackClass, paramsOf } from './param-keys.ts'
 import { paramMapResolver } from './param-map-resolver.ts'
@@ -97,39 +96,19 @@ function orderKeys(shadow: Shadow, ids: IdMap, reference: Doc, session: Doc): Ma
   const keys = new Map<string, string>()
   for (const list of shadow.orders.values()) {
     const present = list.flatMap((id) => shadow.get(id) ?? [])
-    const known = present.map(({ id, parent }) => {
+    const [first] = present
+    if (!first) continue
+    const row = present.map(({ id, parent, props: { kind } }) => {
       const node = reference.get(ids.toDoc(id))
-      return node && node.parent === ids.toDoc(parent) ? node.order : null
+      const isThere = node?.parent === ids.toDoc(parent)
+      return { id: ids.toDoc(id), order: isThere ? node!.order : null, kind }
     })
-    const ordered = keysInOrder(known)
-    if (present[0]?.type === 'device') placeDevices(present, known, ordered, ids, session)
-    for (const [place, key] of ordered.entries()) keys.set(present[place]!.id, key)
+    const of = { type: first.type, parent: ids.toDoc(first.parent) }
+    const here = row.map(({ id }) => id)
+    for (const [place, key] of rowKeys(row, session, of, here).entries())
+      keys.set(present[place]!.id, key)
   }
   return keys
-}
-
-/** New and moved devices also find their place among those that this Live lacks. */
-function placeDevices(
-  devices: readonly LiveNode[],
-  known: readonly (string | null)[],
-  ordered: string[],
-  ids: IdMap,
-  session: Doc,
-): void {
-  const isKept = (key: string, place: number): boolean => key === known[place]
-  if (ordered.every(isKept)) return
-  const here = devices.map(({ id }) => ids.toDoc(id))
-  const lacking = lackingDevices(session, ids.toDoc(devices[0]!.parent!), here)
-  for (const [place, key] of ordered.entries()) {
-    if (isKept(key, place)) continue
-    const upper = ordered.find((next, later) => later > place && isKept(next, later)) ?? null
-    ordered[place] = deviceKey(
-      lacking,
-      devices[place]!.props.kind,
-      ordered[place - 1] ?? null,
-      upper,
-    )
-  }
 }
 
 function shapeAs(known: DocNode | undefined, props: Props, live: LiveNode): void {

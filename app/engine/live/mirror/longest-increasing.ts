@@ -1,5 +1,6 @@
 // Siblings in a new order: the fewest of them get new keys.
 import { keysBetween } from '@vantoro/core'
+import type { DocNode } from '@vantoro/core'
 
 /** The positions of one longest strictly increasing subsequence. */
 export function longestIncreasing(values: readonly (number | string)[]): Set<number> {
@@ -23,22 +24,22 @@ export function longestIncreasing(values: readonly (number | string)[]): Set<num
 }
 
 /**
- * Order keys for siblings that are in this order, given the keys that they have (null for none): as
- * many as possible keep theirs.
+ * Order keys for siblings that are in this order, given those that they have (null for none): as many as possible keep
+ * theirs. Two may have the same, as both were added at once: then their ids decide.
  */
-export function keysInOrder(keys: readonly (string | null)[]): string[] {
-  const keyed = Array.from(keys.keys()).filter((position) => keys[position] !== null)
-  const kept = longestIncreasing(keyed.map((position) => keys[position]!))
+export function keysInOrder(siblings: readonly Pick<DocNode, 'id' | 'order'>[]): string[] {
+  const keyed = Array.from(siblings.entries()).filter(([, { order }]) => order !== null)
+  const kept = longestIncreasing(keyed.map(([, { id, order }]) => `${order} ${id}`))
   const ordered: string[] = []
   const fillUpTo = (position: number, upper: string | null): void => {
     ordered.push(...keysBetween(ordered.at(-1) ?? null, upper, position - ordered.length))
   }
-  for (const [at, position] of keyed.entries()) {
-    if (!kept.has(at)) continue
-    const key = keys[position]!
-    fillUpTo(position, key)
-    ordered.push(key)
+  for (const [at, [position, { order }]] of keyed.entries()) {
+    const hasNoRoom = order === ordered.at(-1) && position > ordered.length
+    if (!kept.has(at) || hasNoRoom) continue
+    fillUpTo(position, order)
+    ordered.push(order!)
   }
-  fillUpTo(keys.length, null)
+  fillUpTo(siblings.length, null)
   return ordered
 }
