@@ -290,6 +290,7 @@ export class OfflineMerge {
     const copies = sameCopies(base, session, merged)
     const under = givingWay({
       base,
+      mine,
       session,
       merged: withOps(merged, copies),
       conflicts,

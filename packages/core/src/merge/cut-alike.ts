@@ -19,7 +19,9 @@ const EDGES = ['start', 'startMarker', 'length'] as const
 function edgesAt({ clip, from, to }: Piece, beats: Beats): Props {
   const start = Number(clip.props.start) - from
   if (near(from, beats.from) && near(to, beats.to))
-    return Object.fromEntries(EDGES.map((key) => [key, clip.props[key] ?? null]))
+    return Object.fromEntries(
+      EDGES.filter((key) => key in clip.props).map((key) => [key, clip.props[key]!]),
+    )
   return partOf(clip, [start + beats.from, start + beats.to])
 }
 
