@@ -210,6 +210,34 @@ test('every kind of content comes back, with or without a restart of Live', asyn
   }
 })
 
+test('a recording that was replaced by another of the same name and size is the new one for everybody', async (t) => {
+  const { ann, ben, away, clock, settle } = await song(t)
+  const record = (take: string): string => ben.computer.writeFile('voice.wav', take, 1e9)
+  const path = record('take 1')
+  const track = await ben.do.addTracks({ kind: 'audio' })
+  const props = { view: 'arrangement', start: 0, length: 4, name: 'Voice' }
+  await ben.do.addClips({ track, props, path })
+  await ben.do.dropSample({
+    id: await ben.do.load({ track: named(ben, 'Lead'), device: 'Simpler' }),
+    path,
+  })
+  await settle()
+  await ben.do.save({})
+  await settle()
+  const heard = () =>
+    [ann, ben].flatMap((who) =>
+      ['Voice', 'Simpler'].map((name) => readFileSync(String(valueOf(who, name, '_path')), 'utf8')),
+    )
+  for (const take of ['take 1', 'take 2']) {
+    await away(async () => {
+      record(take)
+      await clock.finish(ben.restartLive())
+    })
+    await settle(40)
+    deepEqual([heard(), statuses(ben)], [Array(4).fill(take), []])
+  }
+})
+
 test('a Live that crashes under a running app gets every content back, and empties none', async (t) => {
   const { ann, ben, clock, settle } = await withContents(t)
   const setters = ['pluginState', 'preset', 'loop', 'blob', 'file'].map((key) =>

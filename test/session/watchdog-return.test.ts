@@ -49,23 +49,24 @@ for (const name of ['Saturator', 'Riff']) {
   }
 }
 
-test("whoever edited their Simpler's sample in place goes on hearing it while its conflict is open", async (t) => {
-  const { ann, ben, track, away, pass } = await watched(t)
-  const path = ann.computer.writeFile('Samples/kick.wav', 'kick')
-  await ann.do.dropSample({ id: await ann.do.load({ track, device: 'Simpler' }), path })
-  await pass()
-  const sample = (who: Musician) => who.live.set.get(named(who, 'Simpler')).props._path as string
-  await away(async () => {
-    ben.computer.writeFile(sample(ben), 'louder')
-    await Promise.all([drift(ann, 'Simpler', 1), drift(ben, 'Simpler', 2)])
+for (const side of ['mine', 'theirs'] as const)
+  test(`a Simpler's sample that was edited in place is everybody's, also if its other contents are kept as ${side}`, async (t) => {
+    const { ann, ben, track, away, pass } = await watched(t)
+    const path = ann.computer.writeFile('Samples/kick.wav', 'kick')
+    await ann.do.dropSample({ id: await ann.do.load({ track, device: 'Simpler' }), path })
     await pass()
+    const sample = (who: Musician) => who.live.set.get(named(who, 'Simpler')).props._path as string
+    await away(async () => {
+      ben.computer.writeFile(sample(ben), 'louder')
+      await Promise.all([drift(ann, 'Simpler', 1), drift(ben, 'Simpler', 2)])
+      await pass()
+    })
+    const heard = () => [ann, ben].map((who) => readFileSync(sample(who), 'utf8'))
+    assert.deepEqual([heard(), statuses(ben)], [['louder', 'louder'], ['open']])
+    conflictsOf(ben).keep(side, 'all')
+    await pass()
+    assert.deepEqual(heard(), ['louder', 'louder'])
   })
-  const heard = () => [ann, ben].map((who) => readFileSync(sample(who), 'utf8'))
-  assert.deepEqual([heard(), statuses(ben)], [['kick', 'louder'], ['open']])
-  conflictsOf(ben).keep('mine', 'all')
-  await pass()
-  assert.deepEqual(heard(), ['louder', 'louder'])
-})
 
 test('of objects without a baseline ten are asked about at once, and none is overwritten', async (t) => {
   const { ann, ben, track, clock, comeIn, pass, told } = await watched(t)

@@ -242,6 +242,16 @@ export class Samples {
     return this.files?.lastContent(path) ?? null
   }
 
+  /** The time of the file that held this content, if it was read. Asks no disk. */
+  writtenAt(path: string, ref: FileRef): number | undefined {
+    return this.files?.writtenAt(path, ref)
+  }
+
+  /** Whether something else may lie there since it held this content. */
+  async isRewritten(path: string, ref: FileRef, writtenAt?: number): Promise<boolean> {
+    return this.files?.isRewritten(path, ref, writtenAt) ?? false
+  }
+
   /** Shares a file that belongs to no node. */
   async refOf(path: string): Promise<FileRef | null> {
     return this.files?.share(path) ?? null

@@ -31,6 +31,8 @@ export interface AgreedEntry {
   key?: string
   /** Of a preset: the Max devices without which Live loaded it, one a line. */
   lacks?: string
+  /** Of a sample: the time of its file. */
+  writtenAt?: number
   /** Live's word while it plays the person's version of an open conflict. */
   preview?: string
   /** A word that stands for a file of the session's, not of the person's. */
@@ -66,6 +68,7 @@ export function agreedOf(stored: unknown): Ledger {
         const text = fields[name]
         if (typeof text === 'string') entry[name] = text
       }
+      if (typeof fields.writtenAt === 'number') entry.writtenAt = fields.writtenAt
       if (isPlainObject(fields.later)) entry.later = fields.later as AgreedEntry['later']
       if (isSlotName(slot)) put(ledger, docId, slot, entry)
     }
@@ -408,7 +411,12 @@ export class AgreedLedger {
     const isUnshared = !agrees && isFileUnshared
     const now = { docId, file, word, session, was, previewed, isUnshared }
     const entry = agrees
-      ? { props: slotValues(file, session), word, ...records.applied(file, docId).more }
+      ? {
+          props: slotValues(file, session),
+          word,
+          ...records.applied(file, docId).more,
+          ...(kind === 'sample' && records.writtenAt(word, session.file, stands ? was : undefined)),
+        }
       : this.lastAgreed(now, isPending)
     const id = slotKey(docId, slot)
     if (agrees || this.merged.get(id) === fileHash(session[keys[0]])) this.merged.delete(id)

@@ -21,7 +21,10 @@ export interface ReturnModules {
   loops: LoopManager
   presets: PresetManager
   plugins: PluginStateManager
-  samples: Pick<Samples, 'lastContent' | 'ownSample' | 'refOf' | 'fileOf'>
+  samples: Pick<
+    Samples,
+    'lastContent' | 'ownSample' | 'refOf' | 'fileOf' | 'writtenAt' | 'isRewritten'
+  >
   /** What no key carries of the device in a preset; null when it holds none. */
   presetOnly(xml: string): Promise<string | null>
   /** By record id: the person's versions of open conflicts that Live plays. */

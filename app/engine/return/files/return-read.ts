@@ -245,12 +245,20 @@ export class ReturnRead {
       this.noteHeld(seen, undefined)
       return true
     }
-    if (!point.isUnchanged(seen)) return false
+    if (!point.isUnchanged(seen) || (await this.isRewritten(seen))) return false
     this.seen.push(seen)
     if (word === entry?.word) this.noteHeld(seen, against[file.keys[0]], entry?.key)
     // A file of the session's, but nobody knows which: the one that it has now is loaded again.
     else if (word === entry?.notMine) this.noteHeld(seen, undefined)
     return true
+  }
+
+  /** Whether somebody has put another recording in the place of the agreed one. */
+  private async isRewritten({ file, word, entry, against }: Seen): Promise<boolean> {
+    const agreed = against[file.keys[0]]
+    if (file.kind !== 'sample' || !isFileRef(agreed)) return false
+    if (word === undefined || word !== entry?.word) return false
+    return this.parts.modules.samples.isRewritten(word, agreed, entry.writtenAt)
   }
 
   private isUnknownAtPoint(seen: Seen): boolean {

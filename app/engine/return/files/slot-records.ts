@@ -99,6 +99,17 @@ export class SlotRecords {
     return (file.kind === 'blob' || file.kind === 'sound') && props[file.keys.at(-1)!] === word
   }
 
+  /** The time of a sample that Live plays. Until this run has read the file, it is as it `was`. */
+  writtenAt(
+    path: string,
+    file: Json | undefined,
+    was?: AgreedEntry,
+  ): Pick<AgreedEntry, 'writtenAt'> {
+    const read = isFileRef(file) ? this.modules.samples.writtenAt(path, file) : undefined
+    const writtenAt = read ?? was?.writtenAt
+    return writtenAt === undefined ? {} : { writtenAt }
+  }
+
   /** The file that was applied under this word, although the session has moved on. */
   heldFile(file: FileSlot, docId: string, word: string): AgreedEntry | undefined {
     return this.applied(file, docId).word === word ? this.appliedFile(file, docId, word) : undefined

@@ -128,6 +128,18 @@ export class FileHashes {
     return this.known.get(path)?.sha256 ?? null
   }
 
+  /** The time of the file that held this content, if it was read. Asks no disk. */
+  writtenAt(path: string, sha256: string): number | undefined {
+    const known = this.known.get(path)
+    return known?.sha256 === sha256 ? known.stamp.mtimeMs : undefined
+  }
+
+  /** Whether the file is there with another size, or another time if one is given. */
+  async isRewritten(path: string, size: number, writtenAt?: number): Promise<boolean> {
+    const now = await this.statUnlessOut(path)
+    return now !== null && !sameStamp(now, { size, mtimeMs: writtenAt ?? now.mtimeMs })
+  }
+
   /** Hashes the file unless its content is known; null when it can't be read or changes meanwhile. */
   async contentOf(path: string): Promise<string | null> {
     try {

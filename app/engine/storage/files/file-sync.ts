@@ -326,6 +326,14 @@ export class FileSync extends Emitter<FileSyncEvents> {
     return this.hashes.lastContent(path) ?? this.local.copyOf(path)
   }
 
+  writtenAt(path: string, { sha256 }: FileRef): number | undefined {
+    return this.hashes.writtenAt(path, sha256)
+  }
+
+  isRewritten(path: string, { size }: FileRef, writtenAt?: number): Promise<boolean> {
+    return this.hashes.isRewritten(path, size, writtenAt)
+  }
+
   async hasRoom(path: string, bytes: number, hold?: string): Promise<boolean> {
     const { gate } = this.storage
     return !gate || gate.allows(path, bytes, hold === undefined ? undefined : { id: hold })
