@@ -1,4 +1,4 @@
-import { deepEqual, equal, ok, rejects } from 'node:assert/strict'
+import { deepEqual, equal, match, ok, rejects } from 'node:assert/strict'
 import { readFileSync, writeFileSync } from 'node:fs'
 import { basename, dirname, join } from 'node:path'
 import { test } from 'node:test'
@@ -75,6 +75,49 @@ for (const [way, offline] of Object.entries(WAYS)) {
     equal(ann.session.client.seq, seq)
   })
 }
+
+const ROWS: Record<string, (who: Musician, name: string) => Promise<unknown>> = {
+  tracks: (who, name) => who.do.addTracks({ name, index: 1 }),
+  scenes: async (who, name) =>
+    who.do.rename({ id: await who.do.add({ type: 'scene', index: 1 }), name }),
+}
+
+for (const [row, add] of Object.entries(ROWS)) {
+  test(`${row} that both add stand together, and nobody is asked when one is deleted later`, async (t) => {
+    const { ann, ben, away, settle } = await song(t)
+    await Promise.all([add(ann, 'Verse'), add(ben, 'Chorus')])
+    await settle()
+    await away(async () => {
+      for (const at of ['3', '2', '1']) {
+        await add(ann, `A${at}`)
+        await add(ben, `B${at}`)
+      }
+    })
+    const names = () => ann.live.set.tree.order(row).map((id) => ann.live.set.get(id).props.name)
+    match(names().join(' '), /A1 A2 A3 B1 B2 B3|B1 B2 B3 A1 A2 A3/)
+    await ben.do.save({})
+    await settle()
+    for (const name of ['Verse', 'Chorus', 'A1', 'B2']) {
+      await away(() => ben.do.erase({ id: named(ben, name) }))
+      deepEqual([names().includes(name), statuses(ben)], [false, []])
+    }
+  })
+}
+
+test('whoever put a clip into a slot that a collaborator has filled at the same time is told where it is', async (t) => {
+  const { ann, ben, away, settle } = await song(t)
+  const fill = async (who: Musician, slot: number, name: string): Promise<void> => {
+    const props = { view: 'session', scene: who.live.set.tree.order('scenes')[slot]!, name }
+    await who.do.addClips({ track: named(who, 'Lead'), props })
+  }
+  const both = (slot: number) => Promise.all([fill(ann, slot, 'A'), fill(ben, slot, 'B')])
+  await away(() => both(1))
+  await both(4)
+  await settle()
+  const told = [ann, ben].flatMap(({ problems }) => problems.map(({ message }) => message))
+  equal(told.length, 2)
+  for (const message of told) match(message, /“Lead” › “[AB]” is in scene [36] now/)
+})
 
 test('the same saved file, opened a second time, brings its work no second time', async (t) => {
   const { ann, ben, away, clock, settle } = await song(t)

@@ -1,6 +1,7 @@
 // The clips and tracks that this person has just made or put elsewhere. Whoever deletes that scene, track or group at
 // the same moment hasn't seen them there.
-import type { Clock, Doc, DocOp, SyncChange } from '@vantoro/core'
+import type { Clock, Doc, DocNode, DocOp, SyncChange } from '@vantoro/core'
+import type { SyncContext } from '../../context/index.ts'
 
 /** For others' Lives to show them, and for somebody who is just deleting to notice it. */
 const NOTICED_MS = 1000
@@ -32,6 +33,25 @@ export class JustPlaced {
       if (isPlace && (type === 'clip' || type === 'track'))
         this.placed.set(id, { at: this.clock.monotonic() })
     }
+  }
+
+  /** This person's clips that the session has in another scene than they chose: somebody else has filled that slot. */
+  elsewhere(
+    { origin, changes }: SyncChange,
+    { client, shadow, ids }: Pick<SyncContext, 'client' | 'shadow' | 'ids'>,
+  ): DocNode[] {
+    if (origin === 'remote') return []
+    const { doc, confirmedDoc } = client
+    const isOwn = ({ id, props }: DocNode): boolean =>
+      this.placed.has(id) || confirmedDoc.get(id)?.props.scene !== props.scene
+    return changes.flatMap((change) => {
+      const isPlace = change.kind === 'create' || (change.kind === 'set' && change.key === 'scene')
+      const clip = isPlace ? doc.get('node' in change ? change.node.id : change.id) : undefined
+      const chosen = clip && shadow.prop(ids.toLive(clip.id), 'scene')
+      if (typeof chosen !== 'string') return []
+      const other = doc.sessionClipAt(clip!.parent!, ids.toDoc(chosen))
+      return other && other.id !== clip!.id && isOwn(clip!) && !isOwn(other) ? clip! : []
+    })
   }
 
   noteShared(ops: readonly DocOp[]): void {

@@ -1,6 +1,7 @@
 // Which worker hears which event of the session and of Live. Listeners run in the order in which they
 // were added, and the workers rely on this order.
-import type { Cancel, DocChange, SyncChange, SyncEvents } from '@vantoro/core'
+import { SONG_ID, nodePath } from '@vantoro/core'
+import type { Cancel, Doc, DocChange, DocNode, SyncChange, SyncEvents } from '@vantoro/core'
 import { fileHash } from '../../context/index.ts'
 import type { Problem, SyncContext } from '../../context/index.ts'
 import { missingFiles } from '../../storage/index.ts'
@@ -24,6 +25,9 @@ export function subscribeWorkers(ctx: SyncContext, workers: Workers, run: Run): 
   return [
     () => client.setUnshared(null),
     client.on('change', (change) => placed.note(change, client.doc)),
+    client.on('change', (change) => {
+      for (const clip of placed.elsewhere(change, ctx)) ctx.problem(slotTaken(clip, client.doc))
+    }),
     client.on('batch', ({ ops }, own) => own && placed.noteShared(ops)),
     client.on('change', (change) => forgetDeletedDevices(change, workers)),
     client.on('change', ({ changes }) => {
@@ -94,6 +98,12 @@ function forgetDeletedDevices(
     if (change.kind !== 'delete' || change.node.type !== 'device') continue
     for (const manager of [plugins, presets, blobs, loops]) manager.forget(change.node.id)
   }
+}
+
+function slotTaken({ id, props }: DocNode, doc: Doc): Problem {
+  const scene = doc.children(SONG_ID, 'scene').findIndex((one) => one.id === props.scene) + 1
+  const message = `Two people put a clip into one slot at once: ${nodePath(doc, id)} is in scene ${scene} now`
+  return { nodeId: id, code: 'made_way', message }
 }
 
 function problemOf({ code, message }: SyncEvents['rejected'][0]): Problem {
