@@ -5,6 +5,7 @@ import { test } from 'node:test'
 import type { Props } from '@vantoro/core'
 import type { ReplaceAsk } from '../../app/engine/session/index.ts'
 import { takenPoint } from '../../app/engine/session/store/taken-point.testing.ts'
+import { Live } from '../../stand-ins/live/index.ts'
 import { assertSameSets, band } from '../world/index.ts'
 import type { Musician } from '../world/index.ts'
 import {
@@ -58,6 +59,34 @@ test('a reopened Set of which no copy can be kept is replaced only after a quest
   await clock.finish(ben.restartLive())
   await settle(60)
   deepEqual([ben.asked.length, ben.keptCopies.length, has(ben, 'Unreported')], [1, 1, false])
+})
+
+test('a Set that Live brings back after a crash is what it held, and not its last save', async (t) => {
+  const { ann, ben, track, away, clock, settle } = await song(t)
+  await away(async () => {
+    const props = { view: 'arrangement', start: 32, length: 32, name: 'Verse' }
+    await ann.do.addClips({ track, props, notes: [{ pitch: 60 }] })
+    await ben.do.addTracks({ name: 'From home' })
+  })
+  await clock.finish(ben.leave())
+  await change(ann, 'Verse', { length: 8 })
+  const { live, computer } = ben
+  const { path, name } = live.set.record
+  const setFile = join(computer.tempDir, 'recovered.als')
+  live.write(setFile)
+  await ben.do.crash()
+  const { read } = Live.prototype
+  t.mock.method(Live.prototype, 'read', function (this: Live, from: string) {
+    const set = read.call(this, from)
+    if (from === setFile) Object.assign(set.record, { path, name })
+    return set
+  })
+  await clock.finish(computer.startLive({ setFile }))
+  await clock.finish(ben.join())
+  await settle(30)
+  const all = [...ann.live.set.tree.all()].filter(({ props }) => props.name === 'Verse')
+  deepEqual([all.map(({ props }) => props.length), statuses(ben)], [[8], []])
+  assertSameSets(ann, ben)
 })
 
 test('an edit in what a preview made after the last point goes into its record', async (t) => {

@@ -110,8 +110,13 @@ export async function chooseReturn(
   if (latest && sameRun(latest, welcome)) return planFor(latest, 'latest')
   const save = await store.loadSaved()
   const saved = await savedPlan(store, welcome, save)
-  // The point that the Set names is older than the save: what was done in between would count as new.
-  if (saved?.known) return planFor(saved.point, 'saved')
+  if (saved?.known) {
+    // No file names a point from after its save: Live has brought back what it held when it crashed.
+    const isOfSet = kept?.id === named && !kept?.file && !consumed
+    if (kept && isOfSet && kept.at > saved.point.file!.mtimeMs) return planFor(kept, 'set')
+    // Otherwise that point is older than the save: what was done in between would count as new.
+    return planFor(saved.point, 'saved')
+  }
   if (!named) return { plan: saved }
   const merged = consumedOf(save)
   const isMerged = merged !== null && (await isMergedFile(store, welcome, merged))
