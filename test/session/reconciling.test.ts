@@ -544,7 +544,7 @@ test('of two takes recorded into one slot, the second gets a slot of its own onc
   await settle()
   assertSameSets(ann, ben)
   assert.equal(ann.live.set.tree.children(track, 'clip').length, 2)
-  assert.deepEqual(codes(ben), [])
+  assert.deepEqual(codes(ben), ['made_way'])
 })
 
 test('a take cuts a collaborator’s clip, unless that was put there during the recording', async (t) => {

@@ -1,11 +1,11 @@
 // Returns that meet something unusual: a Set of unknown descent, an older point, a helper that reads late.
 import { deepEqual, equal, match, notDeepEqual, ok, rejects } from 'node:assert/strict'
+import { readFileSync, statSync, utimesSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { test } from 'node:test'
 import type { Props } from '@vantoro/core'
 import type { ReplaceAsk } from '../../app/engine/session/index.ts'
 import { takenPoint } from '../../app/engine/session/store/taken-point.testing.ts'
-import { Live } from '../../stand-ins/live/index.ts'
 import { assertSameSets, band } from '../world/index.ts'
 import type { Musician } from '../world/index.ts'
 import {
@@ -71,17 +71,13 @@ test('a Set that Live brings back after a crash is what it held, and not its las
   await clock.finish(ben.leave())
   await change(ann, 'Verse', { length: 8 })
   const { live, computer } = ben
-  const { path, name } = live.set.record
-  const setFile = join(computer.tempDir, 'recovered.als')
-  live.write(setFile)
+  const path = live.set.record.path!
+  const [saved, { atime, mtime }] = [readFileSync(path), statSync(path)]
+  live.write(path)
   await ben.do.crash()
-  const { read } = Live.prototype
-  t.mock.method(Live.prototype, 'read', function (this: Live, from: string) {
-    const set = read.call(this, from)
-    if (from === setFile) Object.assign(set.record, { path, name })
-    return set
-  })
-  await clock.finish(computer.startLive({ setFile }))
+  await clock.finish(computer.startLive({ setFile: path }))
+  writeFileSync(path, saved)
+  utimesSync(path, atime, mtime)
   await clock.finish(ben.join())
   await settle(30)
   const all = [...ann.live.set.tree.all()].filter(({ props }) => props.name === 'Verse')

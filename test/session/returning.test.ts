@@ -93,7 +93,8 @@ for (const [row, add] of Object.entries(ROWS)) {
         await add(ben, `B${at}`)
       }
     })
-    const names = () => ann.live.set.tree.order(row).map((id) => ann.live.set.get(id).props.name)
+    const names = () =>
+      ann.live.set.tree.order(row).map((id) => ann.live.set.get(id).props.name as string)
     match(names().join(' '), /A1 A2 A3 B1 B2 B3|B1 B2 B3 A1 A2 A3/)
     await ben.do.save({})
     await settle()
