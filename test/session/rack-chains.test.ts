@@ -360,3 +360,32 @@ for (const ms of [20, 400, 1500]) {
     )
   })
 }
+
+test("a knob that is automated before a collaborator's new contents are loaded stays automated", async (t) => {
+  const { ann, ben, clock, settle, track } = await duo(t)
+  const simpler = (name: string, bytes: number) => {
+    const path = ann.computer.writeFile(`${name}.wav`, Buffer.alloc(bytes, name))
+    return { name, devices: [{ className: 'OriginalSimpler', name, path }] }
+  }
+  const layers = [simpler('Low', 2000), simpler('High', 2000)]
+  const id = await ann.do.load({ track, device: 'Instrument Rack', chains: layers })
+  await settle(70)
+  ben.computer.network.bytesPerSecond = 400_000
+  await ann.do.moveChain({ id, chain: '1', to: 0 })
+  await ann.do.addChain({ id, chain: simpler('Mid', 4_000_000) })
+  await clock.runAsync('6 s')
+  const theirs = ben.session.sync.ids.toLive(ann.session.sync.ids.toDoc(id))
+  const rack = ben.live.set.get(theirs)
+  deepEqual(
+    rack.inside!.chains!.map(({ name }) => name),
+    ['Low', 'High'],
+  )
+  const knob = Object.keys(rack.props).find((key) => /^n:.*:1\.0:OriginalSimpler:7$/.test(key))
+  const owner = ben.session.sync.ids.toLive(ann.session.sync.ids.toDoc(track))
+  await ben.do.draw({ id: owner, target: `${theirs}:${knob}`, points: [[4, 0.5]] })
+  await settle(120)
+  for (const { live } of [ann, ben]) {
+    const targets = Array.from(live.set.tree.allLanes(), ({ target }) => target.split(':').slice(3))
+    deepEqual(targets, [['0.0', 'OriginalSimpler', '7']])
+  }
+})

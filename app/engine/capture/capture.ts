@@ -46,7 +46,7 @@ import type {
   SharedSlot,
 } from './sharing/folder-hooks.ts'
 import { shareWord } from './sharing/share-keys.ts'
-import { movedTargets } from './sharing/moved-targets.ts'
+import { movedKnobs, movedTargets } from './sharing/moved-targets.ts'
 import { Shares } from './sharing/shares.ts'
 
 export class Capture {
@@ -154,10 +154,21 @@ export class Capture {
         if (present && moved.from.split(':')[1] === present)
           chains.targetMoved(moved.rack, moved.from, moved.to)
       }
-    for (const one of origin === 'remote' ? changes : [])
+    for (const one of origin === 'remote' ? changes : []) {
       if (one.kind === 'delete' && one.node.type === 'device') this.shares.deviceDeleted(one.node)
+      if (one.kind === 'set' && one.key === 'preset') this.knobsMoved(one.id)
+    }
     this.creates.docChanged(changes)
     this.shares.racks.docChanged(changes)
+  }
+
+  private knobsMoved(rack: string): void {
+    const { doc, ctx } = this.scope
+    const [node, live] = [doc.get(rack), this.scope.liveOf(rack)]
+    const { chains } = ctx.ids
+    if (node && live)
+      for (const { from, to } of movedKnobs(live.props, node, chains.inSession(rack)))
+        chains.targetMoved(rack, from, to)
   }
 
   noteDrawnLate(now: LaneRecord | null, before: LaneRecord | null): void {

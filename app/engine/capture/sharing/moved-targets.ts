@@ -1,7 +1,7 @@
 // A target of automation inside a rack names the rack's layout. So whoever rearranges the rack has its lanes
 // deleted and made again under new targets.
 import { hasPoints, textOf, valuesEqual } from '@vantoro/core'
-import type { DocChange, DocNode } from '@vantoro/core'
+import type { ChainMoves, DocChange, DocNode, Props } from '@vantoro/core'
 
 export interface MovedTarget {
   rack: string
@@ -38,5 +38,24 @@ export function movedTargets(changes: readonly DocChange[]): MovedTarget[] {
       like.find((lane) => valuesEqual(lane.node.props.points, node.props.points)) ??
       (like.length === 1 ? like[0] : undefined)
     return found ? [{ rack, from: name, to: found.name }] : []
+  })
+}
+
+/**
+ * Each knob of the rack in Live that has another name in the session's newer contents, which Live is yet to load:
+ * whoever automates it meanwhile means that one. `places`: from Live's chains to the session's.
+ */
+export function movedKnobs(
+  live: Props,
+  { id: rack, props }: DocNode,
+  places: ChainMoves | null,
+): MovedTarget[] {
+  const latest = Object.keys(props).findLast((key) => key.startsWith('n:'))
+  const sig = latest?.split(':', 2)[1]
+  if (sig === undefined || sig === live._nsig) return []
+  return Object.keys(live).flatMap((from) => {
+    const [, chain = '', rest] = /^n:[0-9a-f]{6}:(r?\d+)(\..+)$/.exec(from) ?? []
+    const to = `n:${sig}:${places ? places.get(chain) : chain}${rest}`
+    return to in props && live[from] !== null ? [{ rack, from, to }] : []
   })
 }
