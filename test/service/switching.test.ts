@@ -205,6 +205,44 @@ test("whoever opens a former session of the host's Set reads that the song goes 
   equal(ben.state.notices.length, before)
 })
 
+test("another friend hosts, then the first one again: the song has everybody's work, also from home", async (t) => {
+  const { ann, ben, room, settle } = await joined(t)
+  /** Without the numbers that Live gives them. */
+  const names = () => trackNames(ann).map((name) => String(name).replace(/^\d-/, ''))
+  const evening = async (...all: string[]) => {
+    await settle()
+    assertSameSets(ann, ben)
+    deepEqual(names().toSorted(), all.toSorted())
+    deepEqual(
+      [ann, ben].flatMap(({ view }) => view.conflicts),
+      [],
+    )
+  }
+  const [, ...kept] = names()
+  await ben.call('session.leave')
+  await ann.do.addTracks({ name: 'After hours' })
+  await settle()
+  await ann.call('session.leave')
+  await ann.do.save()
+  await ben.do.erase({ id: ben.live.set.tree.order('tracks')[0]! })
+  await ben.do.load({ track: await ben.do.addTracks({ name: 'From home' }), device: 'Operator' })
+  await ben.do.save()
+  await ben.call('session.host', { fresh: true })
+  await ann.call('session.join', { link: ben.link })
+  await evening('After hours', 'From home', ...kept)
+
+  await ben.do.addTracks({ name: 'Tuesday' })
+  await settle()
+  for (const app of [ann, ben]) {
+    await app.call('session.leave')
+    await app.do.save()
+  }
+  await ann.call('recent.open', { id: room })
+  await ben.call('recent.open', { id: room })
+  await evening('After hours', 'From home', 'Tuesday', ...kept)
+  equal(ann.view.id, room)
+})
+
 test("whoever hosts the song next passes on what their own Live can't hold", async (t) => {
   const whole = { plugins: ['Glass', 'Smoke'] }
   const people = { ann: { live: whole }, ben: { live: { plugins: ['Smoke'], maxTracks: 5 } } }

@@ -10,6 +10,7 @@ import { systemCalls } from './diagnostics/system-calls.ts'
 import { CopiedLinks } from './home/copied-links.ts'
 import { OpenSet } from './home/open-set.ts'
 import { OpenedLinks } from './home/opened-links.ts'
+import { Songs } from './home/songs.ts'
 import { RecentSessions } from './home/recent-sessions.ts'
 import { KnownLives } from './live/known-lives.ts'
 import { LiveWatcher } from './live/live-watcher.ts'
@@ -72,7 +73,8 @@ export function buildFlows(ctx: ServiceContext) {
   const script = add(new ScriptCheck(ctx))
   const watcher = add(new LiveWatcher(ctx))
   const recent = add(new RecentSessions(ctx, lives))
-  const openSet = add(new OpenSet(ctx, { lives, recent }))
+  const songs = new Songs(ctx)
+  const openSet = add(new OpenSet(ctx, { lives, recent, songs }))
   const opened = add(new OpenedLinks(ctx))
 
   const runner = add(new SessionRunner(ctx, { watcher, recent, flows: () => all }))
@@ -95,9 +97,9 @@ export function buildFlows(ctx: ServiceContext) {
   const guards = new StartGuards(ctx, { lives, script })
   add(new PrivateSessions(ctx))
   const place = add(new HostingPlace(ctx))
-  const links = add(new LinkCheck(ctx, { guards, lives, openSet, recent, watcher }))
+  const links = add(new LinkCheck(ctx, { guards, lives, openSet, recent, songs, watcher }))
   const hosting = add(new HostFlow(ctx, { guards, place, openSet, watcher, runner }))
-  const joining = add(new JoinFlow(ctx, { guards, links, watcher, runner }))
+  const joining = add(new JoinFlow(ctx, { guards, links, openSet, watcher, runner }))
   add(new LiveAccess(ctx, { watcher, runner }))
 
   const { account } = add(new AccountFlow(ctx))
@@ -118,7 +120,7 @@ export function buildFlows(ctx: ServiceContext) {
 
   // Last: a resume that Live's connecting sets off must find the script and the Player judged.
   const switches = add(new CurrentSwitch(ctx))
-  const sets = new SessionSets(ctx, { recent, links })
+  const sets = new SessionSets(ctx, { recent, links, songs })
   const hostWait = new HostWait(ctx, { switches, links, joining })
   const switching = { switches, sets, hostWait, guards, lives, openSet, hosting }
   const switcher = add(new SetSwitcher(ctx, { ...switching, watcher, joining }))

@@ -12,6 +12,6 @@ export type {
 } from './run/index.ts'
 export type { SetNameView } from './set-name/index.ts'
 export * from './set-names.ts'
-export { SessionStore } from './store/index.ts'
+export { KnownSessions, SessionStore, roomsKnownAt } from './store/index.ts'
 export type { OwedLedger, OwedRecord } from './store/index.ts'
 export type { UndoState } from './undo/index.ts'

@@ -13,10 +13,12 @@ import { hostedName, projectName } from '../records/records.ts'
 import { canResume } from '../starting/set-backup.ts'
 import type { HostPreview, OfferedSession } from '../types/index.ts'
 import type { RecentSessions } from './recent-sessions.ts'
+import type { Songs } from './songs.ts'
 
 export interface OpenSetDeps {
   lives: Pick<KnownLives, 'fitFor' | 'refreshLives'>
   recent: Pick<RecentSessions, 'loadRecent'>
+  songs: Pick<Songs, 'isSame'>
 }
 
 export class OpenSet implements Flow {
@@ -64,8 +66,17 @@ export class OpenSet implements Flow {
     const match = await this.matchOpenSet(welcome)
     const record = recordOf(match)
     if (record?.room === room) return match.original ? 'copy' : 'own'
+    if (await this.formerOf(room, welcome)) return 'own'
     if (record || welcome.set.room !== room) return undefined
     return (await canResume(this.ctx, room, welcome)) ? 'copy' : 'own'
+  }
+
+  /** The other session of the same song in which the open Set was last: it goes on here with what was done there. */
+  async formerOf(room: string, welcome: Welcome): Promise<string | undefined> {
+    const match = await this.matchOpenSet(welcome)
+    const former = recordOf(match)?.room ?? welcome.set.room
+    if (!former || former === room || match.original) return undefined
+    return (await this.deps.songs.isSame(former, room)) ? former : undefined
   }
 
   /** The Set at this path has become another session's. */

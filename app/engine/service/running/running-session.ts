@@ -34,8 +34,10 @@ export interface SessionStart {
   shownHost?: string | undefined
   /** Of a new room: whether the Set's name becomes the session's title. */
   titleFromSet?: boolean | undefined
-  /** Of a new room: the session that the Set comes from. */
+  /** Another session that the Set comes from. */
   former?: string | undefined
+  /** The Set is a copy of that one's, and the new room's song another one. */
+  newSong?: boolean
   /** The open Set takes the session's version without a question. */
   take: boolean
   /** The person has worked in the Set that was made for the session, before it was ever paired. */

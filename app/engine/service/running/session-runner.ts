@@ -167,7 +167,7 @@ export class SessionRunner implements Flow {
   private optionsFor(run: RunningSession, identity: Partial<SessionOptions>): SessionOptions {
     const { computer, state, log, cacheDir, options } = this.ctx
     const { bridge, client, saveState, files, automation, build } = options
-    const { former } = run.start
+    const { former, newSong } = run.start
     const owner = run.hosting?.record.ownerKey
     const own: SessionOptions = {
       computer,
@@ -176,6 +176,7 @@ export class SessionRunner implements Flow {
       identity: { ...state.profile, kind: 'live' },
       ...identity,
       ...(former && { former }),
+      ...(newSong && { newSong }),
       ...(run.start.take && { take: true }),
       ...(run.start.ownWork && { ownWork: true }),
       ...(owner && { owner }),

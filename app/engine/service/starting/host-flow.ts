@@ -38,7 +38,7 @@ export interface HostRequest {
 export interface HostDeps {
   guards: Pick<StartGuards, 'assertStorage' | 'assertIdle' | 'assertUpdated'>
   place: Pick<HostingPlace, 'placeFor' | 'firstStep' | 'stepFor' | 'startRelay' | 'staysNotice'>
-  openSet: Pick<OpenSet, 'matchOpenSet' | 'leaveSetFile'>
+  openSet: Pick<OpenSet, 'formerOf' | 'matchOpenSet' | 'leaveSetFile'>
   watcher: Pick<LiveWatcher, 'stopWatcher' | 'openSetEmpty'>
   runner: Pick<SessionRunner, 'run' | 'startFailed'>
 }
@@ -140,7 +140,8 @@ export class HostFlow implements Flow {
       name: hosted.name,
       hosting: { record: hosted, relay, passage: opened.passage },
       titleFromSet: resumed ? undefined : !name?.trim(),
-      former: resumed || !found ? undefined : recordOf(found)?.room,
+      former: resumed ? await deps.openSet.formerOf(room, welcome) : found && recordOf(found)?.room,
+      newSong: found?.original !== undefined,
       take: start === 'take',
       backedUp,
     })

@@ -7,6 +7,7 @@ import type { Welcome } from '../../live/index.ts'
 import { SessionGoneError } from '../../storage/index.ts'
 import { ServiceError } from '../base/index.ts'
 import type { CallTable, Flow, ServiceContext } from '../base/index.ts'
+import type { OpenSet } from '../home/open-set.ts'
 import type { LiveWatcher } from '../live/live-watcher.ts'
 import type { SessionRunner } from '../running/session-runner.ts'
 import { BRINGING_STEP } from '../texts/join-copy.ts'
@@ -31,6 +32,7 @@ export interface JoinOptions {
 export interface JoinDeps {
   guards: Pick<StartGuards, 'assertStorage' | 'assertIdle' | 'assertUpdated'>
   links: Pick<LinkCheck, 'linkOf' | 'checkJoinable' | 'joinPlan' | 'forgetGone'>
+  openSet: Pick<OpenSet, 'formerOf'>
   watcher: Pick<LiveWatcher, 'stopWatcher' | 'openSetEmpty'>
   runner: Pick<SessionRunner, 'run' | 'startFailed'>
 }
@@ -102,7 +104,8 @@ export class JoinFlow implements Flow {
     const isOpen = (other: string | undefined): boolean =>
       !!path && !!other && samePath(path, other, computer.platform)
     const [marked, recorded] = [mark === room, isOpen(record?.set)]
-    if (path && !marked && !recorded && !isOpen(options.own)) {
+    const former = await deps.openSet.formerOf(room, welcome)
+    if (path && !marked && !recorded && !former && !isOpen(options.own)) {
       throw new ServiceError(
         `“${setName || baseName(path)}” is another project, so Vantoro doesn't join a session into it. ${manualWords('join')}`,
       )
@@ -110,7 +113,7 @@ export class JoinFlow implements Flow {
     const madeForIt = Boolean(options.take || (record?.fresh && recorded))
     const justMade = options.take && !options.waited
     const take = justMade || (madeForIt && (marked || (await deps.watcher.openSetEmpty())))
-    const start = take ? 'take' : (await canResume(ctx, room, welcome)) ? 'resume' : 'ask'
+    const start = take ? 'take' : (await canResume(ctx, former ?? room, welcome)) ? 'resume' : 'ask'
 
     this.step('Joining…')
     deps.watcher.stopWatcher()
@@ -141,9 +144,10 @@ export class JoinFlow implements Flow {
       access: role,
       hostName: host,
       shownHost: host ?? people.find((person) => person.host)?.name,
+      former: take ? undefined : former,
       take,
       ownWork: madeForIt && !take,
-      agreed: Boolean(options.dialog && start === 'ask' && path && !marked && !recorded),
+      agreed: Boolean(options.dialog && start === 'ask' && path && !marked && !recorded && !former),
       backedUp,
     })
   }

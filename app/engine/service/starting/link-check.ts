@@ -12,6 +12,7 @@ import { ServiceError, friendly } from '../base/index.ts'
 import type { CallTable, Flow, ServiceContext } from '../base/index.ts'
 import type { OpenSet } from '../home/open-set.ts'
 import type { RecentSessions } from '../home/recent-sessions.ts'
+import type { Songs } from '../home/songs.ts'
 import { refOf, refusalFor } from '../live/known-lives.ts'
 import type { KnownLives } from '../live/known-lives.ts'
 import type { LiveWatcher } from '../live/live-watcher.ts'
@@ -32,8 +33,9 @@ export type JoinPlan =
 export interface LinkCheckDeps {
   guards: Pick<StartGuards, 'assertFits'>
   lives: Pick<KnownLives, 'referenceLive' | 'switchRefusal'>
-  openSet: Pick<OpenSet, 'standsTo'>
+  openSet: Pick<OpenSet, 'standsTo' | 'formerOf'>
   recent: Pick<RecentSessions, 'loadRecent'>
+  songs: Pick<Songs, 'ask'>
   watcher: Pick<LiveWatcher, 'openSetEmpty'>
 }
 
@@ -112,7 +114,9 @@ export class LinkCheck implements Flow {
     return found
   }
 
-  async joinPlan({ room }: LinkParts, welcome: Welcome): Promise<JoinPlan> {
+  async joinPlan(link: LinkParts, welcome: Welcome): Promise<JoinPlan> {
+    const { room } = link
+    await this.deps.songs.ask(link)
     const { switcher } = this.ctx.hooks
     const { set } = welcome
     const stands = await this.deps.openSet.standsTo(room, welcome)
@@ -153,7 +157,8 @@ export class LinkCheck implements Flow {
       return { ...refused, opens: { kind, ...(set && { set }), ...(closes && { closes }) } }
     }
     const { name, path, room } = welcome.set
-    const resume = await canResume(this.ctx, link.room, welcome)
+    const former = await this.deps.openSet.formerOf(link.room, welcome)
+    const resume = await canResume(this.ctx, former ?? link.room, welcome)
     const replaces = !resume && (path || room === link.room) && (name || UNTITLED)
     return { ...refused, resume, ...(replaces && { replaces }) }
   }

@@ -8,6 +8,7 @@ import { stampOf } from '../../sets/index.ts'
 import { makeSessionSet, setsFolder } from '../../setup/index.ts'
 import type { ServiceContext } from '../base/index.ts'
 import type { RecentSessions } from '../home/recent-sessions.ts'
+import type { Songs } from '../home/songs.ts'
 import { isGone, isLastSaveOf } from '../records/match-set.ts'
 import type { SessionRecord } from '../records/records.ts'
 import type { LinkCheck } from '../starting/link-check.ts'
@@ -18,6 +19,7 @@ import { findSetOfRoom, storedRoomOf } from './set-mark.ts'
 export interface SessionSetsDeps {
   recent: Pick<RecentSessions, 'loadRecent'>
   links: Pick<LinkCheck, 'linkOf'>
+  songs: Pick<Songs, 'isSame'>
 }
 
 export class SessionSets {
@@ -65,12 +67,13 @@ export class SessionSets {
     return path
   }
 
-  /** Another session may have gone on in the file at that place. */
+  /** Another song's session may have gone on in the file at that place. */
   private async isStillThere({ room, set, saved }: SessionRecord): Promise<boolean> {
     const stamp = set && (await stampOf(set))
     if (!stamp) return false
     if (saved && sameStamp(saved, stamp)) return true
-    return [undefined, room].includes(await storedRoomOf(set))
+    const stored = await storedRoomOf(set)
+    return !stored || stored === room || this.deps.songs.isSame(stored, room)
   }
 
   async record({ id, role }: Omit<SwitchRequest['session'], 'name'>, set: string): Promise<void> {

@@ -139,6 +139,8 @@ export class LiveSync extends Emitter<LiveSyncEvents> {
       hooks,
       store,
       former,
+      newSong: options.newSong,
+      shareKnown: options.shareKnown,
       take,
       ownWork,
       resumer,
@@ -180,8 +182,13 @@ export class LiveSync extends Emitter<LiveSyncEvents> {
     workers.watchdog?.onPeers(ctx.client.peers)
     workers.resync.onPeers(ctx.client.peers)
     set.takeOpenSet()
-    const { store, former = store } = this.options
-    const choices = await former?.loadPrefs()
+    const { store, former } = this.options
+    const [own, there] = [await store?.loadPrefs(), await former?.loadPrefs()]
+    const choices = own && {
+      ab: new Map([...(there?.ab ?? []), ...own.ab]),
+      local: new Map([...(there?.local ?? []), ...own.local]),
+      decided: new Map([...(there?.decided ?? []), ...own.decided]),
+    }
     await this.run.folder.owed.loadOwed()
     if (this.started) workers.conflicts.start(choices, this.lastPoint?.doc)
     await this.pairing.initialize({ mode: this.options.mode ?? 'join', starting: true, workedIn })

@@ -43,6 +43,8 @@ export interface WorkerOptions extends QuestionOptions {
   mode?: SessionMode
   /** The open Set is this session's own fresh one: it takes the session's version as it is. */
   take?: boolean
+  /** The Set has become another song than that of its former session. */
+  newSong?: boolean
   /** The open Set holds work that the session never received: the person is asked at the start. */
   ownWork?: boolean
   /** False: no texts, flashes or presence in Live. */
@@ -89,8 +91,10 @@ export interface LiveSyncOptions extends WorkerOptions {
   marker?: SessionMark
   me?: Me
   store?: SessionStore
-  /** Of the session that the Set of a new one comes from. */
+  /** Of another session that the open Set comes from. */
   former?: SessionStore
+  /** Brings what the session has of the song's other ones to its relay, and from there. */
+  shareKnown?: () => Promise<void>
   files?: FileSync
   /** The working folder of the content managers; the cache folder unless given. */
   presetsDir?: string

@@ -9,6 +9,7 @@ import type { LiveFocus, LiveNode } from '../../live/index.ts'
 import { RETURN_GIVEN_UP } from '../../return/index.ts'
 import type { Resumer } from '../resume/index.ts'
 import { isLivesBackup } from '../../setup/index.ts'
+import { KnownSessions, commonPast } from '../store/index.ts'
 import type { ResumePoint, SessionStore } from '../store/index.ts'
 import { adoption, sampleOf } from './adopt.ts'
 import type { FormerParts, SoundFiles } from './adopt.ts'
@@ -29,6 +30,8 @@ import type { ReplaceAnswer, SetLook } from './replace-ask.ts'
 const CONNECTION_POLL_MS = 200
 /** The song and the master. */
 const EMPTY_DOC_SIZE = 2
+/** No batch is the next one after it. */
+const NO_SEQ = -1
 const NO_POINT_FITS =
   "no resume point fits the Set, and nothing on disk says what in it is its person's"
 
@@ -83,13 +86,20 @@ export interface PairingOptions {
   questions: Questions
   hooks: PairingHooks
   store: SessionStore | undefined
-  /** Of the session that the Set of a new one comes from. */
+  /** Of another session that the open Set comes from. */
   former?: SessionStore | undefined
+  /** The Set has become another song since. */
+  newSong?: boolean | undefined
+  /** Everyone in the session gets to know what it has of the song's other ones. */
+  shareKnown?: (() => Promise<void>) | undefined
   /** The open Set takes the session's version as it is. */
   take: boolean
   /** The open Set is known to hold work that the session never received. */
   ownWork?: boolean | undefined
-  resumer: Pick<Resumer, 'returnUnmerged' | 'resume' | 'abandon' | 'holds' | 'replaced' | 'givenUp'>
+  resumer: Pick<
+    Resumer,
+    'returnUnmerged' | 'resume' | 'abandon' | 'holds' | 'replaced' | 'givenUp' | 'mergeSession'
+  >
 }
 
 export class Pairing {
@@ -131,10 +141,14 @@ export class Pairing {
     unpaired.clear()
 
     const isNew = !take && mode === 'host' && client.doc.size <= EMPTY_DOC_SIZE
-    const former = isNew ? await this.beginAsFormer(checkWanted) : null
-    const shared = (this.shared = isNew && !former)
+    const begun = isNew ? await this.beginAsFormer(checkWanted) : null
+    const shared = (this.shared = isNew && !begun)
     this.held = undefined
-    const plan = former ?? (store && (await this.planReturn(store, occasion, returns && !shared)))
+    const isOther = starting && returns && !isNew && (await this.takeUpFormer(checkWanted))
+    const points = isOther ? this.options.former : store
+    const plan = begun ?? (points && (await this.planReturn(points, occasion, returns && !shared)))
+    // Its numbers are the other session's.
+    if (plan && points !== store) plan.point = { ...plan.point, seq: NO_SEQ }
     if (store && editor) await this.notePaired(store)
     if (!plan) await set.clearNamedPoint(() => questions.gone)
     checkWanted()
@@ -192,24 +206,73 @@ export class Pairing {
    * Gives the point that what its person did since is merged against.
    */
   private async beginAsFormer(checkWanted: () => void): Promise<ResumePlan | null> {
-    const { bridge, client, clock, log } = this.ctx
+    const { log } = this.ctx
     const { former, hooks } = this.options
-    const { plan } = former
-      ? await chooseReturn(former, bridge.welcome, () => this.look(former))
-      : { plan: null }
+    const { plan } = former ? await this.choose(former) : { plan: null }
     checkWanted()
-    if (!plan?.known) return null
-    log.info('the session begins as the one that its Set comes from', { at: plan.point.at })
-    const doc = Doc.fromSnapshot(plan.point.doc)
-    // A person's own samples were shared with that session alone: for this one they are asked again.
-    for (const { id, props } of doc.all()) if (props.pshare) doc.unset(id, ['pshare'])
-    await hooks.uploadDoc(doc)
-    // What is merged next needs the session to have it.
+    if (!former || !plan?.known) return null
+    const point = (this.options.newSong && (await firstPoint(former, plan))) || plan.point
+    log.info('the session begins as the one that its Set comes from', { at: point.at })
+    await hooks.uploadDoc(forThisSession(point))
+    await this.untilTaken(checkWanted)
+    if (!this.options.newSong) await this.noteKnown(former, point)
+    return { ...plan, point: { ...point, seq: NO_SEQ } }
+  }
+
+  /**
+   * The song went on in another session, and the open Set with it: all that was done there comes into this one. True when
+   * the points of that session say what the person has done since.
+   */
+  private async takeUpFormer(checkWanted: () => void): Promise<boolean> {
+    const { bridge, log } = this.ctx
+    const { former, store, resumer } = this.options
+    const last = store && (await former?.loadLatest())
+    if (!former || !store || !last) return false
+    await this.options.shareKnown?.()
+    const known = new KnownSessions(former, log)
+    const now = { ...last, room: known.room }
+    const past = await commonPast(now, known, new KnownSessions(store, log))
+    checkWanted()
+    if (!past) return false
+    if (past !== now) {
+      log.info('what was done in another session of the song is merged', { room: now.room })
+      resumer.mergeSession(forThisSession(past), forThisSession(last))
+      await this.untilTaken(checkWanted)
+    }
+    await this.noteKnown(former, last)
+    // This session's own points may be of a later return with the same file.
+    const named = namedPoint(bridge.welcome)
+    return !named || (await store.loadById(named)) === null
+  }
+
+  /** What is merged next needs the session to have it. */
+  private async untilTaken(checkWanted: () => void): Promise<void> {
+    const { client, clock } = this.ctx
     while (client.pendingOps > 0 || client.isMerging) {
       await pause(clock, CONNECTION_POLL_MS)
       checkWanted()
     }
-    return plan
+  }
+
+  private async noteKnown(former: SessionStore, { seq, at, doc }: ResumePoint): Promise<void> {
+    const { log } = this.ctx
+    const { store, shareKnown } = this.options
+    if (!store) return
+    const [known, there] = [new KnownSessions(store, log), new KnownSessions(former, log)]
+    await known.takeOver(there)
+    await known.note({ room: there.room, seq, at, doc })
+    await shareKnown?.()
+  }
+
+  private choose(store: SessionStore): Promise<ReturnChoice> {
+    const { bridge, shadow } = this.ctx
+    return chooseReturn(
+      store,
+      bridge.welcome,
+      () => this.look(store),
+      shadow.nodes.values(),
+      (copy, file) => this.options.questions.compare(copy, file),
+    )
   }
 
   /** The point to resume from, if any. */
@@ -218,19 +281,11 @@ export class Pairing {
     occasion: Occasion,
     returns: boolean,
   ): Promise<ResumePlan | null> {
-    const { bridge, shadow, log } = this.ctx
+    const { bridge, log } = this.ctx
     const { starting, again, agreed, sameLive } = occasion
     const named = namedPoint(bridge.welcome)
     if (named) await store.renewLeft(named)
-    const choice: ReturnChoice = returns
-      ? await chooseReturn(
-          store,
-          bridge.welcome,
-          () => this.look(store),
-          shadow.nodes.values(),
-          (copy, file) => this.options.questions.compare(copy, file),
-        )
-      : { plan: null }
+    const choice: ReturnChoice = returns ? await this.choose(store) : { plan: null }
     if (choice.plan) {
       if (sameLive) this.options.hooks.returning('returning')
       return choice.plan
@@ -428,6 +483,20 @@ export async function untilConnected(
 async function wasAllShared(store: SessionStore): Promise<boolean> {
   const point = await store.loadLatest()
   return point !== null && point.pending.length === 0 && !point.unshared?.length
+}
+
+/** What the Set's file never had came into its point with a later return, and is no part of a song that is made from it. */
+const firstPoint = async (
+  store: SessionStore,
+  { via, named }: ResumePlan,
+): Promise<ResumePoint | null | undefined> =>
+  via === 'set' && named ? (await store.formerLoads(named)).at(-1)?.() : null
+
+/** A person's own samples were shared with the other session alone: for this one they are asked again. */
+function forThisSession({ doc: snapshot }: Pick<ResumePoint, 'doc'>): Doc {
+  const doc = Doc.fromSnapshot(snapshot)
+  for (const { id, props } of doc.all()) if (props.pshare) doc.unset(id, ['pshare'])
+  return doc
 }
 
 function heldAt({ live, ids }: ResumePoint): SoundFiles {

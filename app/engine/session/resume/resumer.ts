@@ -248,6 +248,11 @@ export class Resumer {
     }
   }
 
+  /** All that was done in another session of the song, since the two parted. */
+  mergeSession(parted: Doc, now: Doc): void {
+    this.ctx.client.mergeOffline(parted, now, { same, samePoint, carrier: carrierOf })
+  }
+
   /** What the session took after the point, as far as this app may still have given it to Live. */
   private lastOps(point: ResumePoint, docs: Pick<MergeDocs, 'base' | 'mine'>): DocOp[] {
     return this.lastBatches(point)

@@ -32,7 +32,7 @@ export interface SessionOptions extends WorkerOptions {
   computer: Computer
   link: { server: string; room: string; key: string }
   mode: SessionMode
-  /** The session that the Set of a new one comes from: it begins as that was. */
+  /** Another session that the open Set comes from: a new one begins as that was, any other gets what was done there. */
   former?: string
   identity: Identity
   /** This computer's id. With it the session keeps state on disk. */

@@ -1,8 +1,9 @@
 // One joined or hosted session on this computer, from its start until the person leaves. It owns the
 // connections to the relay and to Live and everything that runs between them.
 import { join } from 'node:path'
-import { Emitter, messageOf, noopLogger } from '@vantoro/core'
+import { Emitter, Queue, messageOf, noopLogger } from '@vantoro/core'
 import type {
+  Cancel,
   Logger,
   SessionKind,
   SyncClient,
@@ -16,7 +17,7 @@ import { EditionRefusedError, liveInfoOf } from '../../setup/index.ts'
 import { FileSync, NetWatch, RelayApi } from '../../storage/index.ts'
 import { LiveSync, NOTE_LENGTH } from '../live-sync/index.ts'
 import { takesBegun } from '../resume/index.ts'
-import { SessionStore } from '../store/index.ts'
+import { KnownSessions, SessionStore } from '../store/index.ts'
 import type { ResumePoint } from '../store/index.ts'
 import { UndoHistory, hiddenIn, lackedIn, pairReturned } from '../undo/index.ts'
 import type { TakesBegun } from '../undo/index.ts'
@@ -35,6 +36,7 @@ import { SessionAutomation } from './session-automation.ts'
 
 const KIND_TIMEOUT_MS = 5000
 const LAST_BATCHES_MS = 3000
+const SHARE_KNOWN_MS = 5 * 60_000
 
 const DEFAULT_PREFS: LivePrefs = {
   syncTransport: false,
@@ -67,6 +69,8 @@ export class Session extends Emitter<SessionEvents> {
   private readonly busyWatch: BusyWatch
   private readonly relayWatch: RelayWatch
   private readonly reconnector: LiveReconnector
+  private readonly sharingKnown = new Queue()
+  private stopSharingKnown: Cancel | undefined
   private readonly stopSignal = Promise.withResolvers<undefined>()
   private stopping: Promise<void> | undefined
   private offline = false
@@ -166,6 +170,7 @@ export class Session extends Emitter<SessionEvents> {
     await sync.start({ workedIn })
     sync.lanesSource = () => this.automation?.lanes
     await this.startLanes()
+    this.keepSharingKnown()
     bridge.on('disconnected', (reason) => this.liveWent(reason))
     if (!bridge.connected) this.liveWent('Live went while the session started')
   }
@@ -252,6 +257,7 @@ export class Session extends Emitter<SessionEvents> {
       ...(former && { former: SessionStore.forRoom(former, computer, log) }),
       ...(files && { files }),
       presetsDir,
+      shareKnown: () => this.shareKnown(),
       marker: { room: link.room, server: link.server },
       me: { name: identity.name, ...(peer && { peer }) },
       paramRenames: opts.paramRenames ?? new ParamRenames(renamesFile, log, computer.clock),
@@ -260,6 +266,29 @@ export class Session extends Emitter<SessionEvents> {
       clipEnvelopesKept: () => this.automation?.readsClips ?? false,
       lanesLive: () => this.automation?.isRealTime ?? false,
       stepNow: () => this.undo.stepNow(),
+    })
+  }
+
+  private keepSharingKnown(): void {
+    if (this.stopped) return
+    void this.shareKnown()
+    const { clock } = this.opts.computer
+    this.stopSharingKnown = clock.every(SHARE_KNOWN_MS, () => void this.shareKnown(), true)
+  }
+
+  /** Never fails. The relay may be gone before the song goes on elsewhere, so everyone gets to know the same. */
+  private shareKnown(): Promise<void> {
+    const { store, api, client, log } = this
+    const share = async (): Promise<void> => {
+      if (!store || client.status !== 'synced') return
+      const author = client.role === 'viewer' ? undefined : client.identity.name
+      const at = { api, key: client.key, ...(author !== undefined && { author }) }
+      await new KnownSessions(store, log).exchange(at)
+    }
+    return this.sharingKnown.run(share).catch((error: unknown) => {
+      log.warn("what the session has of the song's other ones wasn't shared", {
+        error: messageOf(error),
+      })
     })
   }
 
@@ -535,6 +564,7 @@ export class Session extends Emitter<SessionEvents> {
     const { reconnector, netWatch, busyWatch, relayWatch, undo, automation } = this
     for (const part of [reconnector, netWatch, busyWatch, relayWatch, undo, automation])
       part?.stop()
+    this.stopSharingKnown?.()
     this.pictures?.stop()
     this.files?.leave()
     if (discard) this.files?.stop()

@@ -1,0 +1,98 @@
+import { deepEqual, equal } from 'node:assert/strict'
+import { createHash } from 'node:crypto'
+import { copyFileSync, readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { test } from 'node:test'
+import type { TestContext } from 'node:test'
+import { Doc } from '@vantoro/core'
+import type { VersionRecord } from '@vantoro/relay'
+import { thisComputer } from '../../live/index.ts'
+import { temporaryFolder } from '../../temporary-folder.testing.ts'
+import { KnownSessions, commonPast } from './known-sessions.ts'
+
+const session = (room: string, seq: number, at = seq) => ({
+  room,
+  seq,
+  at,
+  doc: Doc.empty().snapshotView(),
+})
+
+function rooms(t: TestContext) {
+  const dir = temporaryFolder(t)
+  const computer = thisComputer({ homeDir: dir, env: {} })
+  return (room: string) => new KnownSessions({ dir: join(dir, room), computer })
+}
+
+test('two sessions of a song parted at the last state that both have', async (t) => {
+  const of = rooms(t)
+  // "tue" began as "mon" was at 10, "wed" as "mon" was at 30; then "tue" got all of "wed" up to 5.
+  const [mon, tue, wed] = [of('mon'), of('tue'), of('wed')]
+  await tue.note(session('mon', 10))
+  await wed.note(session('mon', 30))
+  const parted = async (now: [string, number], from: KnownSessions, to: KnownSessions) => {
+    const past = await commonPast(session(...now), from, to)
+    return past && [past.room, past.seq]
+  }
+  deepEqual(await parted(['mon', 8], mon, tue), ['mon', 8])
+  deepEqual(await parted(['mon', 12], mon, tue), ['mon', 10])
+  deepEqual(await parted(['tue', 3], tue, mon), ['mon', 10])
+  deepEqual(await parted(['wed', 5], wed, tue), ['mon', 10])
+  equal(await parted(['mon', 8], mon, of('another-song')), null)
+  await tue.note(session('wed', 5, 40))
+  await tue.takeOver(wed)
+  deepEqual(await parted(['wed', 7], wed, tue), ['wed', 5])
+  deepEqual([...(await tue.rooms())].sort(), [
+    ['mon', 30],
+    ['wed', 5],
+  ])
+})
+
+test('everybody in a session gets to know the same, whatever else lies among it', async (t) => {
+  const of = rooms(t)
+  const [files, versions] = [new Map<string, string>(), [] as VersionRecord[]]
+  const junk = join(temporaryFolder(t), 'junk')
+  writeFileSync(junk, 'no record')
+  const at = (author?: string) => ({
+    key: 'key',
+    ...(author && { author }),
+    api: {
+      listVersions: async () => ({ versions }),
+      async uploadBlob(_room: string, _key: string, sha256: string, path: string) {
+        equal(createHash('sha256').update(readFileSync(path)).digest('hex'), sha256)
+        files.set(sha256, path)
+      },
+      async addVersion(roomId: string, _key: string, version: object) {
+        const record = { roomId, id: '', createdAt: 0, size: 1, ...version } as VersionRecord
+        versions.unshift(record)
+        return { version: record }
+      },
+      async downloadBlob(_room: string, _key: string, sha256: string, to: string) {
+        copyFileSync(files.get(sha256)!, to)
+      },
+    },
+  })
+  files.set('junk', junk)
+  const foreign = {
+    roomId: 'now',
+    id: '',
+    createdAt: 0,
+    size: 1,
+    author: '',
+    seq: 9,
+    sha256: 'junk',
+  }
+  versions.push({ ...foreign, name: 'known-odd-9.json.gz' }, { ...foreign, name: 'Live Set.als' })
+  const ann = of('now')
+  await ann.note(session('before', 7))
+  await ann.exchange(at())
+  equal(versions.length, 2, 'a viewer shares nothing')
+  await ann.exchange(at('Ann'))
+  await ann.exchange(at('Ann'))
+  equal(versions.length, 3)
+  const ben = new KnownSessions({
+    dir: join(temporaryFolder(t), 'now'),
+    computer: thisComputer({ homeDir: junk, env: {} }),
+  })
+  await ben.exchange(at('Ben'))
+  deepEqual([await ben.load('before'), versions.length], [session('before', 7), 3])
+})

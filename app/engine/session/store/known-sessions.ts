@@ -1,0 +1,196 @@
+// A song goes on in other sessions: whoever hosts next may start one. Each session keeps how the others were when it
+// had all of them, on its relay and with everyone who was in it. So a Set that comes from one of them can be merged
+// into it like work done offline, from where the two parted.
+import { createHash } from 'node:crypto'
+import { mkdir, readFile, readdir, rm, utimes } from 'node:fs/promises'
+import { basename, join } from 'node:path'
+import { setImmediate as nextTurn } from 'node:timers/promises'
+import { promisify } from 'node:util'
+import { gzip } from 'node:zlib'
+import { Doc, isPlainObject, messageOf, noopLogger } from '@vantoro/core'
+import type { DocSnapshot, Logger } from '@vantoro/core'
+import { gunzipBounded, parseLargeJson, replaceFile } from '../../live/index.ts'
+import type { Computer } from '../../live/index.ts'
+import type { RelayApi } from '../../storage/index.ts'
+import type { SessionStore } from './session-store.ts'
+
+/** The session's room, and its sequence number at that moment. */
+const NAME = /^known-([a-z0-9-]{3,64})-(\d{1,15})\.json\.gz$/
+/** Friends who host in turn come back within months. */
+const MOST_PASSED_ON = 16
+const MOST_BYTES = 64 * 2 ** 20
+const MOST_UNZIPPED = 2 ** 29 - 24
+/** Some 5 ms of work. */
+const NODES_AT_ONCE = 1000
+
+export interface KnownSession {
+  room: string
+  seq: number
+  at: number
+  doc: DocSnapshot
+}
+
+/** Where a session keeps them for everyone. */
+export interface SharedAt {
+  api: Pick<RelayApi, 'listVersions' | 'addVersion' | 'uploadBlob' | 'downloadBlob'>
+  key: string
+  /** Absent for a viewer, who only reads them. */
+  author?: string
+}
+
+const nameOf = ({ room, seq }: Pick<KnownSession, 'room' | 'seq'>): string =>
+  `known-${room}-${seq}.json.gz`
+
+/** By room: the highest number among such names. */
+function newestIn(names: Iterable<string>): Map<string, number> {
+  const newest = new Map<string, number>()
+  for (const name of names) {
+    const [, room, seq] = NAME.exec(name) ?? []
+    if (room) newest.set(room, Math.max(Number(seq), newest.get(room) ?? 0))
+  }
+  return newest
+}
+
+/** The rooms of those that a session's relay lists. */
+export async function roomsKnownAt(
+  api: Pick<RelayApi, 'listVersions'>,
+  { room, key }: { room: string; key: string },
+): Promise<string[]> {
+  const { versions } = await api.listVersions(room, key)
+  return [...newestIn(versions.map(({ name }) => String(name))).keys()]
+}
+
+export class KnownSessions {
+  /** The session that has them. */
+  readonly room: string
+  private readonly dir: string
+  private readonly computer: Computer
+  private readonly log: Logger
+
+  /** They lie in the session's state folder, which is named for its room. */
+  constructor({ dir, computer }: Pick<SessionStore, 'dir' | 'computer'>, log: Logger = noopLogger) {
+    this.room = basename(dir)
+    this.dir = dir
+    this.computer = computer
+    this.log = log
+  }
+
+  /** By room: up to which number all of it is in this session. */
+  async rooms(): Promise<Map<string, number>> {
+    return newestIn(await readdir(this.dir).catch(() => []))
+  }
+
+  async load(room: string): Promise<KnownSession | null> {
+    const seq = (await this.rooms()).get(room)
+    if (seq === undefined) return null
+    return this.read(nameOf({ room, seq }), { room, seq }).catch((error: unknown) => {
+      this.log.warn('could not read how another session of the song was', {
+        room,
+        error: messageOf(error),
+      })
+      return null
+    })
+  }
+
+  async note({ room, seq, at, doc }: KnownSession): Promise<void> {
+    const before = (await this.rooms()).get(room)
+    if (before !== undefined && before >= seq) return
+    const path = join(this.dir, nameOf({ room, seq }))
+    const bytes = await promisify(gzip)(await storedText({ at, doc }))
+    await mkdir(this.dir, { recursive: true })
+    await replaceFile(path, bytes, undefined, this.computer)
+    await utimes(path, at / 1000, at / 1000)
+    if (before !== undefined)
+      await rm(join(this.dir, nameOf({ room, seq: before })), { force: true })
+  }
+
+  /** All that the other session had, this one has now, too. */
+  async takeOver(other: KnownSessions): Promise<void> {
+    const rooms = [...(await other.rooms()).keys()]
+    const loaded = await Promise.all(rooms.map((room) => other.load(room)))
+    const all = loaded.flatMap((one) => one ?? []).sort((a, b) => b.at - a.at)
+    for (const one of all.slice(0, MOST_PASSED_ON)) await this.note(one)
+  }
+
+  /** Whoever is in the session may host the song next, when this relay is gone. */
+  async exchange({ api, key, author }: SharedAt): Promise<void> {
+    const { room } = this
+    const { versions } = await api.listVersions(room, key)
+    const there = newestIn(versions.map(({ name }) => String(name)))
+    const here = await this.rooms()
+    for (const { name, sha256, size } of versions) {
+      const [, other, number] = NAME.exec(name) ?? []
+      const seq = Number(number)
+      const isNew = other && seq === there.get(other) && seq > (here.get(other) ?? -1)
+      if (!isNew || other === room || size > MOST_BYTES) continue
+      const part = `${sha256}.part`
+      const path = join(this.dir, part)
+      await mkdir(this.dir, { recursive: true })
+      await api.downloadBlob(room, key, sha256, path)
+      try {
+        await this.note(await this.read(part, { room: other, seq }))
+      } catch (error) {
+        this.log.warn('ignoring a malformed record of another session of the song', {
+          error: messageOf(error),
+        })
+      } finally {
+        await rm(path, { force: true })
+      }
+    }
+    if (author === undefined) return
+    for (const [other, seq] of here) {
+      if (seq <= (there.get(other) ?? -1)) continue
+      const name = nameOf({ room: other, seq })
+      const path = join(this.dir, name)
+      const bytes = await readFile(path)
+      const sha256 = createHash('sha256').update(bytes).digest('hex')
+      await api.uploadBlob(room, key, sha256, path, bytes.length)
+      await api.addVersion(room, key, { name, sha256, seq, author })
+    }
+  }
+
+  private async read(
+    name: string,
+    session: Pick<KnownSession, 'room' | 'seq'>,
+  ): Promise<KnownSession> {
+    const bytes = await readFile(join(this.dir, name))
+    const stored = await parseLargeJson(gunzipBounded(bytes, MOST_UNZIPPED))
+    if (!isPlainObject(stored) || typeof stored.at !== 'number') throw new Error('unknown format')
+    const doc = stored.doc as DocSnapshot
+    // Throws when it isn't a valid document.
+    Doc.fromSnapshot(doc)
+    return { ...session, at: stored.at, doc }
+  }
+}
+
+async function storedText({ at, doc }: Omit<KnownSession, 'room' | 'seq'>): Promise<string> {
+  const lists: string[] = []
+  for (let from = 0; from < doc.nodes.length; from += NODES_AT_ONCE) {
+    lists.push(JSON.stringify(doc.nodes.slice(from, from + NODES_AT_ONCE)).slice(1, -1))
+    await nextTurn()
+  }
+  return `{"at":${at},"doc":{"schema":${doc.schema},"nodes":[${lists.join()}]}}`
+}
+
+/**
+ * The song as it was when the session of `now` and another one parted; null when nothing says that they are of one
+ * song.
+ */
+export async function commonPast(
+  now: KnownSession,
+  known: KnownSessions,
+  other: KnownSessions,
+): Promise<KnownSession | null> {
+  const mine = (await known.rooms()).set(now.room, now.seq)
+  const theirs = (await other.rooms()).set(other.room, Infinity)
+  let last: KnownSession | null = null
+  for (const [room, seq] of mine) {
+    const there = theirs.get(room)
+    if (there === undefined) continue
+    // All of it is there.
+    if (room === now.room && seq <= there) return now
+    const one = await (seq <= there ? known : other).load(room)
+    if (one && one.at > (last?.at ?? -Infinity)) last = one
+  }
+  return last
+}
