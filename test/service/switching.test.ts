@@ -208,11 +208,12 @@ test("whoever opens a former session of the host's Set reads that the song goes 
 test("another friend hosts, then the first one again: the song has everybody's work, also from home", async (t) => {
   const { ann, ben, room, settle } = await joined(t)
   /** Without the numbers that Live gives them. */
-  const names = () => trackNames(ann).map((name) => String(name).replace(/^\d-/, ''))
+  const names = () => trackNames(ann).map((name) => (name as string).replace(/^\d-/, ''))
   const evening = async (...all: string[]) => {
     await settle()
     assertSameSets(ann, ben)
-    deepEqual(names().toSorted(), all.toSorted())
+    deepEqual(new Set(names()), new Set(all))
+    equal(names().length, all.length)
     deepEqual(
       [ann, ben].flatMap(({ view }) => view.conflicts),
       [],

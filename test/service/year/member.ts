@@ -170,7 +170,7 @@ export class Member {
     } else if (opening?.merges && isSame) {
       this.start('opening.confirm', { id: opening.id, merge: true })
     } else if (opening?.stage === 'ask') {
-      this.start('opening.confirm', { id: opening.id })
+      this.start('opening.confirm', { id: opening.id, merge: false })
     } else if (opening?.stage === 'missing') {
       this.start('recent.open', { id: opening.session.id, fresh: true })
     } else if (opening) {

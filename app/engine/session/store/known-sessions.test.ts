@@ -41,10 +41,7 @@ test('two sessions of a song parted at the last state that both have', async (t)
   await tue.note(session('wed', 5, 40))
   await tue.takeOver(wed)
   deepEqual(await parted(['wed', 7], wed, tue), ['wed', 5])
-  deepEqual([...(await tue.rooms())].sort(), [
-    ['mon', 30],
-    ['wed', 5],
-  ])
+  deepEqual(Object.fromEntries(await tue.rooms()), { mon: 30, wed: 5 })
 })
 
 test('everybody in a session gets to know the same, whatever else lies among it', async (t) => {
