@@ -1,7 +1,16 @@
 // Turns what Live reports into operations on the document, and keeps out what Live does by itself. One
 // `Capture` serves one run. It reaches the other workers only through the context and the Reconciler's
 // hooks.
-import type { Doc, DocOp, Focus, Json, Props, SyncChange, SyncSwitchName } from '@vantoro/core'
+import type {
+  Doc,
+  DocOp,
+  Focus,
+  Json,
+  Playhead,
+  Props,
+  SyncChange,
+  SyncSwitchName,
+} from '@vantoro/core'
 import { chainsMovedBy, textProp } from '../context/index.ts'
 import type {
   BlobManager,
@@ -300,6 +309,10 @@ export class Capture {
   /** Live's local time of this peer's launch number `n`. */
   launchMadeAt(n: number): number | null {
     return this.presence.launchMadeAt(n)
+  }
+
+  get songToJoin(): Playhead | undefined {
+    return this.presence.songToJoin
   }
 
   // ---- shares ----

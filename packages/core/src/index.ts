@@ -260,6 +260,7 @@ export type {
   OpsMessage,
   PeerIdentityMessage,
   PeerInfo,
+  Playhead,
   RejectCode,
   RejectMessage,
   RelayErrorCode,

@@ -10,7 +10,7 @@ import {
   parseFocus,
   valuesEqual,
 } from '@vantoro/core'
-import type { Focus, JumpEvent, LaunchEvent } from '@vantoro/core'
+import type { Focus, JumpEvent, LaunchEvent, Playhead } from '@vantoro/core'
 import type { SyncContext } from '../../context/index.ts'
 import type { LiveFocus } from '../../live/index.ts'
 
@@ -45,6 +45,8 @@ export class Presence {
   private focus: Focus | undefined
   /** By it the person last started or stopped the song. */
   private go: unknown
+  /** Where the others' song is, if the person has just joined in: theirs goes there, and nobody follows them. */
+  songToJoin: Playhead | undefined
   /** By kind: the numbers of the moves that nobody is to follow. */
   private readonly past = new Map<MoveKind, unknown[]>()
   /** By number of a scene's launch: its clips, in Live, that the session didn't have then. */
@@ -62,6 +64,9 @@ export class Presence {
     this.go = undefined
     this.reported = reported
     for (const kind of MOVES) this.past.set(kind, numbersOf([reported[kind]].flat()))
+    // Others may still see a song that plays here.
+    this.focus = undefined
+    this.advertise()
   }
 
   /** The session has a new clip of the person's, which they may have launched before. */
@@ -70,7 +75,10 @@ export class Presence {
   }
 
   publish(reported: LiveFocus): void {
-    this.go = this.lastGo(reported)
+    const go = this.lastGo(reported)
+    const isStart = go !== this.go && isPlainObject(go) && go.on === true
+    this.songToJoin = isStart && !this.reported?.playing ? this.songOfOthers() : undefined
+    if (!this.songToJoin) this.go = go
     this.reported = reported
     this.focus = this.docFocus(reported)
     this.advertise()
@@ -148,6 +156,21 @@ export class Presence {
           Number(one.t) >= Number(pressed?.t ?? 0),
       )
     return start ? { ...start, on: true } : (pressed ?? this.go)
+  }
+
+  /** Where it runs since the last start that was shared. A busy Live may play on for a while after the last stop. */
+  private songOfOthers(): Playhead | undefined {
+    const { client, switches } = this.ctx
+    const editors = client.peers.flatMap(({ role, focus }) =>
+      role === 'viewer' ? [] : (focus ?? []),
+    )
+    const [last] = [this.focus, ...editors]
+      .flatMap((focus) => focus?.go ?? [])
+      .sort((a, b) => (b.t ?? 0) - (a.t ?? 0))
+    const isStopped = last?.on === false
+    return switches.on('play') && !isStopped
+      ? editors.find(({ playing }) => playing)?.playhead
+      : undefined
   }
 
   private docId(liveId: unknown): string | undefined {

@@ -48,7 +48,7 @@ export class Presence {
 
   onStatus(status: SyncStatus): void {
     if (status === 'synced') return this.drawn.cancelClear()
-    this.follower.forgetPeers()
+    this.follower.onPeers([])
     this.drawn.clearSoon()
   }
 

@@ -1,7 +1,15 @@
 // Follows collaborators' playhead jumps, starts, stops, recordings and launches in this Live, each only
 // while its switch is on. Nothing is retried: the next move is followed as usual.
 import { SONG_ID, TimerScope, dropOldest, messageOf } from '@vantoro/core'
-import type { Focus, JumpEvent, LaunchEvent, PeerInfo, Props, TransportEvent } from '@vantoro/core'
+import type {
+  Focus,
+  JumpEvent,
+  LaunchEvent,
+  PeerInfo,
+  Playhead,
+  Props,
+  TransportEvent,
+} from '@vantoro/core'
 import {
   MAX_FALLBACK_WAIT_MS,
   SongMoves,
@@ -24,6 +32,8 @@ const LAUNCHES_SEEN = 64
 const CLIP_LOOK_MS = 250
 /** A playhead this far from where it should be was moved since. */
 const ASTRAY_MS = 100
+/** What is done while a line is away for less than that is followed once it is back. */
+const SHORT_BREAK_MS = 10_000
 
 /** The numbers of the moves that were seen in a peer's focus. */
 interface Seen {
@@ -31,6 +41,12 @@ interface Seen {
   go: number
   rec: number
   launches: ReadonlySet<string>
+}
+
+interface SeenPeer extends Seen {
+  name: string
+  /** Since when nothing is heard of them. */
+  goneAt?: number
 }
 
 interface LoggedLaunch {
@@ -45,7 +61,7 @@ type Context = Pick<
   SyncContext,
   'bridge' | 'client' | 'shadow' | 'ids' | 'switches' | 'status' | 'clock' | 'log' | 'outputLatency'
 >
-export type OwnMoves = Pick<Capture, 'focusHere' | 'launchMadeAt'>
+export type OwnMoves = Pick<Capture, 'focusHere' | 'launchMadeAt' | 'songToJoin'>
 
 const NOTHING_SEEN: Seen = { jump: 0, go: 0, rec: 0, launches: new Set() }
 
@@ -64,7 +80,7 @@ export class TransportFollower {
   private readonly ctx: Context
   private readonly here: OwnMoves
   /** By client id. */
-  private seen = new Map<string, Seen>()
+  private seen = new Map<string, SeenPeer>()
   private ownSeen = NOTHING_SEEN
   private launchLog: LoggedLaunch[] = []
   private readonly waits: TimerScope
@@ -84,23 +100,25 @@ export class TransportFollower {
     this.waits.stop()
   }
 
-  /** After a time away, the peers' first records are only noted: their moves are long past. */
-  forgetPeers(): void {
-    this.seen.clear()
-  }
-
+  /** After a longer time away, the peers' first records are only noted: their moves are long past. */
   onPeers(peers: readonly PeerInfo[]): void {
-    const before = this.seen
-    this.seen = new Map()
+    const now = this.ctx.clock.monotonic()
+    const before = Array.from(this.seen).filter(
+      ([, { goneAt = now }]) => now - goneAt < SHORT_BREAK_MS,
+    )
+    this.seen = new Map(before.map(([id, was]) => [id, { goneAt: now, ...was }]))
     const moves: SongMove[] = []
     let recording: TransportEvent | undefined
     const launches: LoggedLaunch[] = []
     const seenAt = this.ctx.clock.now()
-    for (const { clientId, role, focus } of peers) {
-      // Whoever connects again is first listed without a record. Their next one tells old moves.
+    for (const { clientId, name, role, focus } of peers) {
+      // Whoever connects again has another id, and is first listed without a record. Their next one tells old moves, too.
       if (!focus) continue
-      const was = before.get(clientId)
-      this.seen.set(clientId, seenIn(focus, was))
+      const [, was] =
+        before.find(([id]) => id === clientId) ??
+        before.findLast(([, one]) => one.name === name) ??
+        []
+      this.seen.set(clientId, { ...seenIn(focus, was), name })
       if (!was || role === 'viewer') continue
       for (const move of focus.launch ?? [])
         if (!was.launches.has(nameOf(move))) launches.push({ move, by: clientId, seenAt })
@@ -120,6 +138,8 @@ export class TransportFollower {
     const isPut = (focus.jump?.n ?? 0) !== this.ownSeen.jump
     if (isPut && !this.ctx.switches.on('transport')) this.moved = { answeredAt: -Infinity }
     this.ownSeen = seenIn(focus, this.ownSeen)
+    const theirs = this.here.songToJoin
+    if (theirs) return this.fire([], this.songSet(this.positionNow(this.nowAt(theirs))))
     const moves = [this.songMoves.last, this.songMoves.place]
     const isOvertaken = moves.some((move) => {
       const age = move?.by === by && !this.putRight.includes(move) ? this.ageOf(move) : null
@@ -165,7 +185,7 @@ export class TransportFollower {
     return this.ctx.status.ready && hasFeature(this.ctx.bridge.welcome, feature)
   }
 
-  private positionNow(move: JumpEvent): Props {
+  private positionNow(move: Pick<JumpEvent, 'at' | 't'>): Props {
     const position = this.playheadNow(move)
     return this.can('play-from-position')
       ? { position, positionAt: this.ctx.clock.now() }
@@ -182,9 +202,24 @@ export class TransportFollower {
     return heardAge(t === undefined ? null : client.fromRelayTime(t), clock.now())
   }
 
+  /** Where a song is by now that was at this playhead, as a move of this moment. */
+  private nowAt({ at, bpm, t }: Playhead): Pick<JumpEvent, 'at' | 't'> {
+    const { client, clock } = this.ctx
+    const now = clock.now()
+    const since = (t === undefined ? null : client.fromRelayTime(t)) ?? now
+    const relayNow = client.toRelayTime(now)
+    return { at: playheadAfter(at, now - since, bpm), ...(relayNow !== null && { t: relayNow }) }
+  }
+
   /** What started, stopped or moved the song since the focus in which `was` was seen. */
-  private newSongMoves({ jump, go, rec, launch = [] }: Focus, was: Seen, by: string): SongMove[] {
+  private newSongMoves(focus: Focus, was: Seen, by: string): SongMove[] {
+    const { jump, go, rec, launch = [], playhead } = focus
     const { switches } = this.ctx
+    // Heard late, a start or a jump has the song run from where it is there by now.
+    const toNow = <Move extends JumpEvent & { on?: boolean }>(move: Move): Move =>
+      move.on !== false && playhead && this.isLate(move)
+        ? { ...move, ...this.nowAt(playhead) }
+        : move
     const isPut = jump !== undefined && jump.n !== was.jump
     const isPressed = go !== undefined && go.n !== was.go
     const isRecorded = rec !== undefined && rec.on && rec.n !== was.rec
@@ -192,9 +227,12 @@ export class TransportFollower {
       (move) => startsClips(move) && !was.launches.has(nameOf(move)) && !this.isLate(move),
     )
     return [
-      ...(isPut && switches.on('transport') ? [{ ...jump, by, places: true }] : []),
-      ...(isPressed && switches.on('play') ? [{ ...go, by, places: true }] : []),
-      ...(isRecorded && switches.on('record') ? [{ ...rec, by, places: true }] : []),
+      ...(isPut && switches.on('transport') ? [{ ...toNow(jump), by, places: true }] : []),
+      ...(isPressed && switches.on('play') ? [{ ...toNow(go), by, places: true }] : []),
+      // Where starts are shared, one that begins with Record is told as such.
+      ...(isRecorded && switches.on('record')
+        ? [{ ...toNow(rec), by, places: !switches.on('play') }]
+        : []),
       ...(switches.on('play') ? launches : []).map((move) => ({
         ...move,
         on: true,
@@ -219,7 +257,7 @@ export class TransportFollower {
   }
 
   /** Told only now, since the session didn't have the clip yet. */
-  private isLate(move: LaunchEvent): boolean {
+  private isLate(move: JumpEvent): boolean {
     return move.t !== undefined && this.ageOf(move) === null
   }
 

@@ -22,6 +22,7 @@ export type {
   OpsMessage,
   PeerIdentityMessage,
   PeerInfo,
+  Playhead,
   RejectCode,
   RejectMessage,
   RelayErrorCode,

@@ -1,0 +1,80 @@
+// Starts, stops and launches are shared, and somebody isn't there for a while. Everybody must play the same again.
+import { deepEqual, ok } from 'node:assert/strict'
+import { test } from 'node:test'
+import { band } from '../world/index.ts'
+import type { Band, Musician } from '../world/index.ts'
+
+type People = Band & Record<'ann' | 'ben' | 'cleo', Musician>
+
+const scene = ({ live }: Musician, at: number): string => live.set.tree.order('scenes')[at]!
+
+async function playing(t: Parameters<typeof band>[0]): Promise<People> {
+  const group = await band(t, { people: { ann: { live: { tracks: 1 } }, ben: {}, cleo: {} } })
+  const { ann, clock, settle } = group
+  const track = ann.live.set.tree.order('tracks')[0]!
+  for (const [at, name] of ['Verse', 'Chorus'].entries())
+    await ann.do.addClips({ track, props: { view: 'session', scene: scene(ann, at), name } })
+  for (const name of ['play', 'launch', 'record'] as const) ann.session.setSwitch(name, true)
+  await settle()
+  await ann.do.launch({ what: 'scene', id: scene(ann, 0) })
+  await clock.runAsync('20 s')
+  return group
+}
+
+const beats = ({ musicians }: People): number[] =>
+  musicians.map(({ live: { set } }) => (set.ui.playing ? set.ui.position : 0))
+
+function assertAt(group: People, beat: number): void {
+  for (const one of beats(group))
+    ok(Math.abs(one - beat) < 0.3, `${beats(group).join()}, not ${beat}`)
+}
+
+for (const [name, start] of Object.entries<(who: Musician) => unknown>({
+  Play: (who) => who.do.play({ at: 8 }),
+  Record: ({ live }) => live.set.ui.record(true, true),
+  'a scene': (who) => who.do.launch({ what: 'scene', id: scene(who, 1) }),
+})) {
+  test(`whoever comes late and starts with ${name} joins the song where it is`, async (t) => {
+    const group = await playing(t)
+    const { ann, cleo, clock } = group
+    await cleo.do.save({ path: `${cleo.computer.homeDir}/Song.als` })
+    await cleo.restartLive()
+    await clock.runAsync('5 s')
+    const before = ann.live.set.ui.position
+    await start(cleo)
+    await clock.runAsync('5 s')
+    assertAt(group, before + 10)
+    // After a stop, the next start is everybody's.
+    await cleo.do.stop()
+    await clock.runAsync('1 s')
+    await cleo.do.play({ at: 32 })
+    await clock.runAsync('5 s')
+    assertAt(group, 42)
+  })
+}
+
+test('what is done while a line is away for a moment is followed once it is back', async (t) => {
+  const group = await playing(t)
+  const { ann, ben, clock } = group
+  const whileAway = async (act: () => Promise<unknown>): Promise<void> => {
+    ben.computer.network.cut()
+    clock.after(4000, () => ben.computer.network.restore())
+    await clock.runAsync('100 ms')
+    await act()
+    await clock.runAsync('20 s')
+  }
+  for (const who of [ann, ben]) {
+    for (const [at, name] of ['Verse', 'Chorus'].entries()) {
+      await whileAway(() => who.do.launch({ what: 'scene', id: scene(who, at) }))
+      for (const { live } of group.musicians) {
+        const [track] = live.set.tree.order('tracks')
+        deepEqual(live.playerFeed.launched.get(track!)?.clip.props.name, name)
+      }
+    }
+    await whileAway(() => who.do.stop())
+    deepEqual(beats(group), [0, 0, 0])
+    await whileAway(() => who.do.play({ at: 64 }))
+    assertAt(group, ann.live.set.ui.position)
+    ok(ann.live.set.ui.position > 100)
+  }
+})
