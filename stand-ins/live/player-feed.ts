@@ -1,5 +1,5 @@
-// Plays the Set to its Players: the Arrangement, each clip once from its start, until a track plays a
-// Session clip. An audio clip is one low note.
+// Plays the Set to its Players: the Arrangement, until a track plays a Session clip. An audio clip is one
+// low note.
 import { listOf } from '@vantoro/core'
 import type { Cancel } from '@vantoro/core'
 import { TAP_RATE } from '../player/index.ts'
@@ -18,6 +18,38 @@ const AUDIO_PITCH = 57
 const BAR = 4
 /** What a freeze renders after each pass. */
 const RING_BEATS = 2
+const SAME_BEAT = 1e-9
+
+/** Of a clip in the Arrangement: from and to which of its beats it plays, and how far into the clip that begins. */
+interface Pass {
+  from: number
+  to: number
+  into: number
+}
+
+/** From the start marker to the clip's end, with a loop again and again. */
+function passesOf(clip: LiveObject): Pass[] {
+  const { looping, loopStart, loopEnd, startMarker } = clip.props
+  const length = lengthOf(clip)
+  const passes: Pass[] = []
+  for (let [into, from] = [0, Number(startMarker ?? 0)]; into < length - SAME_BEAT;) {
+    const end = looping && from < Number(loopEnd) ? Number(loopEnd) : Infinity
+    const to = Math.min(end, from + length - into)
+    passes.push({ from, to, into })
+    into += to - from
+    from = Number(loopStart)
+  }
+  return passes
+}
+
+const notesIn = ({ from, to, into }: Pass, notes: readonly SongNote[], at: number): SongNote[] =>
+  notes
+    .filter(({ start }) => start >= from - SAME_BEAT && start < to - SAME_BEAT)
+    .map((note) => ({
+      ...note,
+      start: at + into + note.start - from,
+      duration: Math.min(note.duration, to - note.start),
+    }))
 
 export class PlayerFeed {
   private readonly live: Live
@@ -154,7 +186,7 @@ export class PlayerFeed {
   /** Gives the Players what has been played since the last time. */
   flush(stops: boolean): void {
     if (!this.run) return
-    const { addOns, playerHost } = this.live
+    const { addOns, playerHost, set } = this.live
     const { at, t, tempo } = this.run
     const seconds = this.heard / TAP_RATE
     const frames = this.framesSoFar() - this.heard
@@ -168,7 +200,16 @@ export class PlayerFeed {
     for (const player of addOns.players) {
       const recorder = playerHost.recorderOf(player.link)
       if (player.kind === 'instrument') recorder?.logNotes(this.notesOn(player.id), stretch, stops)
-      else if (recorder?.isArmed) recorder.record({ ...stretch, voices: this.heardBy(player) })
+      else if (recorder?.isArmed) {
+        const session = this.launched.get(player.id)
+        if (session !== undefined && !recorder.hasLog)
+          recorder.logLaunch(
+            stretch.wall,
+            session ? set.tree.order('scenes').indexOf(session.clip.props.scene as string) : -1,
+            session?.at ?? '-',
+          )
+        recorder.record({ ...stretch, voices: this.heardBy(player) })
+      }
     }
   }
 
@@ -200,12 +241,14 @@ export class PlayerFeed {
   private notesOf(clip: LiveObject, at: number): SongNote[] {
     if (clip.props.kind === 'audio')
       return [{ pitch: AUDIO_PITCH, start: at, duration: lengthOf(clip), velocity: 100 }]
-    return this.live.set.tree.children(clip.id, 'note').map(({ props }) => ({
+    const notes = this.live.set.tree.children(clip.id, 'note').map(({ props }) => ({
       pitch: props.pitch as number,
-      start: at + (props.start as number),
+      start: props.start as number,
       duration: props.duration as number,
       velocity: props.velocity as number,
     }))
+    if (!inArrangement(clip)) return notes.map((note) => ({ ...note, start: at + note.start }))
+    return notes.length === 0 ? [] : passesOf(clip).flatMap((pass) => notesIn(pass, notes, at))
   }
 }
 

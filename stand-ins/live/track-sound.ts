@@ -67,8 +67,15 @@ export class TrackSound {
         const gain = plugin.timbre === undefined ? 0 : gainOf(plugin.timbre)
         voices = voices.map((voice) => ({ ...voice, level: (voice.level ?? 1) * gain }))
       }
+      voices = this.playedInstead(
+        voices,
+        after(device.id).filter((one) => one.inner !== undefined),
+      )
       if (isLast) return voices
-      voices = this.playedInstead(voices, after(device.id))
+      voices = this.playedInstead(
+        voices,
+        after(device.id).filter((one) => one.inner === undefined),
+      )
     }
     return voices
   }

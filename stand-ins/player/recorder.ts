@@ -138,6 +138,10 @@ export class Recorder {
     appendFileSync(join(dir, 'session.log'), lines([row]))
   }
 
+  get hasLog(): boolean {
+    return existsSync(join(this.folder, 'taps', String(this.link), 'session.log'))
+  }
+
   get isArmed(): boolean {
     return existsSync(join(this.folder, 'taps', String(this.link), 'arm'))
   }

@@ -7,6 +7,7 @@ import { readWav } from '../../stand-ins/render/index.ts'
 import { band } from '../world/index.ts'
 import type { MusicianOptions } from '../world/index.ts'
 import {
+  addClip,
   madeUpChecks,
   note,
   owner,
@@ -283,6 +284,40 @@ test('a Player that is deleted while the session is still being written into Liv
   assert.deepEqual([playersOn(ben, track), told(ben, 'deleted for everyone')], [[], []])
   await settle()
   assert.equal(ann.session.client.doc.has(device), false)
+})
+
+test("Live's own Undo of a Player is told, as its plug-in is silent then", async (t) => {
+  const { ann, ben, settle } = await band(t, { people: { ann: owner('Nova'), ben: {} } })
+  await synthTrack(ann)
+  await settle()
+  await ben.do.undo()
+  await settle()
+  assert.equal(told(ben, "Live's Undo also took out the Vantoro Player").length, 1)
+})
+
+test('of two Players at one rack, each is found again after the connection to Live broke', async (t) => {
+  const { ann, ben, clock, settle } = await band(t, {
+    people: { ann: owner('Bass', 'Hall'), ben: {} },
+  })
+  const track = await ann.do.addTracks({})
+  const devices = [{ className: 'PluginDevice', name: 'Bass', kind: 'instrument' }]
+  await ann.do.load({ track, device: 'Instrument Rack', chains: [{ name: 'A', devices }] })
+  await settle()
+  const hall = await ann.do.load({ track, device: 'Hall', plugin: true })
+  const clip = await addClip(ann, track, 0, 69)
+  await settle()
+  await ben.do.cut()
+  await clock.runAsync('2 min')
+  await ann.do.set({ id: clip, props: { start: 8 } })
+  await settle()
+  const behind = playersOn(ben, track).find(({ inner }) => inner === undefined)!
+  assert.deepEqual(
+    ben.live.playerHost.clipsOf(behind.link).map(({ at }) => at),
+    [8],
+  )
+  await ann.do.erase({ id: hall })
+  await settle()
+  assert.equal(playersOn(ben, track).length, 1)
 })
 
 test('when the last owner leaves, a changed clip plays a guide sound and the person is told once', async (t) => {

@@ -58,7 +58,7 @@ export function hearInstead(who: HeardFrom, until: string): string {
   if (who.live === undefined)
     return `Nobody in the session can play it for you now (it takes somebody whose Live has it, with Vantoro open), so ${who.bus ? 'this place' : 'the track'} plays without it here ${until}`
   const first = who.bus
-    ? 'so bars play without it the first time they play after anything on the tracks that feed this place changed, and with it from then on'
+    ? 'so bars play without it the first time they play after anything on the tracks that feed this place changed (with more such effects behind one another, once for each), and with it from then on'
     : 'so a clip plays without it the first time it plays after a change before it, and with it from then on'
   return `${capitalize(until)}, the Vantoro Player's effect plays it in its place: ${who.live}'s computer makes its sound from what your Live plays there, ${first}`
 }

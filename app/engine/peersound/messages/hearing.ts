@@ -74,6 +74,9 @@ export const playerFailedMessage = (where: string, why: string): string =>
 export const playerFxFailedMessage = (where: string, why: string): string =>
   `${where}: the Vantoro Player's effect could not be put after it (${why}), so the track plays without the plug-ins after it that you don't have`
 
+export const playerUndoneMessage = (where: string, effect: boolean): string =>
+  `${where}: Live's Undo also took out the Vantoro Player that plays this plug-in here, so ${effect ? 'the track plays without it' : 'it is silent'}. Live's Redo brings it back; or turn hearing plug-ins that you don't have off and on again (Settings › Plug-in sounds)`
+
 export const playerMissingMessage = (where: string): string =>
   `${where}: the sound of its plug-in plays ${ON_ITS_OWN}, because Live doesn't have the Vantoro Player yet. Restart Live after installing Vantoro to hear it on the track itself`
 

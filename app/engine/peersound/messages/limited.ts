@@ -51,7 +51,7 @@ export function limitedEffectMessage(
     return `${place}, and plays it once the computer of somebody who has ${name} has made its sound from what your Live plays there. Nobody in the session has ${name} now, so ${bus ? 'this place' : 'the track'} plays without it here until somebody who has is in the session with Vantoro open`
   }
   const when = bus
-    ? `Bars play without it the first time they play after anything on the tracks that feed this place changed, and with it from then on. ${ARRANGEMENT_ONLY}`
+    ? `Bars play without it the first time they play after anything on the tracks that feed this place changed (with more such effects behind one another, once for each), and with it from then on. ${ARRANGEMENT_ONLY}`
     : `A clip plays without ${name} the first time it plays after something before it changed, and with it from then on`
   return `${place}: ${computersMake(who)} its sound from what your Live plays there, in the background. ${when}`
 }

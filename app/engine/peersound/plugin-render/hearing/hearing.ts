@@ -5,7 +5,7 @@ import { chainOf } from '../../../render/index.ts'
 import type { RenderChain } from '../../../render/index.ts'
 import type { PluginRenderHooks } from '../../base/ports.ts'
 import { RenderFiles } from '../../base/render-files.ts'
-import { cannotRenderMessage } from '../../messages/index.ts'
+import { cannotRenderMessage, playerUndoneMessage } from '../../messages/index.ts'
 import { CommandChannel } from '../../passes/command-channel.ts'
 import { ListNotices } from '../live-list/list-notices.ts'
 import type { LiveList } from '../live-list/live-list.ts'
@@ -129,6 +129,7 @@ export class Hearing {
       if (goesOn())
         await (standIn.limited ? this.limited.hearLimited(standIn) : this.chains.hearWith(standIn))
     }
+    if (goesOn()) await players.dropStrays()
     for (const trackId of liveShadowReady(bridge.welcome) ? shadows.tracks() : []) {
       const stays = choice.keepsShadow.has(trackId) || refusals.isDeclined(trackId)
       if (!stays && !isPending(trackId) && goesOn()) await shadows.drop(trackId)
@@ -156,6 +157,7 @@ export class Hearing {
     if (event === 'found') {
       const key = players.keyOf(update)
       this.refusals.restore(key)
+      scope.notices.clear(`undone:${key}`)
       deletions.undoneDeletion(key, link)
       players.found(key, link)
     } else if (event === 'gone') players.left(update)
@@ -164,6 +166,10 @@ export class Hearing {
       const standIn = this.choice.standIns.get(key)
       if (standIn && !undone && deletions.begin(standIn, players.linkOf(key))) return
       this.refusals.decline(key)
+      if (standIn && undone)
+        scope.notices.warn(`undone:${key}`, standIn.devices[0]!, (where) =>
+          playerUndoneMessage(where, kind === 'effect'),
+        )
       const what = kind === 'effect' ? "the Vantoro Player's effect" : 'the Vantoro Player'
       scope.ctx.log.info(`${what} on a track was deleted by the person`, { key })
     }

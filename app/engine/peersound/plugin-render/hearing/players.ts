@@ -45,6 +45,8 @@ export class Players {
   /** Keys where Live refused a Player, and among them the tracks whose instrument was in the way. */
   private readonly failed = new Set<string>()
   private readonly occupied = new Set<string>()
+  /** Of a rack and what is inside it Live tells one place only: which Player is which isn't known. */
+  private strays: LivePlayer[] = []
   /** A Player may go right behind the answer that it was put, and that is heard first. */
   private readonly gone = new Set<string>()
 
@@ -98,7 +100,15 @@ export class Players {
   adopt(players: readonly LivePlayer[]): void {
     const claimed = new Set<number>()
     this.reported.clear()
-    for (const player of players.filter(isStandInPlayer)) {
+    const mine = players.filter(isStandInPlayer)
+    const shares = (one: LivePlayer): boolean =>
+      mine.some((other) => other.link !== one.link && this.keyOf(other) === this.keyOf(one))
+    this.strays = mine.filter(shares)
+    for (const player of mine) {
+      if (this.strays.includes(player)) {
+        this.links.delete(this.holderOf(player.link as number) ?? '')
+        continue
+      }
       const link = typeof player.link === 'number' ? player.link : 0
       if (!claimed.has(link)) this.links.delete(this.holderOf(link) ?? '')
       claimed.add(link)
@@ -199,6 +209,14 @@ export class Players {
     // The Player reads the score of the link that it really has.
     if (this.links.get(key) !== link) this.scope.loop.schedule(0)
     return !result.declined && Boolean(result.made)
+  }
+
+  /** Whichever of them is still wanted was put again by now, with a link of its own. */
+  async dropStrays(): Promise<void> {
+    for (const { id, kind, link } of this.strays.splice(0)) {
+      const command = { c: 'player', op: 'remove', id, kind, link } as Put
+      await this.parts.channel.send(command)
+    }
   }
 
   /** Removes the key's Player, unless it only moved to the key of a stand-in that stays. */
