@@ -50,6 +50,7 @@ export {
   presetBeyond,
   presetBytes,
   presetXml,
+  readPreset,
   replaceSpans,
   sampleKey,
   scanFileRefs,
@@ -61,7 +62,6 @@ export {
   withStatesOf,
   pluginStateAt,
   pluginsOf,
-  withoutNetworkPaths,
 } from './presets/index.ts'
 export type {
   BeyondEdition,

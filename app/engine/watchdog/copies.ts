@@ -7,7 +7,7 @@ import { takeFile } from '../capture/index.ts'
 import { deviceName } from '../context/index.ts'
 import { readWhenFree } from '../live/index.ts'
 import type { LiveNode } from '../live/index.ts'
-import { presetXml, withoutNetworkPaths } from '../sets/index.ts'
+import { fillTemplate, presetXml } from '../sets/index.ts'
 import { normalizeInSlices } from './normalize/index.ts'
 import type { WatchNorm } from './normalize/index.ts'
 import type { WatchScope } from './scope.ts'
@@ -27,7 +27,7 @@ export interface SharedCopy {
 
 /** A collaborator's. */
 export const readCopy = async (path: string, timed?: { clock: Clock }): Promise<string> =>
-  withoutNetworkPaths(presetXml(await readWhenFree(path, timed)))
+  fillTemplate(presetXml(await readWhenFree(path, timed)))
 
 /** Deletes the file that Live wrote. */
 export const takeCopy = async (path: string, { ctx }: WatchScope): Promise<string> =>

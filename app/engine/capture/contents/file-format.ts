@@ -1,6 +1,5 @@
 // Whether this Live reads the format of a file that a collaborator's Live saved.
-import { readFileSync } from 'node:fs'
-import { gunzipText } from '../../live/index.ts'
+import { readXmlHead } from '../../live/index.ts'
 import type { Welcome } from '../../live/index.ts'
 import { fileReadableHere, liveFormatOf } from '../../setup/index.ts'
 import type { FileReadable } from '../../setup/index.ts'
@@ -18,7 +17,7 @@ export class FileFormats {
     let verdict = this.verdicts.get(key)
     if (!verdict) {
       try {
-        const head = gunzipText(readFileSync(path)).slice(0, HEAD)
+        const head = readXmlHead(path, HEAD)
         verdict = fileReadableHere(head, { format: liveFormatOf(program, version), version })
       } catch {
         // Whoever loads the file will say what is wrong with it.

@@ -1,5 +1,5 @@
 // Grooves of the pool: shared as groove files, and copied under their names for this Live to load.
-import { mkdirSync, readFileSync } from 'node:fs'
+import { mkdirSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { Pauses, isFileRef, messageOf } from '@vantoro/core'
 import type { DocNode } from '@vantoro/core'
@@ -7,6 +7,7 @@ import { textProp } from '../../context/index.ts'
 import type { GrooveManager, GroovePlan, PackFileRef, Wanted } from '../../context/index.ts'
 import { GrooveFileError, liveGrooveFilesReady, putFileAtomicSync } from '../../live/index.ts'
 import type { LiveNode } from '../../live/index.ts'
+import { readPreset } from '../../sets/index.ts'
 import { fileStats, removeLeftovers, takeFile } from './disk.ts'
 import { FileFormats } from './file-format.ts'
 import {
@@ -119,7 +120,7 @@ export class GrooveFiles implements GrooveManager {
     try {
       if (!this.made.has(path) || !fileStats(path)) {
         mkdirSync(dirname(path), { recursive: true })
-        putFileAtomicSync(path, { data: loadableGrooveBytes(readFileSync(cached)) })
+        putFileAtomicSync(path, { data: loadableGrooveBytes(readPreset(cached)) })
         this.made.add(path)
       }
       return { kind: 'path', path }

@@ -1,11 +1,11 @@
 // A groove's file: Live's XML with a clip, and after it a note of where the groove came from.
-import { gunzipText } from '../../live/index.ts'
 import {
   IN_PACK,
   fieldOf,
+  fillTemplate,
   presetBytes,
+  presetXml,
   replaceSpans,
-  withoutNetworkPaths,
 } from '../../sets/index.ts'
 import type { Span } from '../../sets/index.ts'
 import { shortFileName } from './manager-parts.ts'
@@ -21,7 +21,7 @@ export interface GrooveSource {
 /** Undefined for bytes that are no groove. */
 export function grooveXml(bytes: Uint8Array): string | undefined {
   try {
-    const xml = gunzipText(bytes)
+    const xml = presetXml(bytes)
     return xml.includes('<Groove>') && xml.includes('<Ableton') ? xml : undefined
   } catch {
     return undefined
@@ -63,7 +63,7 @@ export function sharedGrooveBytes(bytes: Uint8Array): Uint8Array {
 /** A collaborator's file as this Live gets it: nothing of one that can't be read. */
 export function loadableGrooveBytes(bytes: Uint8Array): Uint8Array {
   try {
-    return presetBytes(withoutNetworkPaths(gunzipText(bytes)), 1)
+    return presetBytes(fillTemplate(presetXml(bytes)), 1)
   } catch {
     return new Uint8Array()
   }

@@ -5,7 +5,7 @@ import { test } from 'node:test'
 import { gzipSync } from 'node:zlib'
 import type { Props } from '@vantoro/core'
 import { NO_LOOP } from '../../context/index.ts'
-import { GrooveFileError, gunzipText } from '../../live/index.ts'
+import { GrooveFileError, readAls } from '../../live/index.ts'
 import { fileRef, preset } from '../../sets/presets/preset.testing.ts'
 import { GrooveFiles, LoopStates } from './index.ts'
 import { DEVICE, TestPeer, deviceNode } from './peer.testing.ts'
@@ -84,7 +84,7 @@ test('a groove arrives as its file, without its source, under the name it has in
     const plan = grooves.plan(groove({ name, file: ref }))
     assert.ok(plan?.kind === 'path')
     assert.equal(basename(plan.path), fileName)
-    assert.equal(gunzipText(readFileSync(plan.path)), xml('<SourceContext />'))
+    assert.equal(readAls(readFileSync(plan.path)), xml('<SourceContext />'))
   }
 
   const newer = groove({ name: 'New', file: ben.holding(xml('', '12.4')) })
@@ -97,17 +97,17 @@ test('a groove arrives as its file, without its source, under the name it has in
   assert.equal(grooves.plan(newer)?.kind, 'unsupported')
 })
 
-test("a collaborator's groove has Live look for no file on a server", (t) => {
+test("a collaborator's groove has Live look for no other file", (t) => {
   const ben = new TestPeer(t)
   const grooves = new GrooveFiles(...ben.parts)
   const loaded = (content: string | Buffer): string => {
     const plan = grooves.plan(groove({ name: 'Swing', file: ben.holding(content) }))
     assert.ok(plan?.kind === 'path')
-    return gunzipText(readFileSync(plan.path))
+    return readAls(readFileSync(plan.path))
   }
-  const swing = (path: string) => preset(`<Groove >${fileRef({ path })}</Groove>`)
+  const swing = (path: string) => preset(`<Groove>${fileRef({ relType: 0, path })}</Groove>`)
   assert.equal(loaded(swing('//evil/s/Swing.wav')), swing('Swing.wav'))
-  assert.equal(loaded(swing('C:/x/Swing.wav')), swing('C:/x/Swing.wav'))
+  assert.equal(loaded(swing('C:/x/Swing.wav')), swing('Swing.wav'))
   const broken = gzipSync(swing('//evil/s/Swing.wav')).subarray(0, -9)
   assert.equal(loaded(broken), '')
 })

@@ -1,5 +1,5 @@
 // Reading Live's XML files without building a tree.
-export { gunzipBounded, gunzipText, isGzip, readAls } from './gunzip.ts'
+export { gunzipBounded, isGzip, readAls, readXmlHead, readSharedXml } from './gunzip.ts'
 export { scanXml, scanXmlPart } from './scan-xml.ts'
 export type { XmlHandler } from './scan-xml.ts'
 export { attr, attrNumber, escapeXml, fmtNumber, unescapeXml } from './xml-text.ts'

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { gzipSync } from 'node:zlib'
-import { attr, attrNumber, escapeXml, fmtNumber, gunzipText, scanXml } from './index.ts'
+import { attr, attrNumber, escapeXml, fmtNumber, readSharedXml, scanXml } from './index.ts'
 
 function scanned(text: string): unknown[][] {
   const calls: unknown[][] = []
@@ -49,13 +49,38 @@ test('numbers are written without an exponent', () => {
   assert.throws(() => fmtNumber(NaN), /cannot write a non-finite number/)
 })
 
-test('text is unzipped up to a limit, and plain text is taken as it is', () => {
-  const zipped = gzipSync('é'.repeat(2 ** 20))
-  assert.equal(gunzipText(zipped, 2 ** 21).length, 2 ** 20)
-  assert.throws(() => gunzipText(zipped, 2 ** 20), {
+test('what comes from another computer is unzipped up to a limit, and read only if Live may have written it', () => {
+  const text = `<?xml version="1.0" encoding="UTF-8"?>\r\n<Ableton Creator="é">\n\t<Name Value='a"b' />\n\t<Buffer>\n0A\n</Buffer>\n</Ableton>\n`
+  assert.equal(readSharedXml(gzipSync(text)), text)
+  const zipped = gzipSync(`<A>${'0'.repeat(2 ** 20)}</A>`)
+  assert.throws(() => readSharedXml(zipped, 2 ** 20), {
     name: 'UnzipsTooLarge',
     message: 'it unzips to more than 1 MB, the most Vantoro can read',
   })
-  assert.throws(() => gunzipText(zipped.subarray(0, 100)), /unexpected end of file/)
-  assert.equal(gunzipText(new Uint8Array([0x1f, 0x8b])), '\x1f\ufffd')
+  assert.throws(() => readSharedXml(zipped.subarray(0, 100)), /unexpected end of file/)
+  const others = [
+    ['<Buffer>', '<Buffer a="/>">'],
+    ['<Buffer>', "<Buffer a='>'>"],
+    ['<Buffer>', '<Buffer >'],
+    ['<Buffer>', "<Buffer a='1'>"],
+    ['<Buffer>', '<Buffer a ="1">'],
+    ['<Buffer>', '<Buffer\ta="1">'],
+    ['<Buffer>', '<a:Buffer>'],
+    ['<Buffer>', '<Buffer><A />'],
+    ['<Buffer>', '<A><Buffer>'],
+    ['<Buffer>', '<Buffer'],
+    ['</Buffer>', '</Buffer >'],
+    ['</Buffer>', '</Buffers>'],
+    ['</Buffer>', ''],
+    ['</Buffer>', '</Buffer></Buffer>'],
+    ['0A', '<!-- -->0A'],
+    ['0A', '<![CDATA[0A]]>'],
+    ['<Ableton', '<!DOCTYPE Ableton [<!ENTITY state "0A">]><Ableton'],
+    ['UTF-8', 'UTF-7'],
+    ['<?xml', '\ufeff<?xml'],
+    ['</Ableton>', `${'<A>'.repeat(300)}${'</A>'.repeat(300)}</Ableton>`],
+  ] as const
+  for (const [from, to] of others)
+    assert.throws(() => readSharedXml(Buffer.from(text.replace(from, to))), /as Live writes it/, to)
+  assert.throws(() => readSharedXml(Buffer.from(text, 'utf16le')), /as Live writes it/)
 })

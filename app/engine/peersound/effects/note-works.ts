@@ -1,6 +1,6 @@
 // Finds the clips of instruments that can be rendered from notes although the plug-in renders can't: one
 // inside a rack, whose route Live tells, and one whose arriving notes a peer's Player logged.
-import { readFile } from 'node:fs/promises'
+import { readFile, stat } from 'node:fs/promises'
 import { clamp } from '@vantoro/core'
 import type { DocNode } from '@vantoro/core'
 import { sameValue } from '../../context/index.ts'
@@ -26,6 +26,7 @@ import type { ExactEffects } from './exact-effects.ts'
 import type { EffectScope } from './scope.ts'
 
 const ALL_SOUND_OFF = 120
+const MOST_NOTES_BYTES = 16 * 2 ** 20
 const ROUTE_SETTING = /^c:.*(?::z\.|:(?:in|out|choke)$)/
 const TAIL_WHY = `a MIDI effect inside the rack holds a note on more than ${render.RENDER_MAXTAIL} seconds past the clip, which a render of the clip doesn't keep`
 const CHOKE_WHY =
@@ -200,7 +201,9 @@ export class NoteWorks {
     if (kept?.sig !== sig || !scope.mayTry(step.deviceId, step.sig)) return undefined
     const path = scope.fetches.pathOf(kept.ref)
     if (path === undefined) return undefined
-    const notes = readNotesIn(await readFile(path, 'utf8').catch(() => ''))
+    const { size } = await stat(path).catch(() => ({ size: Infinity }))
+    const text = size <= MOST_NOTES_BYTES ? await readFile(path, 'utf8').catch(() => '') : ''
+    const notes = readNotesIn(text)
     if (!notes) {
       scope.countFailure(step.sig)
       scope.event(`${scope.where(step.deviceId)}: the notes that came in for a clip can't be read`)

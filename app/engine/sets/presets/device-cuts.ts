@@ -1,6 +1,7 @@
 // Reading and writing preset files, and taking out the devices that must not travel or can't be loaded.
+import { readFileSync, statSync } from 'node:fs'
 import { gzipSync } from 'node:zlib'
-import { gunzipText } from '../../live/index.ts'
+import { readSharedXml } from '../../live/index.ts'
 import { PLAYER_CLASS_ID } from './known-ids.ts'
 import { A_MAX_DEVICE, MAX_DEVICE_RE, patchStemIn, userNameIn } from './preset-devices.ts'
 import { replaceSpans } from './spans.ts'
@@ -17,8 +18,20 @@ const OWN_PLUGIN_RE =
   /<PluginDevice\s(?:[^>]*\s)?Name="(?:Vantoro|Kestrin) (?:Player|Player FX|Tap)"/g
 const DEVICE_PRESET_TAG_RE = /<(\/?)AbletonDevicePreset\b[^>]*>/g
 
+/** Of the text: room for a rack of plug-ins that keep samples in their states. */
+const MOST_BYTES = 64 * 2 ** 20
+/** A Sampler has 200 for each sample. Some walks over a preset take a second for so many. */
+const MOST_TAGS = 1_000_000
+
 /** The text of a preset file, without the app's own plug-ins. */
-export const presetXml = (bytes: Uint8Array): string => stripOwnDevices(gunzipText(bytes))
+export const presetXml = (bytes: Uint8Array): string =>
+  stripOwnDevices(readSharedXml(bytes, MOST_BYTES, MOST_TAGS))
+
+/** The file's bytes, for `presetXml`. */
+export function readPreset(path: string): Buffer {
+  if (statSync(path).size > MOST_BYTES) throw new RangeError('its file is too large')
+  return readFileSync(path)
+}
 
 export const presetBytes = (xml: string, level?: number): Buffer => gzipSync(xml, { level })
 
@@ -31,13 +44,12 @@ function stripOwnDevices(xml: string): string {
 
 function ownVst3Presets(xml: string): Span[] {
   const spans: Span[] = []
-  let reached = 0
-  for (const start of positionsOf(xml, VST3_PRESET_RE)) {
-    const close = xml.indexOf(VST3_PRESET_END, start)
-    if (close < 0) break
-    if (start < reached || !OWN_VST3_UID_RE.test(xml.slice(start, close))) continue
-    reached = close + VST3_PRESET_END.length
-    spans.push({ start, end: reached })
+  const starts = positionsOf(xml, VST3_PRESET_RE)
+  for (const [index, start] of starts.entries()) {
+    const text = xml.slice(start, starts[index + 1])
+    const close = text.indexOf(VST3_PRESET_END)
+    if (close >= 0 && OWN_VST3_UID_RE.test(text.slice(0, close)))
+      spans.push({ start, end: start + close + VST3_PRESET_END.length })
   }
   return spans
 }
@@ -57,11 +69,11 @@ function cutDevices(
   nameOf: (element: string, position: number) => string,
 ): DeviceCut {
   if (positions.length === 0) return { xml, removed: [], whole: false }
-  const entries = devicePresetSpans(xml)
+  const entries = entriesAround(xml, positions)
   const firstPositions = new Map<Span, number>()
   let whole = false
-  for (const position of positions) {
-    const entry = entries.find(({ start, end }) => start < position && position < end)
+  for (const [index, position] of positions.entries()) {
+    const entry = entries[index]
     if (!entry) whole = true
     else if (!firstPositions.has(entry)) firstPositions.set(entry, position)
   }
@@ -83,16 +95,17 @@ export const stripMaxDevices = (xml: string): DeviceCut =>
 const positionsOf = (xml: string, pattern: RegExp): number[] =>
   Array.from(xml.matchAll(pattern), ({ index }) => index)
 
-/** In the order in which they close: an element comes before those around it. */
-function devicePresetSpans(xml: string): Span[] {
-  const spans: Span[] = []
-  const open: number[] = []
+/** For each position, of which each follows the last, the innermost entry that it lies in. */
+function entriesAround(xml: string, positions: readonly number[]): (Span | undefined)[] {
+  const found: (Span | undefined)[] = []
+  const open: Span[] = []
   for (const { 0: tag, 1: closes, index } of xml.matchAll(DEVICE_PRESET_TAG_RE)) {
+    while (positions[found.length]! < index) found.push(open.at(-1))
     if (tag.endsWith('/>')) continue
-    if (!closes) open.push(index)
-    else if (open.length > 0) spans.push({ start: open.pop()!, end: index + tag.length })
+    if (closes) open.pop()!.end = index + tag.length
+    else open.push({ start: index, end: -1 })
   }
-  return spans
+  return found
 }
 
 /** An element that stands alone on its lines takes them with it. */

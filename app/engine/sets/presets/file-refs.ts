@@ -6,7 +6,6 @@ import type { FileRefBlock, PackRef, PackSample } from './types.ts'
 
 /** With a SHA-256 behind it, the `Path` of a shared file in a template. */
 export const PLACEHOLDER = 'kestrin-file:'
-export const PLACEHOLDER_RE = /kestrin-file:([0-9a-f]{64})/g
 
 const AUDIO_EXTENSIONS: ReadonlySet<string> = new Set(
   '.wav .aif .aiff .aifc .flac .ogg .opus .mp3 .m4a .aac .mp4 .wma'.split(' '),
@@ -15,6 +14,7 @@ const AUDIO_EXTENSIONS: ReadonlySet<string> = new Set(
 /** Values of `RelativePathType`. */
 export const BY_PATH = 0
 export const IN_PACK = 5
+export const IN_USER_LIBRARY = 6
 export const IN_LIVE = 7
 
 const OPENINGS = /<(?:(PresetRef|LastPresetRef|OriginalFileRef)|FileRef(?: Id="\d+")?)>/g
@@ -45,7 +45,7 @@ export function scanFileRefs(xml: string): FileRefBlock[] {
   return blocks
 }
 
-function fieldsOf(element: string) {
+export function fieldsOf(element: string) {
   const text = (name: string): string => fieldOf(element, name) ?? ''
   const number = (name: string): number => Number(text(name)) || 0
   return {
@@ -68,23 +68,26 @@ export function unescapeXmlValue(text: string): string {
   })
 }
 
-/** Where the `Value` of the first child of that name stands. */
+/** Where the first child of that name has its value, with the quotes: Live puts `a"b` in single ones. */
 function valueSpan(element: string, name: string): [start: number, end: number] | null {
-  const opening = `<${name} Value="`
+  const opening = `<${name} Value=`
   const at = element.indexOf(opening)
-  const end = at < 0 ? -1 : element.indexOf('"', at + opening.length)
-  return end < 0 ? null : [at + opening.length, end]
+  const start = at + opening.length
+  const end = at < 0 ? -1 : element.indexOf(element.charAt(start), start + 1)
+  return end < 0 ? null : [start, end + 1]
 }
 
 export function fieldOf(element: string, name: string): string | null {
   const span = valueSpan(element, name)
-  return span && unescapeXmlValue(element.slice(...span))
+  return span && unescapeXmlValue(element.slice(span[0] + 1, span[1] - 1))
 }
 
 /** A child that is missing stays missing. */
 export function setField(element: string, name: string, value: string): string {
   const span = valueSpan(element, name)
-  return span ? element.slice(0, span[0]) + escapeXml(value) + element.slice(span[1]) : element
+  return span
+    ? `${element.slice(0, span[0])}"${escapeXml(value)}"${element.slice(span[1])}`
+    : element
 }
 
 export const setFields = (element: string, fields: Record<string, string | number>): string =>
@@ -114,6 +117,11 @@ export const isAudioName = (path: string): boolean =>
   AUDIO_EXTENSIONS.has(extensionOf(path).toLowerCase())
 export const isPatchName = (path: string): boolean => extensionOf(path).toLowerCase() === '.amxd'
 export const isAbsolutePath = (path: string): boolean => /^(?:[A-Za-z]:)?[/\\]/.test(path)
+/** A relative path that leads to nothing outside the folder that it starts from. */
+export const staysInside = (path: string): boolean =>
+  path !== '' &&
+  !isAbsolutePath(path) &&
+  path.split(/[/\\]/).every((name) => !name.includes(':') && !/^\.\.[. ]*$/.test(name))
 export const isPlaceholder = (path: string): boolean => path.startsWith(PLACEHOLDER)
 
 export function placeholderSha(path: string): string | undefined {
@@ -136,10 +144,9 @@ export const isUserSample = ({ path, pack, relType, isOrigin }: FileRefBlock): b
   (relType !== BY_PATH || isAbsolutePath(path)) &&
   isAudioName(path)
 
-export const isPackSample = (block: FileRefBlock): boolean =>
-  isInUse(block) &&
-  (block.packId !== '' || block.pack !== '') &&
-  isAudioName(block.relPath || block.path)
+export const isPackAudio = ({ packId, pack, relPath, path }: ReturnType<typeof fieldsOf>) =>
+  (packId !== '' || pack !== '') && isAudioName(relPath || path)
+export const isPackSample = (block: FileRefBlock): boolean => isInUse(block) && isPackAudio(block)
 
 /** A bare file name that Live failed to resolve. */
 export const isUnresolvedSample = (block: FileRefBlock): boolean =>

@@ -7,7 +7,7 @@ import type { BeyondEdition } from './types.ts'
 export const A_MAX_DEVICE = 'a Max for Live device'
 export const MAX_DEVICE_RE = /<MxDevice(?:Instrument|AudioEffect|MidiEffect)\b/g
 
-const MAX_DEVICE_END_RE = /<\/MxDevice(?:Instrument|AudioEffect|MidiEffect)>/g
+const MAX_DEVICE_END_RE = /<\/MxDevice(?:Instrument|AudioEffect|MidiEffect)>/
 const DEVICE_CLASS_RE = /<Device>\s*<([A-Za-z]\w*)(?=[\s/>])/g
 const ROOT_CHILD_RE = /<Ableton\b[^>]*>\s*<([A-Za-z]\w*)(?=[\s/>])/
 const PRESET_WRAPPERS = new Set(['GroupDevicePreset', 'AbletonDevicePreset', 'DevicePreset'])
@@ -56,8 +56,9 @@ export interface MaxPatch {
   user: string | null
 }
 
-function maxPatchOf(xml: string, at: number): MaxPatch {
-  const device = xml.slice(at, matchFrom(MAX_DEVICE_END_RE, xml, at)?.index)
+/** `text`: from the device's tag on. */
+function maxPatchOf(text: string): MaxPatch {
+  const device = text.slice(0, MAX_DEVICE_END_RE.exec(text)?.index)
   const slot = device.indexOf('<PatchSlot>')
   const reference = slot < 0 ? '' : device.slice(slot)
   const stem = patchStemIn(reference) || null
@@ -76,17 +77,19 @@ export function presetBeyond(
   maxRuns: (builtin: string | null) => boolean | null,
 ): BeyondEdition {
   const own = presetOwnDevice(xml)
-  const devices = Array.from(xml.matchAll(DEVICE_CLASS_RE), deviceOf)
-  const beyond: BeyondEdition = { own: false, found: [] }
-  for (const { cls, at } of own ? [own, ...devices] : devices) {
+  const inside = Array.from(xml.matchAll(DEVICE_CLASS_RE), deviceOf)
+  const devices = own && own.at !== inside[0]?.at ? [own, ...inside] : inside
+  const found = new Map<string, BeyondEdition['found'][number]>()
+  let isOwnBeyond = false
+  for (const [index, { cls, at }] of devices.entries()) {
     const entry = isMaxClass(cls)
-      ? maxBeyond(maxPatchOf(xml, at), maxRuns)
+      ? maxBeyond(maxPatchOf(xml.slice(at, devices[index + 1]?.at)), maxRuns)
       : classesOff.has(cls) && { key: `class:${cls}`, name: deviceName(cls), max: false }
     if (!entry) continue
-    beyond.own ||= at === own?.at
-    if (!beyond.found.some(({ key }) => key === entry.key)) beyond.found.push(entry)
+    isOwnBeyond ||= at === own?.at
+    if (!found.has(entry.key)) found.set(entry.key, entry)
   }
-  return beyond
+  return { own: isOwnBeyond, found: [...found.values()] }
 }
 
 function maxBeyond(

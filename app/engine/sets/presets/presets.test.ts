@@ -20,7 +20,8 @@ import {
   unescapeXmlValue,
   unholdDevices,
 } from './index.ts'
-import type { TemplatePlan } from './index.ts'
+import type { FileRefBlock, TemplatePlan } from './index.ts'
+import { PLACEHOLDER } from './file-refs.ts'
 import { device, fileRef, maxDevice, preset, rack, vst3 } from './preset.testing.ts'
 
 const [A, B, C] = ['a', 'b', 'c'].map((digit) => digit.repeat(64)) as [string, string, string]
@@ -62,7 +63,7 @@ test('a template is filled with paths that hold "$&", "&" and backslashes', () =
     fileRef({ path: "/ann/$& $' & co.wav", relPath: '../x.wav' }),
     fileRef({ ...pack, path: '/ann/Hat.aif' }),
     fileRef({ ...pack, path: '/ann/Hat2.aif' }),
-    fileRef({ path: '/ann/gone.wav' }),
+    fileRef({ relType: 0, path: 'gone.wav' }),
   ].join('\r\n')
   const blocks = scanFileRefs(xml)
   const plans = new Map<number, TemplatePlan>([
@@ -81,19 +82,60 @@ test('a template is filled with paths that hold "$&", "&" and backslashes', () =
     fileRef({ relType: 0, path: 'D:/ben/$& & $1.wav' }),
     fileRef({ ...pack, relType: 5, path: 'D:/packs/$&.aif' }),
     fileRef({ relType: 0, path: 'D:/ben/$`.aif' }),
-    fileRef({ path: '/ann/gone.wav' }),
+    fileRef({ relType: 0, path: 'gone.wav' }),
   ].join('\r\n')
   assert.equal(fillTemplate(template, copies, new Map([[B, 'D:\\packs\\$&.aif']])), filled)
 })
 
-test("a collaborator's template has Live look for no file on a server", () => {
-  const paths = ['\\\\evil\\s\\Kick.wav', '//evil/s/Kick.wav', '&#92;&#x5c;evil/Kick.wav']
-  const forms = (path: string) => [`<Path Value="${path}" />`, `<Path Id='1'\n Value = '${path}'/>`]
-  for (const element of paths.flatMap(forms)) {
-    assert.equal(fillTemplate(element, new Map()), '<Path Value="Kick.wav" />', element)
+test("a collaborator's template names no file outside the session and Live's libraries", () => {
+  const inLibrary = { relType: 6, relPath: 'Samples/Kick.wav' }
+  const inLive = { relType: 7, relPath: 'Devices/LFO.amxd' }
+  const byName = { relType: 0, path: 'Kick.wav' }
+  const copy = { relType: 0, path: '/ben/copy.wav' }
+  const cases: [Partial<FileRefBlock>, Partial<FileRefBlock>][] = [
+    [{ path: '/ben/Kick.wav' }, byName],
+    [{ path: 'D:\\ben\\Kick.wav', relType: 3, relPath: 'Samples/Kick.wav' }, byName],
+    [{ path: '\\\\evil\\s\\Kick.wav' }, byName],
+    [{ path: 'Kick.wav', relType: 1, relPath: '../../Kick.wav' }, byName],
+    [
+      { path: 'Kick.wav', relType: 5, packId: 'p', relPath: 'a/..\\../Kick.wav' },
+      { ...byName, packId: 'p' },
+    ],
+    [{ path: 'Kick.wav', relType: 6, relPath: '.. /Kick.wav' }, byName],
+    [{ path: 'Kick.wav', relType: 7, relPath: 'C:Kick.wav' }, byName],
+    [{ path: PLACEHOLDER + A, relType: 1, relPath: '../Kick.wav' }, copy],
+    [
+      { path: PLACEHOLDER + B, relType: 1, relPath: '../Kick.wav' },
+      { relType: 0, path: PLACEHOLDER + B },
+    ],
+    [
+      { ...inLibrary, path: '/ben/Kick.wav' },
+      { ...inLibrary, path: inLibrary.relPath },
+    ],
+    [
+      { ...inLive, path: '/ann/Live/LFO.amxd' },
+      { ...inLive, path: inLive.relPath },
+    ],
+  ]
+  const filled = (xml: string): string => fillTemplate(xml, new Map([[A, copy.path]]))
+  for (const [from, to] of cases) {
+    assert.equal(filled(fileRef(from)), fileRef(to))
+    assert.equal(filled(`<FileRef>${fileRef(from)}</FileRef>`), `<FileRef>${fileRef(to)}</FileRef>`)
   }
-  const local = '<Path Value="C:/x//Kick.wav" />'
-  assert.equal(fillTemplate(local, new Map()), local)
+  assert.equal(filled('<Path Value="//evil/s/Pad.dll" />'), '<Path Value="Pad.dll" />')
+  const single = fileRef({ relType: 0, path: 'a' }).replace('"a"', `'/ben/a"b.wav'`)
+  assert.equal(filled(single), fileRef({ relType: 0, path: 'a"b.wav' }))
+  const named = fileRef({ path: '/ben/Kick.wav' })
+  for (const odd of [
+    named.replace('<Path ', '<Path Id="0" '),
+    named.replace('</FileRef>', '<Path Value="/ben/Kick.wav" /></FileRef>'),
+    named.replace('</FileRef>', '<Data>2F62656E</Data></FileRef>'),
+    `<Ableton MajorVersion="5" MinorVersion="10.0_377">${fileRef({})}</Ableton>`,
+    `<Ableton>${fileRef({})}</Ableton>`,
+    '<FileRef><Name Value="Kick.wav" /><Data>2F62656E</Data></FileRef>',
+    '<RelativePath><RelativePathElement Dir="ben" /></RelativePath>',
+  ])
+    assert.throws(() => filled(odd), /in a way that Live doesn't/, odd)
 })
 
 test("the content key ignores Live's noise and what has a key of its own, and nothing else", () => {

@@ -138,7 +138,8 @@ const newEntry = ({ name, start }: Tag): FileEntry => ({
 })
 
 function addChain({ chains }: FileEntry, returns: boolean): FileChain {
-  const index = chains.filter(({ place }) => place.startsWith('r') === returns).length
+  const last = chains.findLast(({ place }) => place.startsWith('r') === returns)
+  const index = last ? Number(last.place.replace('r', '')) + 1 : 0
   const chain = { place: returns ? `r${index}` : `${index}`, name: '', entries: [] }
   chains.push(chain)
   return chain

@@ -1,12 +1,16 @@
 // A template is a preset, or a Set, whose files are named by content or by their pack, so that any
 // computer can load it once it is filled with its own paths.
-import { escapeXml } from '../../live/index.ts'
 import { forwardSlashes } from '../../storage/index.ts'
 import {
   BY_PATH,
+  IN_LIVE,
+  IN_PACK,
+  IN_USER_LIBRARY,
   PLACEHOLDER,
-  PLACEHOLDER_RE,
-  isPackSample,
+  fieldOf,
+  fieldsOf,
+  isPackAudio,
+  isPlaceholder,
   isSharedPatch,
   isUserSample,
   lastSegment,
@@ -15,14 +19,26 @@ import {
   scanFileRefs,
   setField,
   setFields,
-  unescapeXmlValue,
+  staysInside,
 } from './file-refs.ts'
 import { replaceEach, replaceSpans } from './spans.ts'
 import type { FileRefBlock, TemplatePlan } from './types.ts'
 
-/** Also in forms that Live never writes, and without looking beyond the next tag. */
-const PATH_ELEMENTS = /<Path(?=[\s/])(?:"[^"<]*"|'[^'<]*'|[^"'<>])*>/g
-const NETWORK_PATH = /["']\s*([\\/]{2}[^"']*)/
+const VALUE = String.raw` Value=(?:"[^"]*"|'[^']*') />`
+const REFERENCE =
+  String.raw`<FileRef(?: Id="\d+")?>\s*<RelativePathType${VALUE}\s*<RelativePath${VALUE}\s*<Path${VALUE}` +
+  String.raw`(?:\s*<(?!Path |Relative)\w+${VALUE})*\s*</FileRef>`
+/** A sample that was dropped on a Max device is called `FileRef`, too, and begins with its reference. */
+const DROPPED = String.raw`<FileRef>(?=\s*<FileRef[ >])`
+/** Lives before 11 have other references. */
+const ROOT = String.raw`<Ableton [^>]*MinorVersion="(?!\d\.|10\.)[^>]*>`
+/** All that may name a file. */
+const FILES = new RegExp(
+  `(?<file>${REFERENCE})|(?<harmless>${DROPPED}|<FileRef />|${ROOT})|<(?:FileRef|RelativePath|Path|Ableton)\\b[^>]*>`,
+  'g',
+)
+/** Places that every Live has. */
+const LIBRARIES: ReadonlySet<number> = new Set([IN_PACK, IN_USER_LIBRARY, IN_LIVE])
 
 /** `shas`: by path. `plans`: by the element's `start`; they go before `shas`. */
 export function toTemplate(
@@ -43,46 +59,46 @@ export function toTemplate(
 
 /**
  * Both maps give paths by SHA-256: `paths` of local copies, `packFiles` of files in this Live's own
- * packs. A placeholder that neither has stays in the text.
+ * packs. A placeholder that neither has stays in the text. Nothing else that a collaborator's text names is
+ * found outside Live's libraries: Live would read the file, and a copy of this Set would take it along.
  */
-export function fillTemplate(
+export const fillTemplate = (
   template: string,
-  paths: ReadonlyMap<string, string>,
+  paths: ReadonlyMap<string, string> = new Map(),
   packFiles?: ReadonlyMap<string, string>,
-): string {
-  const safe = withoutNetworkPaths(template)
-  const xml = packFiles ? fillPackSamples(safe, paths, packFiles) : safe
-  return replaceEach(xml, PLACEHOLDER_RE, ([placeholder, sha]) => {
-    const path = paths.get(sha!)
-    return path === undefined ? placeholder : escapeXml(forwardSlashes(path))
-  })
-}
-
-/** As soon as Live looks for a file there, Windows logs in to the server, which a collaborator chose. */
-export const withoutNetworkPaths = (template: string): string =>
-  replaceEach(template, PATH_ELEMENTS, ([element]) => {
-    const path = NETWORK_PATH.exec(unescapeXmlValue(element))?.[1]
-    return path === undefined ? element : `<Path Value="${escapeXml(lastSegment(path))}" />`
+): string =>
+  replaceEach(template, FILES, ({ 0: element, groups = {} }) => {
+    if (groups.harmless) return element
+    if (groups.file) return fileHere(element, paths, packFiles)
+    // A VST2 plug-in's, which Live finds by its id.
+    if (element.startsWith('<Path Value='))
+      return setField(element, 'Path', lastSegment(fieldOf(element, 'Path') ?? ''))
+    throw new Error("it names a file in a way that Live doesn't")
   })
 
-function fillPackSamples(
-  template: string,
+function fileHere(
+  element: string,
   paths: ReadonlyMap<string, string>,
-  packFiles: ReadonlyMap<string, string>,
+  packFiles: ReadonlyMap<string, string> | undefined,
 ): string {
-  return rewriteFileRefs(template, (element, block) => {
-    const sha = isPackSample(block) && placeholderSha(block.path)
-    if (!sha) return element
-    const inPack = packFiles.get(sha)
-    if (inPack !== undefined) return setField(element, 'Path', forwardSlashes(inPack))
-    const copy = paths.get(sha)
-    if (copy === undefined) return element
+  const block = fieldsOf(element)
+  const { path, relPath, relType } = block
+  const sha = placeholderSha(path) ?? ''
+  const inPack = isPackAudio(block) ? packFiles?.get(sha) : undefined
+  const copy = paths.get(sha)
+  if (copy !== undefined && inPack === undefined) {
+    const file = byPathAlone(element, forwardSlashes(copy))
     // With its pack fields, Live would look for the pack and not at the copy.
-    return setFields(byPathAlone(element, forwardSlashes(copy)), {
-      LivePackName: '',
-      LivePackId: '',
-    })
-  })
+    return packFiles && isPackAudio(block)
+      ? setFields(file, { LivePackName: '', LivePackId: '' })
+      : file
+  }
+  const named = inPack === undefined ? path : forwardSlashes(inPack)
+  const isKnown = inPack !== undefined || isPlaceholder(path)
+  if (!LIBRARIES.has(relType) || !staysInside(relPath))
+    return byPathAlone(element, isKnown ? named : lastSegment(path))
+  const found = isKnown ? named : relPath
+  return setFields(element, { RelativePathType: relType, RelativePath: relPath, Path: found })
 }
 
 const byPathAlone = (element: string, path: string): string =>

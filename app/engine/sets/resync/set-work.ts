@@ -1,7 +1,7 @@
 // What a resync does with the text of whole Sets. Each blocks for seconds when they are large, so the hook
 // `apart` has a thread do it. Sets come and go zipped, as they lie on disk and travel.
 import { gzipSync } from 'node:zlib'
-import { readAls } from '../../live/index.ts'
+import { readAls, readSharedXml } from '../../live/index.ts'
 import {
   fillTemplate,
   isPackSample,
@@ -29,7 +29,7 @@ interface NamesInSet {
 }
 
 function namesIn(set: Uint8Array): NamesInSet {
-  const xml = readAls(set)
+  const xml = readSharedXml(set)
   const travels = (block: FileRefBlock): boolean =>
     isUserSample(block) || isSharedPatch(block) || isPackSample(block)
   return {

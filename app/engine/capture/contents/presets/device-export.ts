@@ -11,9 +11,9 @@ import {
 import type { FileRef, Props } from '@vantoro/core'
 import { deviceName, heldPreset, innerPlugins, textProp } from '../../../context/index.ts'
 import type { PresetRecords, Wanted } from '../../../context/index.ts'
-import { BridgeError, DevicePresetError, gunzipText, readWhenFree } from '../../../live/index.ts'
+import { BridgeError, DevicePresetError, readWhenFree } from '../../../live/index.ts'
 import type { LiveNode } from '../../../live/index.ts'
-import { extensionOf, presetXml, withoutNetworkPaths } from '../../../sets/index.ts'
+import { extensionOf, fillTemplate, presetXml } from '../../../sets/index.ts'
 import { listed } from '../../../setup/index.ts'
 import { takeFile } from '../disk.ts'
 import { EXPORT_TRIES } from '../manager-parts.ts'
@@ -112,7 +112,7 @@ export class DeviceExport {
         const saved = await ctx.bridge.exportDevice(live.id, deviceName(live, 'device'), {
           inner,
         })
-        return gunzipText(await takeFile(saved.path, ctx))
+        return presetXml(await takeFile(saved.path, ctx))
       },
     })
     if ('xml' in written) return written.xml
@@ -131,7 +131,7 @@ export class DeviceExport {
       withinTime(ctx.clock, FETCH_MS, files.fetch(preset, null))
     try {
       const path = samples.cachedPath(preset) ?? (await fetched())
-      return path && withoutNetworkPaths(presetXml(await readWhenFree(path, ctx)))
+      return path && fillTemplate(presetXml(await readWhenFree(path, ctx)))
     } catch {
       return null
     }

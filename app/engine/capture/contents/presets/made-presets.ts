@@ -1,6 +1,6 @@
 // Preset files made for this Live from the session's templates: filled with its paths, and without the
 // Max devices that it can't be asked to load.
-import { closeSync, existsSync, mkdirSync, openSync, readFileSync } from 'node:fs'
+import { closeSync, existsSync, mkdirSync, openSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import type { FileRef } from '@vantoro/core'
 import {
@@ -17,6 +17,7 @@ import {
   presetBeyond,
   presetBytes,
   presetXml,
+  readPreset,
   stripMaxDevices,
   withoutPluginStates,
 } from '../../../sets/index.ts'
@@ -95,7 +96,7 @@ export class MadePresets {
     const { welcome } = this.ctx.bridge
     // An own sample may be the very file that a pack provides, and isn't fetched then.
     const paths = new Map([...packFiles, ...local])
-    const text = presetXml(readFileSync(template))
+    const text = presetXml(readPreset(template))
     const filled = fillTemplate(
       withStates ? withoutPluginStates(text, withStates) : text,
       paths,

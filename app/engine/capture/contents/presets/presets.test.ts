@@ -126,7 +126,7 @@ test("a rack loads with this computer's paths, and takes a pack's samples from t
     'project/$& a&b.wav',
     'drums/Hat.aif',
     'project/moved.wav',
-    '/gone.wav',
+    'gone.wav',
     `${copy}/Wobble.amxd`,
   ])
   assert.ok(!fetched.includes('Hat.aif'))

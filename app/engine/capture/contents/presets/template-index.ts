@@ -1,6 +1,5 @@
 // What has been read from the session's templates: their content keys and their files. With these, a
 // peer can share a device again though it lacks a pack or a file of it.
-import { readFileSync } from 'node:fs'
 import { isFileRef } from '@vantoro/core'
 import type { DocNode, FileRef } from '@vantoro/core'
 import type { PackFileRef } from '../../../context/index.ts'
@@ -11,6 +10,7 @@ import {
   packSampleOf,
   placeholderSha,
   presetXml,
+  readPreset,
   sampleKey,
   scanFileRefs,
 } from '../../../sets/index.ts'
@@ -73,7 +73,7 @@ export class TemplateIndex {
   read<T>(preset: FileRef, use: (xml: string) => T): T | undefined {
     const path = this.samples.cachedPath(preset)
     try {
-      return path ? use(presetXml(readFileSync(path))) : undefined
+      return path ? use(presetXml(readPreset(path))) : undefined
     } catch {
       return undefined
     }
