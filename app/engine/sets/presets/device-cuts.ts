@@ -20,7 +20,7 @@ const DEVICE_PRESET_TAG_RE = /<(\/?)AbletonDevicePreset\b[^>]*>/g
 
 /** Of the text: room for a rack of plug-ins that keep samples in their states. */
 const MOST_BYTES = 64 * 2 ** 20
-/** A Sampler has 200 for each sample. Some walks over a preset take a second for so many. */
+/** A Sampler has 150 for each sample. Some walks over a preset take a second for so many. */
 const MOST_TAGS = 1_000_000
 
 /** The text of a preset file, without the app's own plug-ins. */
