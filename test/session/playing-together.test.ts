@@ -78,3 +78,16 @@ test('what is done while a line is away for a moment is followed once it is back
     ok(ann.live.set.ui.position > 100)
   }
 })
+
+test('songs that are apart since the tempo changed are brought together by the next launch', async (t) => {
+  const group = await playing(t)
+  const { ann, ben, cleo, clock } = group
+  void ben.live.do.hang({ ms: 5000 })
+  await ann.do.set({ id: 'song', props: { tempo: 90 } })
+  await clock.runAsync('1 min')
+  const [hers, his] = beats(group)
+  ok(his! - hers! > 2)
+  await cleo.do.launch({ what: 'scene', id: scene(cleo, 1) })
+  await clock.runAsync('1 s')
+  assertAt(group, ann.live.set.ui.position)
+})

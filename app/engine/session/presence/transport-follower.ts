@@ -24,6 +24,7 @@ import type { Capture, SongMove } from '../../capture/index.ts'
 import type { CommandResult, LiveCommand, SyncContext } from '../../context/index.ts'
 import { hasFeature } from '../../live/index.ts'
 import type { ScriptFeature } from '../../live/index.ts'
+import { LateTempo } from './late-tempo.ts'
 
 const DEFAULT_TEMPO = 120
 const LAUNCH_LOG_MS = 120_000
@@ -85,6 +86,7 @@ export class TransportFollower {
   private launchLog: LoggedLaunch[] = []
   private readonly waits: TimerScope
   private readonly songMoves = new SongMoves()
+  private readonly lateTempo: LateTempo
   /** When Live answered the last commands that may have moved the song; Infinity until it has. */
   private moved = { answeredAt: -Infinity }
   /** The moves by which the song was put right after that: once is enough. */
@@ -94,6 +96,7 @@ export class TransportFollower {
     this.ctx = ctx
     this.here = here
     this.waits = new TimerScope(ctx.clock)
+    this.lateTempo = new LateTempo(ctx, (playhead) => this.nowAt(playhead).at)
   }
 
   stop(): void {
@@ -132,14 +135,17 @@ export class TransportFollower {
   onOwnMoves(): void {
     const by = this.ctx.client.clientId ?? ''
     const focus = this.here.focusHere()
-    for (const move of this.newSongMoves(focus, this.ownSeen, by)) this.songMoves.add(move)
+    const made = this.newSongMoves(focus, this.ownSeen, by)
+    for (const move of made) this.songMoves.add(move)
     this.fireOwnAgain()
     // The person has put their own playhead elsewhere since.
     const isPut = (focus.jump?.n ?? 0) !== this.ownSeen.jump
     if (isPut && !this.ctx.switches.on('transport')) this.moved = { answeredAt: -Infinity }
     this.ownSeen = seenIn(focus, this.ownSeen)
-    const theirs = this.here.songToJoin
-    if (theirs) return this.fire([], this.songSet(this.positionNow(this.nowAt(theirs))))
+    this.lateTempo.note(focus.playhead)
+    const hasLaunched = made.length > 0 && !made.some(({ places }) => places)
+    const theirs = this.here.songToJoin ?? this.lateTempo.songToMeet(focus.playhead, hasLaunched)
+    if (theirs) return this.join(theirs)
     const moves = [this.songMoves.last, this.songMoves.place]
     const isOvertaken = moves.some((move) => {
       const age = move?.by === by && !this.putRight.includes(move) ? this.ageOf(move) : null
@@ -148,6 +154,10 @@ export class TransportFollower {
     if (!isOvertaken || !this.can('play-from-position') || this.runsAsMoved()) return
     this.fire([], this.songSet(this.songAsMoved()))
     this.putRight = moves
+  }
+
+  private join(song: Playhead): void {
+    this.fire([], this.songSet(this.positionNow(this.nowAt(song))))
   }
 
   /** Fires this Live's own launches again where an earlier one of a peer would come out on top. */
@@ -313,6 +323,9 @@ export class TransportFollower {
       moves.length > 0 &&
       (rested || !this.runs || isUnplaced || (place !== undefined && moves.includes(place)))
     const needed = last || rec ? 'playback-sync' : 'transport'
+    const { playhead } = this.here.focusHere()
+    const left = !isMoved && launches.length > 0 && this.lateTempo.songToMeet(playhead, true)
+    if (left) this.join(left)
     if ((!isMoved && !rec) || !this.can(needed)) return this.fire(launches)
     const props: Props = {
       // To start recording would start the song again.
