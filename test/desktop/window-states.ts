@@ -227,6 +227,14 @@ export const WINDOW_STATES: Record<string, WindowState> = {
     press: ['Merge “Sketch 4”'],
     calls: ['opening.confirm', { id: 4, merge: true }],
   },
+  'switch-elsewhere': {
+    state: opening('elsewhere', {
+      addresses: { known: 'http://192.168.1.5:8787', opened: 'https://relay.example' },
+    }),
+    shows: 'This link leads to https://relay.example',
+    press: ['Join there'],
+    calls: ['opening.confirm', { id: 4, merge: false }],
+  },
   'switch-missing': {
     state: opening('missing', { missing: '/Volumes/Studio/Night Drive.als' }),
     shows: '/Volumes/Studio',

@@ -161,6 +161,19 @@ test('a Set that is gone shows as missing; a Live that never opens the new one e
   match(ben.state.notices[0].body, /Jam-1 Project\.$/)
 })
 
+test('whoever goes back to an older Live gets into the session, in a Set that it can open', async (t) => {
+  const { ann, ben, room, clock, settle } = await joined(t)
+  await ben.call('session.leave')
+  const old = pathOf(ben)
+  await clock.finish(ben.computer.startLive({ liveVersion: '12.1.5' }))
+  await settle()
+  await ben.call('recent.open', { id: room })
+  await settle()
+  deepEqual([ben.view.id, existsSync(old), pathOf(ben) === old], [room, true, false])
+  ok(ben.state.notices.some(({ body }) => body.endsWith(old)))
+  deepEqual(trackNames(ben), trackNames(ann))
+})
+
 test('joining with another song open makes a new Set, and leaves that song alone', async (t) => {
   const { ann, ben, settle } = await hosted(t)
   const song = await saveAs(ben, 'Mine')
@@ -281,6 +294,27 @@ test('a guest waits for a host who is away, and joins on their return', async (t
   await ann.call('recent.open', { id: room })
   await clock.runAsync('3500 ms')
   deepEqual([ben.state.opening, ben.view.id, ben.state.notices], [undefined, room, []])
+})
+
+test('a link to another address than the session had is joined only if its person agrees', async (t) => {
+  const { ann, ben, room, clock, settle } = await joined(t)
+  await ben.call('session.leave')
+  const known = URL.parse(ann.link)!.origin
+  ann.computer.moveTo('192.168.7.99')
+  await clock.runAsync('2 min')
+  await ben.call('session.join', { link: ann.link })
+  await settle()
+  const { id, stage, addresses } = ben.state.opening!
+  deepEqual(
+    [stage, addresses, ann.view.peers.length],
+    ['elsewhere', { known, opened: 'http://192.168.7.99:8787' }, 1],
+  )
+  await ben.call('opening.confirm', { id })
+  await settle()
+  deepEqual([ben.view.id, ben.state.opening], [room, undefined])
+  await ben.call('session.leave')
+  await ben.call('session.join', { link: ann.link })
+  equal(ben.view.id, room)
 })
 
 test('a session resumes after an update or a crash, unless that was long ago or Live stays closed', async (t) => {

@@ -120,7 +120,7 @@ export function buildFlows(ctx: ServiceContext) {
 
   // Last: a resume that Live's connecting sets off must find the script and the Player judged.
   const switches = add(new CurrentSwitch(ctx))
-  const sets = new SessionSets(ctx, { recent, links, songs })
+  const sets = new SessionSets(ctx, { recent, links, lives, songs })
   const hostWait = new HostWait(ctx, { switches, links, joining })
   const switching = { switches, sets, hostWait, guards, lives, openSet, hosting }
   const switcher = add(new SetSwitcher(ctx, { ...switching, watcher, joining }))

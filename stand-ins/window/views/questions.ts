@@ -85,7 +85,8 @@ function joiningQuestion({ replace, save, stop }: Joining): (Wording & { id: str
 }
 
 function openingWording(opening: Opening): Wording {
-  const { stage, session, set, starts, closes, merges, switchTo, missing, host } = opening
+  const { stage, session, set, starts, closes, merges, switchTo, missing, host, addresses } =
+    opening
   const name = `“${session.name}”`
   const target = !set || set.fresh ? 'a new Set' : `“${set.name}”`
   const merge = merges && `Merge “${merges}”`
@@ -100,6 +101,16 @@ function openingWording(opening: Opening): Wording {
         lines: [copy, `The session goes on in ${target}.`, closing],
         merge,
         confirm: merges ? `Open ${target}` : 'Open',
+      }
+    case 'elsewhere':
+      return {
+        title: `Is this link to ${name} from its host?`,
+        lines: [
+          `${name} was at ${addresses?.known} until now. This link leads to ${addresses?.opened}`,
+          'If you go on, what is in your Set goes there too.',
+        ],
+        cancel: "Don't join",
+        confirm: 'Join there',
       }
     case 'stillOpen':
       return {

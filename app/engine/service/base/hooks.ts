@@ -67,6 +67,8 @@ export interface SwitchHook {
   /** Ends a switch that waits for a host. */
   endWait(): void
   openRecent(room: string): Promise<void>
+  /** Asks first, where a link leads to another address than the session of its id had. */
+  asksAddress(link: LinkParts, join: () => Promise<void>): Promise<boolean>
   /** The Set in which this session was joined before. */
   locateSessionSet(room: string): Promise<string | null>
   canMakeSet(welcome: Welcome): Promise<boolean>

@@ -30,7 +30,7 @@ export interface JoinOptions {
 }
 
 export interface JoinDeps {
-  guards: Pick<StartGuards, 'assertStorage' | 'assertIdle' | 'assertUpdated'>
+  guards: Pick<StartGuards, 'assertStorage' | 'assertFree' | 'assertIdle' | 'assertUpdated'>
   links: Pick<LinkCheck, 'linkOf' | 'checkJoinable' | 'joinPlan' | 'forgetGone'>
   openSet: Pick<OpenSet, 'formerOf'>
   watcher: Pick<LiveWatcher, 'stopWatcher' | 'openSetEmpty'>
@@ -67,10 +67,13 @@ export class JoinFlow implements Flow {
     }
   }
 
-  private async joinLink(text: string): Promise<void> {
+  private async joinLink(text: string, agreed = false): Promise<void> {
     const { guards, links } = this.deps
     const { switcher } = this.ctx.hooks
     await guards.assertStorage('join')
+    guards.assertFree()
+    const join = (): Promise<void> => this.joinLink(text, true)
+    if (!agreed && (await switcher.asksAddress(links.linkOf(text).link, join))) return
     if (!this.ctx.live.welcome) return switcher.joinStartingLive(text)
     const { welcome, link } = this.passGuards(text)
     switcher.endSwitch()

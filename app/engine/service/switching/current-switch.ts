@@ -27,13 +27,15 @@ export interface SwitchRequest {
 export interface SwitchPlan extends SwitchRequest {
   /** The factory Set, for a new Set. */
   template: string | undefined
+  /** What the person confirms in place of a switch. */
+  confirmed?: () => Promise<void>
   view: Opening
   liveKey: string
   cancelled: boolean
 }
 
 /** Stages that mean nothing any more once Live holds something else. */
-const WITHDRAWN: readonly Opening['stage'][] = ['ask', 'waiting', 'manual', 'missing']
+const WITHDRAWN: readonly Opening['stage'][] = ['ask', 'elsewhere', 'waiting', 'manual', 'missing']
 
 /** Stages that are the pending step. */
 const isRunning = ({ view }: SwitchPlan): boolean =>

@@ -11,6 +11,7 @@ import type { CallTable, Flow, ServiceContext, SwitchHook } from '../base/index.
 import type { OpenSet } from '../home/open-set.ts'
 import type { KnownLives } from '../live/known-lives.ts'
 import { needsOf } from '../records/match-set.ts'
+import { projectName } from '../records/records.ts'
 import type { HostedRecord, JoinedRecord, SessionRecord } from '../records/records.ts'
 import type { HostFlow } from '../starting/host-flow.ts'
 import { needOf } from '../starting/link-check.ts'
@@ -24,7 +25,7 @@ import { NOT_LISTED } from './set-switcher.ts'
 import type { SetSwitcher } from './set-switcher.ts'
 
 export interface OpenerDeps {
-  switches: Pick<CurrentSwitch, 'end' | 'endWait'>
+  switches: Pick<CurrentSwitch, 'end' | 'endWait' | 'showStage'>
   switcher: Pick<SetSwitcher, 'prepareSwitch'>
   sets: Pick<SessionSets, 'locate' | 'follow' | 'record'>
   openSet: Pick<OpenSet, 'standsTo'>
@@ -79,6 +80,23 @@ export class SessionOpener implements Flow, SwitchHook {
 
   endWait(): void {
     this.deps.switches.endWait()
+  }
+
+  /** Anybody can make a session of that id: on a click, the song would go to them. */
+  async asksAddress({ room, server }: LinkParts, join: () => Promise<void>): Promise<boolean> {
+    const { records } = this.ctx
+    const [hosted, joined] = [await records.hosted.find(room), await records.joined.find(room)]
+    const known = [joined?.server, hosted?.inviteUrl, hosted?.server].filter(
+      (one) => one !== undefined,
+    )
+    if (!known[0] || known.includes(server)) return false
+    const name = projectName((joined ?? hosted)!)
+    const plan = this.deps.switches.showStage(
+      { id: room, name, role: 'guest' },
+      { stage: 'elsewhere', after: 'join', addresses: { known: known[0], opened: server } },
+    )
+    plan.confirmed = join
+    return true
   }
 
   async locateSessionSet(room: string): Promise<string | null> {

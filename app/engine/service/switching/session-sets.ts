@@ -5,21 +5,30 @@ import { formatLink } from '../../access/index.ts'
 import { samePath, sameStamp } from '../../live/index.ts'
 import type { FileStamp } from '../../live/index.ts'
 import { stampOf } from '../../sets/index.ts'
-import { makeSessionSet, setsFolder } from '../../setup/index.ts'
+import {
+  fileReadableHere,
+  liveFormatOf,
+  makeSessionSet,
+  sessionKindOf,
+  sessionMajorOf,
+  setsFolder,
+} from '../../setup/index.ts'
 import type { ServiceContext } from '../base/index.ts'
 import type { RecentSessions } from '../home/recent-sessions.ts'
 import type { Songs } from '../home/songs.ts'
+import type { KnownLives } from '../live/known-lives.ts'
 import { isGone, isLastSaveOf } from '../records/match-set.ts'
 import type { SessionRecord } from '../records/records.ts'
 import type { LinkCheck } from '../starting/link-check.ts'
 import { baseName } from '../texts/session-texts.ts'
 import type { SwitchPlan, SwitchRequest } from './current-switch.ts'
-import { findSetOfRoom, storedRoomOf } from './set-mark.ts'
+import { findSetOfRoom, headOf, storedRoomOf } from './set-mark.ts'
 
 export interface SessionSetsDeps {
   recent: Pick<RecentSessions, 'loadRecent'>
   links: Pick<LinkCheck, 'linkOf'>
   songs: Pick<Songs, 'isSame'>
+  lives: Pick<KnownLives, 'referenceLive' | 'judge'>
 }
 
 export class SessionSets {
@@ -31,8 +40,32 @@ export class SessionSets {
     this.deps = deps
   }
 
-  /** With `busy` the search shows as the pending step. */
+  /**
+   * With `busy` the search shows as the pending step. A Set that a newer Live saved counts as not there: this one
+   * can't open it.
+   */
   async locate(record: SessionRecord | undefined, busy?: 'host' | 'join'): Promise<string | null> {
+    const path = await this.find(record, busy)
+    if (!path || (await this.isReadable(record!, path))) return path
+    this.ctx.store.notice({
+      level: 'warning',
+      title: `This Live can't open “${baseName(path)}”`,
+      body: `A newer Live saved it, so the session goes on in a new Set. What you did in the old one on your own is still there: ${path}`,
+    })
+    return null
+  }
+
+  private async isReadable({ kind, liveMajor }: SessionRecord, path: string): Promise<boolean> {
+    const { lives } = this.deps
+    const live = lives.referenceLive()
+    const need = { kind: sessionKindOf(kind), major: sessionMajorOf(liveMajor) }
+    if (!live || lives.judge(need).target) return true
+    const { program, version } = live
+    return fileReadableHere(await headOf(path), { format: liveFormatOf(program, version), version })
+      .ok
+  }
+
+  private async find(record: SessionRecord | undefined, busy?: 'host' | 'join') {
     const { computer, state, store, log } = this.ctx
     if (!record?.set) return null
     const { room, set } = record

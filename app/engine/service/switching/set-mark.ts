@@ -20,6 +20,7 @@ const SET_MARK = new RegExp(
 /** Carried from one chunk to the next, so that a split mark is found. */
 const LONGEST_MARK = 512
 const CHUNK_BYTES = 256 * 1024
+const HEAD_BYTES = 4096
 const LISTED_PER_READ = 10
 
 const LIMITS = { sets: 200, setBytes: 200 * 2 ** 20, bytes: 1.5 * 2 ** 30, ms: 20_000 }
@@ -55,6 +56,14 @@ function roomIn(bytes: Buffer): string | undefined {
     if (room !== undefined) return room
   }
   return undefined
+}
+
+/** The beginning of its text; empty when it can't be read. */
+export async function headOf(path: string): Promise<string> {
+  try {
+    for await (const chunk of await chunksOf(path)) return chunk.toString('utf8', 0, HEAD_BYTES)
+  } catch {}
+  return ''
 }
 
 /** Leaving the loop over them closes the file. */

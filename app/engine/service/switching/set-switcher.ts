@@ -48,6 +48,10 @@ export class SetSwitcher implements Flow {
   readonly calls: CallTable = {
     'opening.confirm': ({ id, merge }) => {
       const plan = this.deps.switches.withId(id)
+      if (plan?.confirmed) {
+        this.deps.switches.end(plan)
+        return plan.confirmed()
+      }
       // A page that doesn't know of merging must not cost anybody their work.
       if (merge !== false && plan?.view.merges) return this.mergeOpenSet(plan)
       if (plan?.view.stage === 'ask' || plan?.view.stage === 'stillOpen')

@@ -117,7 +117,15 @@ export interface Pending {
 /** Live is being switched to a session's Set. */
 export interface Opening {
   id: number
-  stage: 'ask' | 'stillOpen' | 'opening' | 'closing' | 'waiting' | 'manual' | 'missing'
+  stage:
+    | 'ask'
+    | 'elsewhere'
+    | 'stillOpen'
+    | 'opening'
+    | 'closing'
+    | 'waiting'
+    | 'manual'
+    | 'missing'
   session: { id: string; name: string; role: SessionRole }
   after: 'resume' | 'rejoin' | 'join'
   set?: { name: string; path?: string; fresh?: true }
@@ -128,6 +136,8 @@ export interface Opening {
   switchTo?: string
   missing?: string
   host?: string
+  /** Of the session until now, and in the link to it that was opened. */
+  addresses?: { known: string; opened: string }
 }
 
 /** The invite link just opened; `id` grows with each opening. */
