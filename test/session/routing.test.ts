@@ -7,6 +7,7 @@ import type { Musician } from '../world/index.ts'
 import { change, named, statuses, valueOf } from './returning.testing.ts'
 
 const [MONITOR_IN, MONITOR_AUTO] = [0, 1]
+const SOURCE = 'x:input_routing_type'
 
 test("a track that was a bus gives nobody else their microphone, and leaves its person's as they want it", async (t) => {
   const { ann, ben, clock, settle } = await band(t, {
@@ -32,7 +33,7 @@ function rackIn({ live, session }: Musician, rack: string) {
 }
 
 test('a side chain inside a rack stays when somebody rearranges the rack that has just come', async (t) => {
-  const { ann, ben, clock, settle } = await band(t, {
+  const { ann, ben, add, clock, settle } = await band(t, {
     people: { ann: { live: { tracks: 2 } }, ben: {} },
   })
   const [drums, pad] = ann.live.set.tree.order('tracks') as [string, string]
@@ -46,10 +47,14 @@ test('a side chain inside a rack stays when somebody rearranges the rack that ha
   await ben.do.addInner({ id: rackIn(ben, rack).id, at: '0.1', device })
   await settle()
   await clock.runAsync('2 min')
-  for (const who of [ann, ben]) {
-    const { props, key } = rackIn(who, rack)
-    equal(props[key], 'Drums', who.name)
-  }
+  const shownBy = (who: Musician): unknown => rackIn(who, rack).props[rackIn(who, rack).key]
+  deepEqual([ann, ben].map(shownBy), ['Drums', 'Drums'])
+  await ben.do.rename({ id: named(ben, 'Drums'), name: 'Beat' })
+  await settle()
+  const cat = await add('cat')
+  await clock.finish(cat.join())
+  await settle()
+  deepEqual([ann, ben, cat].map(shownBy), ['Beat', 'Beat', 'Beat'])
 })
 
 for (const isAtHome of [true, false]) {
@@ -76,3 +81,41 @@ for (const isAtHome of [true, false]) {
     assertSameSets(ann, ben)
   })
 }
+
+test('a side chain follows its track while others come, go and are renamed, at home and in the session', async (t) => {
+  const { ann, ben, clock, settle } = await band(t, {
+    people: { ann: { live: { tracks: 4 } }, ben: {} },
+  })
+  const [first, second, hat, pad] = ann.live.set.tree.order('tracks') as [
+    string,
+    string,
+    string,
+    string,
+  ]
+  const ducks = await ann.do.load({ track: pad, device: 'Compressor' })
+  const gates = await ann.do.load({ track: pad, device: 'Compressor' })
+  await ann.do.set({ id: ducks, props: { [SOURCE]: '3-MIDI' } })
+  await settle()
+  const idsOfBen = new Map(
+    [first, hat, ducks, gates].map((id) => [id, ben.session.sync.ids.toLive(id)]),
+  )
+  const bens = (id: string): string => idsOfBen.get(id)!
+
+  await clock.finish(ben.leave())
+  await ben.do.erase({ id: bens(first) })
+  await clock.runAsync('1 s')
+  await ben.do.set({ id: bens(gates), props: { [SOURCE]: '2-MIDI' } })
+  for (const index of [0, 1]) await ann.do.addTracks({ kind: 'midi', index })
+  await ann.do.move({ id: second, before: null })
+  await settle()
+  await clock.finish(ben.join())
+  await settle()
+  deepEqual(statuses(ben), [])
+  for (const name of ['', 'Hat']) {
+    await ben.do.rename({ id: bens(hat), name })
+    await settle()
+    const shown = ann.live.set.get(hat).props.name
+    for (const id of [ducks, gates]) equal(ann.live.set.get(id).props[SOURCE], shown)
+    assertSameSets(ann, ben)
+  }
+})

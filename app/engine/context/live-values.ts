@@ -83,7 +83,7 @@ export const sameReturnName = (a: unknown, b: unknown): boolean =>
   a.replace(RETURN_LETTER, '') === b.replace(RETURN_LETTER, '')
 
 const ROUTE_KEY =
-  /(?:^|[:.])(?:(?:input_)?routing_(?:type|channel)|(?:(?:midi_)?side_chain|carrier_source)(?:_channel)?|audio_to)$/
+  /(?:^|[:.])(?:(?:input_)?routing_(?:type|track|channel)|(?:(?:midi_)?side_chain|carrier_source)(?:_channel)?|audio_to)$/
 
 /** What Live gives a labelled source that is set to no input. */
 export const NO_INPUT_LABEL = 6_411_357

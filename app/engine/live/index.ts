@@ -144,6 +144,7 @@ export {
   ParamRenames,
   SIMPLER_CLASS,
   Shadow,
+  TrackNames,
   chainSection,
   createOp,
   docIdOfLive,

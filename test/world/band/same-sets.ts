@@ -108,6 +108,14 @@ export function describeSet(live: {
     places.set(id, place)
   }
 
+  /** A device says by name which track it listens to, and not all Lives call one that nobody has named alike. */
+  const sourceOf = (name: unknown): unknown => {
+    const [track, other] = objects.filter(
+      ({ type, props }) => (type === 'track' || type === 'return') && props.name === name,
+    )
+    return track && !other ? track.id : name
+  }
+
   const values = new Map<string, unknown>()
   const put = (place: string, key: string, value: unknown): void => {
     if (value != null)
@@ -127,7 +135,7 @@ export function describeSet(live: {
       if (key === 'name' && keepsName && tree.children(id, 'clip').length > 1) continue
       if (props.inType === 'ext' && INTERFACE_KEYS.has(key)) continue
       if (key.startsWith('_') || followsLane || SWITCHED.has(`${type} ${key}`)) continue
-      put(place, key, value)
+      put(place, key, key.endsWith('routing_type') ? sourceOf(value) : value)
     }
     put(place, 'file', fileDigest(props._path))
     // Live loads no copy into a clip of a frozen track, nor into a device outside a track.

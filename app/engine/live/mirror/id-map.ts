@@ -7,7 +7,12 @@ import {
   deriveId,
   envelopeId,
   isModulationTarget,
+  isSourceNameKey,
+  isSourceTrackKey,
   setOwn,
+  sourceTrack,
+  sourceTrackKey,
+  sourceTrackValue,
 } from '@vantoro/core'
 import type { DocNode, Json, Pieces, Props } from '@vantoro/core'
 import { ChainPlaces } from './chain-places.ts'
@@ -15,6 +20,7 @@ import { paramTarget, translateParamKeys } from './param-keys.ts'
 import type { Direction } from './param-keys.ts'
 import type { ParamMap } from './param-map.ts'
 import type { ParamMapResolver } from './param-map-resolver.ts'
+import type { TrackNames } from './track-names.ts'
 
 /** Prefixes the index of a parameter that the other side lacks. */
 const UNMAPPED = '?'
@@ -56,6 +62,7 @@ export class IdMap {
   /** Null until someone first asks for pieces. */
   private pieces: PiecewiseList<Pair> | null = null
   private paramMaps: ParamMapResolver | null = null
+  private tracks: TrackNames | null = null
 
   static from(pairs: Iterable<readonly [liveId: string, docId: string]>): IdMap {
     const ids = new IdMap()
@@ -142,6 +149,10 @@ export class IdMap {
     this.paramMaps = resolver
   }
 
+  setTrackNames(names: TrackNames): void {
+    this.tracks = names
+  }
+
   /** How the device's parameters differ between the document and this Live; null when they don't. */
   paramMap(docId: string): ParamMap | null {
     const map = this.paramMaps?.(docId)
@@ -221,12 +232,32 @@ export class IdMap {
       const value = source[key]!
       const prefix = ID_KEY.exec(key)?.[0]
       if (prefix) translated[prefix + this[direction](key.slice(prefix.length))] = value
-      else {
+      else if (isDevice && isSourceNameKey(key))
+        Object.assign(translated, this.deviceSource(source, key, direction))
+      else if (!isDevice || !isSourceTrackKey(key)) {
         const place = isDevice && MAX_MAP_KEY.test(key) ? 'maxMap' : places?.get(key)
         setOwn(translated, key, place ? this.value(place, value, direction) : value)
       }
     }
     return translated
+  }
+
+  /** What this Live calls the track that the document's device listens to. */
+  shownSource(props: Props, key: string): Json {
+    const track = sourceTrack(props, key)
+    return (track !== null && this.tracks?.nameOf(this.toLive(track))) || props[key]!
+  }
+
+  /** Live knows the track's name, the document also its id. */
+  private deviceSource(props: Props, key: string, direction: Direction): Props {
+    if (direction === 'toLive') return { [key]: this.shownSource(props, key) }
+    const name = props[key]!
+    const track = typeof name === 'string' ? this.tracks?.idOf(name) : undefined
+    if (track === undefined) return { [key]: name }
+    return {
+      [key]: name,
+      [sourceTrackKey(key)]: sourceTrackValue(this.toDoc(track), name as string),
+    }
   }
 
   private value(place: Place, value: Json, direction: Direction): Json {

@@ -12,6 +12,7 @@ import { isRackClass, paramsOf } from './param-keys.ts'
 import { paramMapResolver } from './param-map-resolver.ts'
 import type { ParamRenames } from './param-renames.ts'
 import type { Shadow } from './shadow.ts'
+import { TrackNames } from './track-names.ts'
 
 const NODES_PER_STEP = 2000
 
@@ -48,6 +49,7 @@ export function* liveToDocSteps(
       renames,
     ),
   )
+  toReference.setTrackNames(new TrackNames(shadow))
   const options = { log, ...(held && { held }) }
   const orders = orderKeys(shadow, toReference, reference, session)
   const doc = Doc.empty()

@@ -9,7 +9,7 @@ import { deviceFields } from './create-device.ts'
 import { waitsForGroove } from './grooves.ts'
 import { isPeersKey, isPlanned } from './planned-keys.ts'
 import type { Planning } from './planning.ts'
-import { deferRouting } from './routing.ts'
+import { deferRouting, deferSources } from './routing.ts'
 import { liveGroupOf } from './track-tree.ts'
 
 /** In beats: what Live gives a clip that has no length. */
@@ -47,6 +47,7 @@ export function createCommand(p: Planning, dn: DocNode): CreateCommand | null {
       p.list(listKeyOf(p, dn)).push(id)
       return { ...base, type, parent }
     case 'device': {
+      deferSources(p, dn, base.props)
       const fields = deviceFields(p, dn, base.props)
       return fields && { ...base, ...fields, type, parent, index: indexFor(p, dn) }
     }

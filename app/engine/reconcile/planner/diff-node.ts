@@ -1,4 +1,5 @@
 // The commands that make one Live object like its document node.
+import { isSourceNameKey, sourceTrackKey } from '@vantoro/core'
 import type { DocNode } from '@vantoro/core'
 import { fileHash, isRouteNone, routeChannelKey } from '../../context/index.ts'
 import type { LiveNode, SetCommand } from '../../live/index.ts'
@@ -98,9 +99,10 @@ function addClipCompanions(d: NodeDiff): void {
   }
 }
 
-/** Live chooses a channel of its own with every new source. */
+/** Live chooses a channel of its own with every new source, and shows its track under a name of its own. */
 function addRouteChannels(d: NodeDiff): void {
   for (const [key, value] of Object.entries(d.changed)) {
+    if (isSourceNameKey(key)) d.write(sourceTrackKey(key))
     const channel = routeChannelKey(key)
     if (channel && !isRouteNone(key, value)) d.write(channel)
   }

@@ -26,9 +26,12 @@ import {
   isObjectSettingKey,
   isOverrideKey,
   isPluginKnobKey,
+  isSourceNameKey,
+  isSourceTrackKey,
   isStacksChordsKey,
   macroVariationPlace,
   maxParamKeySig,
+  sourceTrack,
 } from '@vantoro/core'
 import type { Json, NodeType } from '@vantoro/core'
 import {
@@ -45,6 +48,7 @@ import { CLIP_SETTINGS_NOT_APPLIED, FADES_NOT_APPLIED } from './messages.ts'
 import type { NodeDiff } from './node-diff.ts'
 import { PARAM_WAITS, nestedNotHere, paramNameAt } from './param-checks.ts'
 import { isPlanned } from './planned-keys.ts'
+import { waitsForTrack } from './routing.ts'
 
 type Applies = (d: NodeDiff, key: string, value: Json) => boolean
 
@@ -143,6 +147,13 @@ const KEY_RULES: readonly KeyRule[] = [
     if (isDeviceIoKey(key)) return !d.reports(typeKeyOf(key))
     return isDeviceTextKey(key) || isDeviceTableKey(key) || isDeviceSlotKey(key)
   }),
+  // It goes with the name of its track.
+  rule("the id of a routing's track", DEVICE, (_, key) => isSourceTrackKey(key)),
+  rule(
+    'routing to a track that Live lacks',
+    DEVICE,
+    ({ p, dn }, key) => isSourceNameKey(key) && waitsForTrack(p, dn, sourceTrack(dn.props, key)),
+  ),
   rule('routing without channels', DEVICE, ({ current, dn }, key) => {
     if (current[key] !== null || !key.endsWith('routing_channel') || !isDeviceIoKey(key))
       return false
@@ -221,7 +232,8 @@ const KEY_RULES: readonly KeyRule[] = [
   rule(
     'equal',
     ANY,
-    (d, key, value) => sameValue(value, d.current[key], key) && !isRewritten(d, key),
+    (d, key, value) =>
+      sameValue(shownAs(d, key, value), d.current[key], key) && !isRewritten(d, key),
   ),
   rule('equal but for the letter', ['return'], (d, key, value) => {
     return key === 'name' && sameReturnName(value, d.current.name)
@@ -244,6 +256,10 @@ const KEY_RULES: readonly KeyRule[] = [
     return true
   }),
 ]
+
+/** A device's source is the same track, whatever that is called here. */
+const shownAs = ({ p, dn }: NodeDiff, key: string, value: Json): Json =>
+  dn.type === 'device' && isSourceNameKey(key) ? p.ids.shownSource(dn.props, key) : value
 
 /** Whether the key is written although Live shows its value. */
 function isRewritten(d: NodeDiff, key: string): boolean {

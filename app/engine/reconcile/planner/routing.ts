@@ -1,5 +1,5 @@
 // A track's input and output can only name a track that Live has.
-import { routingTarget } from '@vantoro/core'
+import { isSourceNameKey, routingTarget, sourceTrack } from '@vantoro/core'
 import type { DocNode, Json, Props } from '@vantoro/core'
 import { takesAudio } from '../../context/index.ts'
 import type { NodeDiff } from './node-diff.ts'
@@ -38,7 +38,7 @@ export function planRouting(d: NodeDiff): void {
       if (target?.props.kind === 'midi') changed.outType = 'none'
       continue
     }
-    if (waitsForTarget(p, dn, type)) continue
+    if (waitsForTrack(p, dn, route)) continue
     writeIfDiffers(typeKey)
     // The channels of this computer's own interface are each person's own.
     if (type !== 'ext') writeIfDiffers(channelKey)
@@ -55,18 +55,17 @@ function usualRouting({ dn, ln }: NodeDiff, typeKey: 'inType' | 'outType'): stri
   return typeof dn.props.group === 'string' ? 'group' : 'main'
 }
 
-/** Whether the routing names a track that Live hasn't got; the node is deferred when one will come. */
-function waitsForTarget(p: Planning, dn: DocNode, routing: Json | undefined): boolean {
-  const target = routingTarget(routing)
-  if (target === null || p.inLive(target)) return false
-  if (p.doc.has(target)) p.defer(dn.id)
+/** Whether a routing names a track that Live hasn't got; the node is deferred when one will come. */
+export function waitsForTrack(p: Planning, dn: DocNode, track: string | null): boolean {
+  if (track === null || p.inLive(track)) return false
+  if (p.doc.has(track)) p.defer(dn.id)
   return true
 }
 
 /** Takes out of a new track's props what names a track or a scene that Live hasn't got. */
 export function deferRouting(p: Planning, dn: DocNode, props: Props): Props {
   for (const [typeKey, channelKey] of ROUTING_PAIRS) {
-    if (!waitsForTarget(p, dn, dn.props[typeKey])) continue
+    if (!waitsForTrack(p, dn, routingTarget(dn.props[typeKey]))) continue
     delete props[typeKey]
     delete props[channelKey]
     if (typeKey === 'inType') delete props.monitor
@@ -76,6 +75,12 @@ export function deferRouting(p: Planning, dn: DocNode, props: Props): Props {
     p.defer(dn.id)
   }
   return props
+}
+
+/** The same for what a new device listens to. */
+export function deferSources(p: Planning, dn: DocNode, props: Props): void {
+  for (const key of Object.keys(props))
+    if (isSourceNameKey(key) && waitsForTrack(p, dn, sourceTrack(dn.props, key))) delete props[key]
 }
 
 const waitsForScenes = (p: Planning, noStop: Json | undefined): boolean =>

@@ -1,7 +1,7 @@
 // Routings whose target Live doesn't offer yet: those of devices are tried again, and those of tracks
 // are told only when they stay so.
 import { canonicalJson } from '@vantoro/core'
-import type { Clock, DocNode, Json } from '@vantoro/core'
+import type { Clock, DocNode, Json, Props } from '@vantoro/core'
 import { KeyedTimers, isRouteKey, sameValue, textProp } from '../../context/index.ts'
 import type { SyncContext } from '../../context/index.ts'
 import { WAKE_DELAY_MS } from '../dirty-set.ts'
@@ -13,7 +13,7 @@ const ROUTE_SAY_TRIES = 30
 const ROUTE_WAKES = 50
 const ROUTE_AGAIN_TRIES = 3
 
-const routesOf = ({ props }: DocNode): [key: string, value: Json][] =>
+const routesOf = (props: Props): [key: string, value: Json][] =>
   Object.entries(props).filter(([key]) => isRouteKey(key))
 
 /** By device: how often its present routing was tried. Another routing starts anew. */
@@ -26,7 +26,7 @@ class RoutingTries {
   }
 
   spend(device: DocNode): boolean {
-    const routes = canonicalJson(Object.fromEntries(routesOf(device)))
+    const routes = canonicalJson(Object.fromEntries(routesOf(device.props)))
     const last = this.tries.get(device.id)
     const count = last?.routes === routes ? last.count + 1 : 1
     this.tries.set(device.id, { routes, count })
@@ -71,7 +71,10 @@ export class RoutingWaits {
     for (const device of devicesOf(this.ctx.client.doc)) {
       const live = liveOf(this.ctx, device.id)
       if (!live) continue
-      const differs = routesOf(device).some(
+      const wanted = routesOf(
+        this.ctx.ids.props('device', Object.fromEntries(routesOf(device.props)), 'toLive'),
+      )
+      const differs = wanted.some(
         ([key, value]) => value !== null && value !== -1 && !sameValue(value, live.props[key], key),
       )
       if (differs && this.wakes.spend(device)) this.replan(device.id)

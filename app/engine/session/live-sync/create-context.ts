@@ -4,7 +4,7 @@ import { noopLogger } from '@vantoro/core'
 import type { FlashTarget, SyncClient } from '@vantoro/core'
 import { SharedSwitches, createSharedState } from '../../context/index.ts'
 import type { SyncContext } from '../../context/index.ts'
-import { IdMap, ParamRenames, Shadow, paramMapResolver } from '../../live/index.ts'
+import { IdMap, ParamRenames, Shadow, TrackNames, paramMapResolver } from '../../live/index.ts'
 import type { FlashItem, LiveBridge } from '../../live/index.ts'
 import { carriedKey } from '../../return/index.ts'
 import type { Notices } from './notices.ts'
@@ -27,6 +27,7 @@ export function createContext(
   const renames = options.paramRenames ?? new ParamRenames(null, log, clock)
   const liveNode = (docId: string) => shadow.get(ids.toLive(docId))
   ids.setParamMaps(paramMapResolver((docId) => client.doc.get(docId), liveNode, renames))
+  ids.setTrackNames(new TrackNames(shadow))
   const latency = new LiveOutputLatency(
     () => bridge.welcome?.live.version,
     computer,

@@ -3,7 +3,13 @@ import { pointListsEqual, pointsEqual, valuesEqual } from '../base/index.ts'
 import type { Json, Point, PointEquality } from '../base/index.ts'
 import { MOVE_KEY, hasPoints, sendReturn } from '../document/index.ts'
 import type { Doc, DocNode } from '../document/index.ts'
-import { NAME_OWN, SEND_PREFIX, SEND_SWITCH_PREFIX, isRenderKey } from '../schema/index.ts'
+import {
+  NAME_OWN,
+  SEND_PREFIX,
+  SEND_SWITCH_PREFIX,
+  isRenderKey,
+  sourceTrack,
+} from '../schema/index.ts'
 import type { NodeType } from '../schema/index.ts'
 import { NODE_KEY } from './provenance.ts'
 import type { MergeSettings, Provenance, Same } from './types.ts'
@@ -19,10 +25,15 @@ const USUAL_OUTPUTS: readonly unknown[] = ['main', 'group']
 
 /**
  * Live derives a track's name from the typed one, which alone is somebody's work, and its place. It sends a track that
- * comes into a group through that, and one that leaves it to the main track.
+ * comes into a group through that, and one that leaves it to the main track. What a device listens to is called as
+ * its track is.
  */
 export function isDerived(key: string, a: DocNode | undefined, b: DocNode): boolean {
   if (!a) return false
+  if (b.type === 'device') {
+    const source = sourceTrack(a.props, key)
+    return source !== null && source === sourceTrack(b.props, key)
+  }
   if (key === 'name')
     return b.props[NAME_OWN] !== undefined && b.props[NAME_OWN] === a.props[NAME_OWN]
   const isUsual = ({ props }: DocNode): boolean => USUAL_OUTPUTS.includes(props['outType'])

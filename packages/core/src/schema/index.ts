@@ -15,6 +15,7 @@ export {
   isPluginKnobKey,
 } from './device-families.ts'
 export * from './device-settings.ts'
+export * from './device-sources.ts'
 export { MAX_PRESET_FILES, SHA256_RE, isFileRef, storePlaceOk } from './file-refs.ts'
 export * from './key-groups.ts'
 export * from './limits.ts'

@@ -7,6 +7,7 @@ import {
   isClipCopyKey,
   isNoteToolKey,
   isRenderKey,
+  sourceNameKey,
 } from '../schema/index.ts'
 import { label } from './node-labels.ts'
 import { noteToolLabel } from './note-tool-labels.ts'
@@ -150,7 +151,8 @@ function familyLabel(doc: Doc, node: DocNode, key: string): string | undefined {
     return `automation override of ${keyLabel(doc, node, key.slice(OVERRIDE_PREFIX.length))}`
   }
   if (node.type === 'device' && key.includes(':')) {
-    return entry(DEVICE_FAMILIES, key.slice(0, key.indexOf(':')))?.(key, node)
+    const family = entry(DEVICE_FAMILIES, key.slice(0, key.indexOf(':')))
+    return family?.(sourceNameKey(key), node)
   }
   if (node.type === 'clip' && key.startsWith('ws:')) {
     return entry(CLIP_SETTING_LABELS, key.slice('ws:'.length))

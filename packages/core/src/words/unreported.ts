@@ -10,6 +10,7 @@ import {
   isNestedSoundKey,
   isNoteToolKey,
   isRenderKey,
+  isSourceTrackKey,
   isStacksChordsKey,
   parseNestedSoundKey,
 } from '../schema/index.ts'
@@ -126,5 +127,6 @@ function isUnreported(doc: Doc, node: DocNode, change: PropertyChange): boolean 
   if (node.type === 'clip') return isRenderKey(key) || isClipCopyKey(key)
   if (node.type !== 'device') return false
   const nested = parseNestedSoundKey(key)
-  return CONTENT_KEYS.has(key) || (nested !== null && NESTED_SOUND_NOTES.includes(nested.what))
+  if (CONTENT_KEYS.has(key) || isSourceTrackKey(key)) return true
+  return nested !== null && NESTED_SOUND_NOTES.includes(nested.what)
 }
