@@ -233,6 +233,7 @@ test("another friend hosts, then the first one again: the song has everybody's w
     )
   }
   const [, ...kept] = names()
+  const { origin } = URL.parse(ann.link)!
   await ben.call('session.leave')
   await ann.do.addTracks({ name: 'After hours' })
   await settle()
@@ -242,6 +243,8 @@ test("another friend hosts, then the first one again: the song has everybody's w
   await ben.do.load({ track: await ben.do.addTracks({ name: 'From home' }), device: 'Operator' })
   await ben.do.save()
   await ben.call('session.host', { fresh: true })
+  const { former, resume } = await ann.call('session.check', { link: ben.link })
+  deepEqual([former, resume], [origin, true])
   await ann.call('session.join', { link: ben.link })
   await evening('After hours', 'From home', ...kept)
 

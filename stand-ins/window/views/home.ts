@@ -143,11 +143,12 @@ function joinCard(page: Page, { pending }: AppState): View {
 
 /** What joining does to the person's Live. */
 function consequence(
-  { replaces, opens, resume }: LinkPreview,
+  { replaces, opens, resume, former, server }: LinkPreview,
   daw: AppState['daw'],
 ): string | null {
   const copy = daw?.id === 'fl' ? 'Save it first if you need it.' : 'A copy of it is kept.'
   if (replaces) return `Joining replaces what is in “${replaces}”. ${copy}`
+  if (former) return `What is in your Set goes to ${server}. Until now, the song was at ${former}`
   if (!opens) return resume ? 'You go on where you left off.' : null
   if (opens.kind === 'manual') return 'Open a new Set in Live first.'
   const set = opens.kind === 'copy' ? setName(opens.set) : 'a new Set'

@@ -168,6 +168,10 @@ export class SessionRecords {
   }
 }
 
+/** The session's, as its guests know it. */
+export const addressOf = ({ inviteUrl, server }: Partial<HostedRecord> & SessionRecord): string =>
+  inviteUrl ?? server
+
 /** A session goes by its Set's name. */
 export const projectName = ({ set, name }: SessionRecord): string =>
   (set && setNameOfPath(set).trim()) || name

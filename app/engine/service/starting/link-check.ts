@@ -12,6 +12,7 @@ import { ServiceError, friendly } from '../base/index.ts'
 import type { CallTable, Flow, ServiceContext } from '../base/index.ts'
 import type { OpenSet } from '../home/open-set.ts'
 import type { RecentSessions } from '../home/recent-sessions.ts'
+import { addressOf } from '../records/records.ts'
 import type { Songs } from '../home/songs.ts'
 import { refOf, refusalFor } from '../live/known-lives.ts'
 import type { KnownLives } from '../live/known-lives.ts'
@@ -160,7 +161,15 @@ export class LinkCheck implements Flow {
     const former = await this.deps.openSet.formerOf(link.room, welcome)
     const resume = await canResume(this.ctx, former ?? link.room, welcome)
     const replaces = !resume && (path || room === link.room) && (name || UNTITLED)
-    return { ...refused, resume, ...(replaces && { replaces }) }
+    const { records } = this.ctx
+    const known =
+      former && ((await records.hosted.find(former)) ?? (await records.joined.find(former)))
+    return {
+      ...refused,
+      resume,
+      ...(replaces && { replaces }),
+      ...(known && { former: addressOf(known) }),
+    }
   }
 
   private async withoutLive(link: LinkParts, need: LiveNeed): Promise<Partial<LinkPreview>> {
