@@ -65,7 +65,7 @@ export class Presence {
     this.reported = reported
     for (const kind of MOVES) this.past.set(kind, numbersOf([reported[kind]].flat()))
     // Others may still see a song that plays here.
-    this.focus = undefined
+    if (this.focus) this.focus = this.docFocus(reported)
     this.advertise()
   }
 
