@@ -5,7 +5,7 @@ import { type Cancel, LIMITS, type Logger } from '@vantoro/core'
 import { type WebSocket, WebSocketServer } from 'ws'
 import type { RelayConfig } from './config.ts'
 import { Connection, WsSocket } from './connection/index.ts'
-import { clientAddress, refuseUpgrade } from './http/index.ts'
+import { clientAddress, originAllowed, refuseUpgrade } from './http/index.ts'
 import type { Metrics } from './metrics.ts'
 import type { ConnectionLimits } from './rate-limits.ts'
 import type { RoomManager } from './room/index.ts'
@@ -128,10 +128,4 @@ export class PeerServer {
     }
     socket.on('data', listen)
   }
-}
-
-/** Programs send no origin; a browser's page must be the relay's own or one that was allowed. */
-function originAllowed({ headers }: IncomingMessage, allowed: readonly string[]): boolean {
-  const { origin, host = '' } = headers
-  return origin === undefined || allowed.includes(origin) || URL.parse(origin)?.host === host
 }

@@ -2,7 +2,7 @@ import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { ManualClock } from '@vantoro/core/testing'
 import { TokenBucket } from '@vantoro/core'
-import { PictureLimits } from './rate-limits.ts'
+import { KeyedLimits, PICTURES } from './rate-limits.ts'
 
 test('a bucket grants its burst at once and then its rate', () => {
   const clock = new ManualClock()
@@ -20,7 +20,7 @@ test('a bucket grants its burst at once and then its rate', () => {
 
 test('each session takes 64 pictures at once, and one more every two seconds', () => {
   const clock = new ManualClock()
-  const limits = new PictureLimits(clock)
+  const limits = new KeyedLimits(PICTURES, clock)
   for (let i = 0; i < 64; i++) assert.ok(limits.take('a'))
   assert.equal(limits.take('a'), false)
   assert.ok(limits.take('b'))

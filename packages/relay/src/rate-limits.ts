@@ -58,26 +58,32 @@ export const VIEWER_LIMITS = {
   directBytesBurst: 16 * KIB,
 } satisfies Partial<ConnectionLimits>
 
-const PICTURES_PER_MINUTE = 30
-const PICTURE_BURST = 64
-const MAX_PICTURE_BUCKETS = 10_000
+const MAX_BUCKETS = 10_000
 
-/** How many profile pictures each session may still take. */
-export class PictureLimits {
+/** A budget of requests for each session or address. */
+export class KeyedLimits {
   private readonly buckets = new Map<string, TokenBucket>()
+  private readonly limits: { perHour: number; burst: number }
   private readonly clock: Clock
 
-  constructor(clock: Clock = systemClock) {
+  constructor(limits: KeyedLimits['limits'], clock: Clock = systemClock) {
+    this.limits = limits
     this.clock = clock
   }
 
-  take(roomId: string): boolean {
-    let bucket = this.buckets.get(roomId)
+  take(key: string): boolean {
+    let bucket = this.buckets.get(key)
     if (!bucket) {
-      if (this.buckets.size >= MAX_PICTURE_BUCKETS) this.buckets.clear()
-      bucket = new TokenBucket(PICTURES_PER_MINUTE / 60, PICTURE_BURST, this.clock)
-      this.buckets.set(roomId, bucket)
+      if (this.buckets.size >= MAX_BUCKETS) this.buckets.clear()
+      const { perHour, burst } = this.limits
+      bucket = new TokenBucket(perHour / 3600, burst, this.clock)
+      this.buckets.set(key, bucket)
     }
     return bucket.take()
   }
 }
+
+/** The profile pictures that each session may still take. */
+export const PICTURES = { perHour: 1800, burst: 64 }
+/** The sessions that each address may still make: sessions stay for ever, and a school has one address. */
+export const NEW_SESSIONS = { perHour: 30, burst: 200 }

@@ -4,7 +4,7 @@ import type { Logger } from '@vantoro/core'
 import type { RelayConfig } from '../config.ts'
 import type { BlobStore } from '../files/index.ts'
 import type { Metrics } from '../metrics.ts'
-import type { PictureLimits } from '../rate-limits.ts'
+import type { KeyedLimits } from '../rate-limits.ts'
 import type { RoomManager } from '../room/index.ts'
 import type { Store } from '../store/index.ts'
 import type { RoomPath } from './room-paths.ts'
@@ -26,7 +26,8 @@ export interface HttpDeps {
 }
 
 export interface Exchange extends HttpDeps {
-  pictureLimits: PictureLimits
+  pictureLimits: KeyedLimits
+  sessionLimits: KeyedLimits
   request: IncomingMessage
   response: ServerResponse
   method: string

@@ -4,14 +4,14 @@ import type { IncomingMessage, ServerResponse } from 'node:http'
 import { errorCode } from '@vantoro/core'
 import { StatusError } from '../errors.ts'
 import { errorText } from '../logger.ts'
-import { PictureLimits } from '../rate-limits.ts'
+import { KeyedLimits, NEW_SESSIONS, PICTURES } from '../rate-limits.ts'
 import type { Exchange, HttpDeps, Route, SessionRoute } from './exchange.ts'
 import { downloadFile } from './file-downloads.ts'
 import { listMissingFiles, uploadFile } from './file-uploads.ts'
 import { sendHealth, sendInfo, sendMetrics, sendReadiness } from './operator-routes.ts'
 import { showPage } from './pages.ts'
 import { uploadPicture } from './pictures.ts'
-import { sendJson } from './requests.ts'
+import { originAllowed, sendJson } from './requests.ts'
 import { type RoomPath, roomPath } from './room-paths.ts'
 import { createSession, deleteSession, describeSession, sendSnapshot } from './sessions.ts'
 import { listVersions, saveVersion } from './versions.ts'
@@ -39,7 +39,8 @@ export function createHttpHandler(
   deps: HttpDeps,
 ): (request: IncomingMessage, response: ServerResponse) => Promise<void> {
   const { clock } = deps.rooms
-  const pictureLimits = new PictureLimits(clock)
+  const pictureLimits = new KeyedLimits(PICTURES, clock)
+  const sessionLimits = new KeyedLimits(NEW_SESSIONS, clock)
   return async (request, response) => {
     const start = clock.monotonic()
     const method = request.method ?? 'GET'
@@ -48,7 +49,8 @@ export function createHttpHandler(
       const ms = Math.round(clock.monotonic() - start)
       deps.log.debug('http', { method, path, status: response.statusCode, ms })
     })
-    const exchange: Exchange = { ...deps, pictureLimits, request, response, method, path }
+    const limits = { pictureLimits, sessionLimits }
+    const exchange: Exchange = { ...deps, ...limits, request, response, method, path }
     try {
       // Sent ahead of the last response, it waits: one packet could ask for a thousand large responses.
       if (!response.socket) await once(response, 'socket')
@@ -60,7 +62,10 @@ export function createHttpHandler(
 }
 
 async function route(exchange: Exchange): Promise<void> {
-  const { method, path } = exchange
+  const { config, method, path, request } = exchange
+  if (!originAllowed(request, config.allowedOrigins)) {
+    throw new StatusError(403, 'other web sites have no access to this session server')
+  }
   const methods = own(ROUTES, path)
   const answer = methods && (own(methods, method) ?? methods.any)
   if (answer) return answer(exchange)

@@ -61,6 +61,19 @@ export function clientAddress(request: IncomingMessage, trustProxy: boolean): st
   return forwarded.map((entry) => entry.trim()).findLast((entry) => entry !== '') ?? direct
 }
 
+/** As `clientAddress`, but one for all that a single customer of a provider may use. */
+export function clientNetwork(request: IncomingMessage, trustProxy: boolean): string {
+  const address = clientAddress(request, trustProxy)
+  if (!address.includes(':') || address.includes('.')) return address
+  return address.split('::')[0]!.split(':').slice(0, 4).join(':')
+}
+
+/** Programs send no origin; a browser's page must be the relay's own or one that was allowed. */
+export function originAllowed({ headers }: IncomingMessage, allowed: readonly string[]): boolean {
+  const { origin, host = '' } = headers
+  return origin === undefined || allowed.includes(origin) || URL.parse(origin)?.host === host
+}
+
 /** Refuses a WebSocket upgrade before the handshake. `status` is for instance "404 Not Found". */
 export function refuseUpgrade(socket: Duplex, status: string): void {
   socket.write(`HTTP/1.1 ${status}\r\nConnection: close\r\n\r\n`)

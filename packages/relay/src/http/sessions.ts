@@ -12,17 +12,22 @@ import { StatusError } from '../errors.ts'
 import { forgetSession } from '../files/index.ts'
 import { authorize, requireOwner, requireRoom } from './access.ts'
 import type { Route, SessionRoute } from './exchange.ts'
-import { NO_ACCESS, SECURITY_HEADERS, readJsonBody, sendJson } from './requests.ts'
+import { NO_ACCESS, SECURITY_HEADERS, clientNetwork, readJsonBody, sendJson } from './requests.ts'
 import { bearer, sameSecret } from './secrets.ts'
 
 const MAX_NAME = 120
 
 export const createSession: Route = async (exchange) => {
-  const { config, publicUrl, request, response, rooms } = exchange
+  const { config, publicUrl, request, response, rooms, sessionLimits } = exchange
   if (config.createToken !== null && !sameSecret(bearer(request), config.createToken)) {
     throw new StatusError(401, 'creating sessions on this relay requires a token')
   }
   const wanted = parseNewRoom(await readJsonBody(request))
+  // Whoever has the token may make as many as they like.
+  const { createToken, trustProxy } = config
+  if (createToken === null && !sessionLimits.take(clientNetwork(request, trustProxy))) {
+    throw new StatusError(429, 'too many new sessions from this address; try again in an hour')
+  }
   const { record, editorKey, viewerKey, ownerKey } = rooms.create(
     wanted.name,
     wanted.kind,
