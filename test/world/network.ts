@@ -241,6 +241,10 @@ class RelayEnd implements PeerSocket {
     })
   }
 
+  sendText(pieces: Iterable<Uint8Array>): void {
+    this.send(Buffer.concat([...pieces]), { binary: false })
+  }
+
   ping(): void {
     const { up, down } = this.connection
     down.send(2, () => up.send(2, () => this.connection.tellRelay('pong')))

@@ -29,6 +29,9 @@ class FakeSocket implements PeerSocket {
     if (binary) this.frames.push(data)
     else this.heard.push(JSON.parse(Buffer.from(data).toString()))
   }
+  sendText(pieces: Iterable<Uint8Array>): void {
+    this.send(Buffer.concat([...pieces]), { binary: false })
+  }
   ping(): void {}
   close(code: number, reason: string): void {
     this.closed ??= { code, reason }

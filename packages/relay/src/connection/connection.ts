@@ -265,7 +265,8 @@ export class Connection implements RoomPeer {
     }
     this.room = room
     this.metrics.inc('kestrin_connections_total')
-    this.link.sendWelcome(encode(welcome))
+    const { snapshot, ...rest } = welcome
+    this.link.sendWelcome(snapshot ? room.snapshotJson(rest) : [Buffer.from(encode(welcome))])
   }
 
   private peerInfo(hello: HelloMessage, host: boolean, others: readonly PeerInfo[]): PeerInfo {

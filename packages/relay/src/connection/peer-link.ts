@@ -86,10 +86,15 @@ export class PeerLink {
     if (this.clock.monotonic() - this.pingedAt > MEASURED_MS) this.ping()
   }
 
-  sendWelcome(text: string): void {
-    if (!this.isOpen) return
-    this.queue(Buffer.from(text), false)
-    this.queuedSinceWelcome = 0
+  sendWelcome(pieces: Iterable<Uint8Array>): void {
+    if (this.isOpen) this.ws.sendText(this.counted(pieces))
+  }
+
+  private *counted(pieces: Iterable<Uint8Array>): Generator<Uint8Array> {
+    for (const piece of pieces) {
+      this.queued += piece.length
+      yield piece
+    }
   }
 
   sendDirect(frame: Uint8Array): boolean {

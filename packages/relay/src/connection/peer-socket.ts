@@ -9,6 +9,8 @@ export interface PeerSocket {
   /** Bytes that have arrived, those of an unfinished message included. */
   readonly bytesReceived: number
   send(data: Uint8Array, options: { binary: boolean }): void
+  /** One message, whose pieces are made as the network takes them. */
+  sendText(pieces: Iterable<Uint8Array>): void
   ping(): void
   close(code: number, reason: string): void
   /** Ends the connection at once, without a closing handshake. */

@@ -8,9 +8,12 @@ import type { WebSocket } from 'ws'
 import type { PeerSocket } from './peer-socket.ts'
 
 const PIECE_BYTES = 256 * 1024
+const NOTHING = new Uint8Array()
 
 interface Message {
-  data: Uint8Array
+  /** What isn't on its way yet, and the first of it. */
+  rest: Iterator<Uint8Array>
+  next: Uint8Array | undefined
   binary: boolean
 }
 
@@ -19,10 +22,9 @@ export class WsSocket implements PeerSocket {
   /** What the WebSocket writes to. */
   private readonly stream: Duplex
   private corked = false
-  /** A large message, of which `begun` bytes are on their way, and all that follows it. */
+  /** A large message, a part of which is on its way, and all that follows it. */
   private waiting: Message[] = []
   private waitingBytes = 0
-  private begun = 0
   private farewell: [code: number, reason: string] | null = null
 
   constructor(ws: WebSocket, stream: Duplex) {
@@ -47,15 +49,20 @@ export class WsSocket implements PeerSocket {
   }
 
   send(data: Uint8Array, { binary }: { binary: boolean }): void {
-    const follows = this.waiting.length > 0
-    if (!follows && data.length <= PIECE_BYTES) {
+    if (this.waiting.length === 0 && data.length <= PIECE_BYTES) {
       this.cork()
       this.ws.send(data, { binary })
       return
     }
-    this.waiting.push({ data, binary })
     this.waitingBytes += data.length
-    if (!follows) this.sendWaiting()
+    this.sendInTurn(cut(data), binary)
+  }
+
+  sendText(pieces: Iterable<Uint8Array>): void {
+    this.sendInTurn(
+      gather(pieces, (bytes) => (this.waitingBytes += bytes)),
+      false,
+    )
   }
 
   ping(): void {
@@ -76,23 +83,24 @@ export class WsSocket implements PeerSocket {
     this.ws.on(event, listener as (...args: unknown[]) => void)
   }
 
+  private sendInTurn(rest: Iterator<Uint8Array>, binary: boolean): void {
+    this.waiting.push({ rest, next: rest.next().value, binary })
+    if (this.waiting.length === 1) this.sendWaiting()
+  }
+
   private sendWaiting(): void {
     const [message] = this.waiting
     if (!message) {
       if (this.farewell) this.ws.close(...this.farewell)
       return
     }
-    const { data, binary } = message
-    const piece = data.subarray(this.begun, this.begun + PIECE_BYTES)
-    this.begun += piece.length
+    const { next: piece = NOTHING, rest, binary } = message
     this.waitingBytes -= piece.length
-    const fin = this.begun === data.length
+    message.next = rest.next().value
+    const fin = message.next === undefined
     this.ws.send(piece, { binary, fin }, (error) => {
       if (error) return
-      if (fin) {
-        this.waiting.shift()
-        this.begun = 0
-      }
+      if (fin) this.waiting.shift()
       this.sendWaiting()
     })
   }
@@ -106,4 +114,30 @@ export class WsSocket implements PeerSocket {
       this.stream.uncork()
     })
   }
+}
+
+function* cut(data: Uint8Array): Generator<Uint8Array, undefined> {
+  for (let at = 0; at < data.length; at += PIECE_BYTES) yield data.subarray(at, at + PIECE_BYTES)
+}
+
+/** In pieces of about the same size, each made only when it is wanted. */
+function* gather(
+  pieces: Iterable<Uint8Array>,
+  made: (bytes: number) => void,
+): Generator<Uint8Array, undefined> {
+  let gathered: Uint8Array[] = []
+  let bytes = 0
+  const whole = (): Buffer => {
+    const piece = Buffer.concat(gathered)
+    made(bytes)
+    gathered = []
+    bytes = 0
+    return piece
+  }
+  for (const piece of pieces) {
+    gathered.push(piece)
+    bytes += piece.length
+    if (bytes >= PIECE_BYTES) yield whole()
+  }
+  yield whole()
 }

@@ -26,7 +26,7 @@ import {
   type WelcomeMessage,
 } from '@vantoro/core'
 import type { Metrics } from '../metrics.ts'
-import { type RoomRecord, type Store, snapshotJson } from '../store/index.ts'
+import { type RoomRecord, type Store, snapshotJson, withSnapshot } from '../store/index.ts'
 import { Bans } from './bans.ts'
 import { EditLeases } from './edit-leases.ts'
 import { HostTools, type Removal } from './host-tools.ts'
@@ -248,13 +248,9 @@ export class Room {
     return this.leases.leaseCount
   }
 
-  /** The number of the last batch and the document after it, as JSON in pieces. */
-  *snapshotJson(): Generator<string> {
-    const { doc, seq } = this.sequencer
-    const snapshot = doc.snapshotView()
-    yield `{"seq":${seq},"snapshot":`
-    yield* snapshotJson(snapshot)
-    yield '}'
+  /** By default the number of the last batch, with the document after it, as JSON in pieces. */
+  snapshotJson(fields: object = { seq: this.currentSeq }): Iterable<Buffer> {
+    return withSnapshot(fields, snapshotJson(this.sequencer.doc))
   }
 
   get unsnapshotted(): number {

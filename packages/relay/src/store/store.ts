@@ -216,7 +216,7 @@ export class Store {
     seq: number,
     keepAfterSeq: number,
   ): Promise<boolean> {
-    const data = await encodeSnapshotAsync(snapshotJson(doc.snapshotView()))
+    const data = await encodeSnapshotAsync(snapshotJson(doc))
     return this.saveSnapshot(id, data, seq, keepAfterSeq)
   }
   /**
