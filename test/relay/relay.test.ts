@@ -67,7 +67,7 @@ test('host, editor and viewer work in one session', async (t) => {
   await host.next('error')
   assert.equal(await relay.end('SIGINT'), 0)
   for (const peer of [host, editor, viewer]) assert.equal(await peer.closed, 1012)
-  assert.match(relay.output, /Friends reach this relay at http/)
+  assert.match(relay.output, /Only this computer reaches this relay, at http/)
 })
 
 test('a relay killed during edits resumes where it was', async (t) => {

@@ -34,8 +34,9 @@ export const DEFAULT_CONNECTION_LIMITS: Readonly<ConnectionLimits> = {
   messageBurst: 4000,
   opsPerSecond: 50_000,
   opsBurst: 400_000,
-  bytesPerSecond: 32 * MIB,
-  bytesBurst: 256 * MIB,
+  // A Set with 200,000 notes is sent at once, and then no more than keeps the relay free for others.
+  bytesPerSecond: 4 * MIB,
+  bytesBurst: 64 * MIB,
   directPerSecond: 1000,
   directBurst: 2000,
   directBytesPerSecond: 16 * MIB,
@@ -87,3 +88,5 @@ export class KeyedLimits {
 export const PICTURES = { perHour: 1800, burst: 64 }
 /** The sessions that each address may still make: sessions stay for ever, and a school has one address. */
 export const NEW_SESSIONS = { perHour: 30, burst: 200 }
+/** Of each line that anybody's requests may bring into the log. */
+export const LOG_LINES = { perHour: 60, burst: 1 }

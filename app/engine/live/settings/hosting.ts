@@ -32,6 +32,9 @@ export function sanitizeHosting(value: unknown): Hosting | undefined {
 export function givenRelay(env: Environment = process.env): string | null {
   const address = releaseBuild()?.relayUrl ?? env.KESTRIN_RELAY_URL ?? ''
   const url = withoutTrailingSlashes(address.trim())
+  // Whoever gave it would otherwise host on this computer, without knowing.
+  if (url !== '' && !url.includes('://'))
+    throw new Error(`KESTRIN_RELAY_URL must start with https:// or http:// (got "${url}")`)
   return RELAY_URL.test(url) ? url : null
 }
 

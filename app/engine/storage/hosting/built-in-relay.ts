@@ -2,12 +2,14 @@
 import { existsSync } from 'node:fs'
 import { rename } from 'node:fs/promises'
 import { join } from 'node:path'
-import { DEFAULT_RELAY_PORT } from '@vantoro/core'
+import { DEFAULT_RELAY_PORT, timeoutSignal } from '@vantoro/core'
 import type { RunningRelay } from '@vantoro/relay'
 import { givenRelay, thisComputer, withoutTrailingSlashes } from '../../live/index.ts'
 import type { Computer, Environment } from '../../live/index.ts'
-import { checkRelayProtocol, isLoopbackUrl } from '../reach/index.ts'
-import { RelayApi } from '../relay/index.ts'
+import { checkRelayProtocol, isLoopbackUrl, reasonOf } from '../reach/index.ts'
+import { RelayApi, whyUnreachable } from '../relay/index.ts'
+
+const REDIRECT_MS = 10_000
 
 export interface RelayStart {
   /** What the host's own session link uses. */
@@ -29,16 +31,38 @@ export interface RelayStartOptions {
   verbose?: boolean
 }
 
+/**
+ * Where the relay answers: a proxy may send whoever comes by http:// on to https://, which neither a new
+ * session nor a live connection follows.
+ */
+async function answeringAddress(url: string, { clock, fetch }: Computer): Promise<string> {
+  if (!/^http:/i.test(url)) return url
+  const path = '/api/info'
+  const asked = withoutTrailingSlashes(url) + path
+  const signal = timeoutSignal(clock, REDIRECT_MS)
+  const answer = await fetch(asked, { redirect: 'manual', signal }).catch(() => null)
+  await answer?.body?.cancel()
+  const location = answer?.headers.get('location')
+  const told = location ? URL.parse(location, asked) : null
+  const isMoved = told?.hostname === URL.parse(asked)?.hostname && told?.pathname.endsWith(path)
+  return isMoved ? told!.href.slice(0, -path.length) : url
+}
+
 export async function ensureRelay(
-  url: string,
+  typed: string,
   options: RelayStartOptions = {},
   lan = false,
   computer = thisComputer(),
 ): Promise<RelayStart> {
   const { env } = computer
+  const url = await answeringAddress(typed, computer)
   const { hostname, port = '' } = URL.parse(url) ?? {}
   const token = env.KESTRIN_CREATE_TOKEN || undefined
-  const running = await new RelayApi(url, { computer }).info().catch(() => null)
+  let why: unknown
+  const running = await new RelayApi(url, { computer }).info().catch((error: unknown) => {
+    why = error
+    return null
+  })
   if (running) {
     checkRelayProtocol(url, running.protocol)
     const reachable = isLoopbackUrl(url)
@@ -51,6 +75,10 @@ export async function ensureRelay(
     hostname === undefined ||
     !(isLoopbackUrl(url) || ownAddresses(computer).includes(hostname))
   ) {
+    if (reasonOf(why) === 'tls')
+      throw new Error(
+        `The connection to the session server at ${url} isn't trusted (${whyUnreachable(why)}). Whoever runs it can renew its certificate. Check also that this computer's date and time are right.`,
+      )
     throw new Error(
       withoutTrailingSlashes(url) === givenRelay(env)
         ? "Vantoro's servers don't answer. Check this computer's internet connection, then try again."

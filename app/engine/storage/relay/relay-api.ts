@@ -119,7 +119,7 @@ export class RelayApi {
     return this.caps
   }
 
-  createRoom(
+  async createRoom(
     name: string,
     createToken?: string,
     kind?: SessionKind,
@@ -127,7 +127,15 @@ export class RelayApi {
   ): Promise<RoomCreated> {
     // What isn't given is left out of the text.
     const body = JSON.stringify({ name, kind, liveMajor })
-    return this.json('/api/rooms', { method: 'POST', key: createToken, body }, SHAPES.created)
+    const request = { method: 'POST', key: createToken, body }
+    try {
+      return await this.json('/api/rooms', request, SHAPES.created)
+    } catch (error) {
+      if (!(error instanceof ApiError) || error.status !== 401) throw error
+      const has = createToken ? 'has another secret than this app' : 'asks for a secret'
+      const message = `The session server at ${this.label} ${has}, so you can't host on it. Whoever runs it can tell you the secret: start Vantoro with it in KESTRIN_CREATE_TOKEN.`
+      throw new ApiError(401, message, error)
+    }
   }
 
   roomInfo(room: string, key: string): Promise<RoomInfo> {

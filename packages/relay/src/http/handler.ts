@@ -4,7 +4,7 @@ import type { IncomingMessage, ServerResponse } from 'node:http'
 import { errorCode } from '@vantoro/core'
 import { StatusError } from '../errors.ts'
 import { errorText } from '../logger.ts'
-import { KeyedLimits, NEW_SESSIONS, PICTURES } from '../rate-limits.ts'
+import { KeyedLimits, LOG_LINES, NEW_SESSIONS, PICTURES } from '../rate-limits.ts'
 import type { Exchange, HttpDeps, Route, SessionRoute } from './exchange.ts'
 import { downloadFile } from './file-downloads.ts'
 import { listMissingFiles, uploadFile } from './file-uploads.ts'
@@ -41,6 +41,7 @@ export function createHttpHandler(
   const { clock } = deps.rooms
   const pictureLimits = new KeyedLimits(PICTURES, clock)
   const sessionLimits = new KeyedLimits(NEW_SESSIONS, clock)
+  const logLimits = new KeyedLimits(LOG_LINES, clock)
   return async (request, response) => {
     const start = clock.monotonic()
     const method = request.method ?? 'GET'
@@ -56,6 +57,9 @@ export function createHttpHandler(
       if (!response.socket) await once(response, 'socket')
       await route(exchange)
     } catch (error) {
+      if (concernsOperator(exchange, error) && logLimits.take(error.message)) {
+        deps.log.warn(error.message)
+      }
       answerFailure(exchange, error)
     }
   }
@@ -81,6 +85,11 @@ async function answerSession(exchange: Exchange, path: RoomPath): Promise<void> 
   if (!answer) throw new StatusError(405, 'method not allowed')
   return answer(exchange, path)
 }
+
+/** Only whoever runs the relay can make room on its disk, or say who may make sessions. */
+const concernsOperator = ({ path }: Exchange, error: unknown): error is StatusError =>
+  error instanceof StatusError &&
+  (error.status === 507 || (error.status === 401 && path === '/api/rooms'))
 
 function answerFailure(exchange: Exchange, error: unknown): void {
   const { log, method, path, request, response } = exchange

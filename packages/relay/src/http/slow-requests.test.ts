@@ -79,7 +79,8 @@ test('a request that is answered before its body has arrived is closed 5 s later
     clock.run('5 s')
     await client.closed
   }
-  assert.equal(warnings.length, 2)
+  const slow = warnings.filter((text) => text.includes('too slowly'))
+  assert.equal(slow.length, 2)
 })
 
 test('a connection that is used again after a refusal stays open, also as a WebSocket', async (t) => {
