@@ -140,19 +140,20 @@ test('a hint that the network changed brings an offline client back at once', ()
   close()
 })
 
-test('a relay whose disk stays full is tried less and less often', () => {
-  const { ann, clock, relay, close } = world()
-  let isFull = true
+test('a relay whose disk stays full is tried less and less often, and nobody leaves', () => {
+  const { ann, ben, clock, relay, close } = world()
   const seen = statusesOf(ann)
-  ann.on('status', () => isFull && relay.failNextSave())
-  relay.failNextSave()
+  const said: string[] = []
+  ann.on('error', ({ message }) => said.push(message))
+  const tries = relay.failSaves(20)
   ann.submit([set('t001', { name: 'Lead' })])
+  clock.run('5 min')
+  ann.submit([set('t001', { volume: 0.4 })])
+  ok(tries() > 10 && tries() < 20, `${tries()} tries`)
   clock.run('10 min')
-  const tries = seen.filter(([status]) => status === 'offline').length
-  ok(tries > 30 && tries < 100, `${tries} tries`)
-  isFull = false
-  clock.run('1 min')
-  equal(relay.doc.get('t001')?.props.name, 'Lead')
+  deepEqual([seen, said.length], [[], 1])
+  equal(ben.doc.get('t001')?.props.name, 'Lead')
+  assertSame(ann, ben, relay)
   close()
 })
 

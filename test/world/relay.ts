@@ -75,13 +75,20 @@ export class WorldRelay {
     for (const connection of this.connections) connection.terminate()
   }
 
-  /** The next batch finds the disk full: everyone is sent away, and the session is loaded again. */
+  /** The next batch finds the disk full. */
   failNextSave(): void {
+    this.failSaves(1)
+  }
+
+  /** Finds the disk full so often; answers how often that was tried. */
+  failSaves(times: number): () => number {
     const { store } = this
+    let tries = 0
     store.appendBatch = () => {
-      Reflect.deleteProperty(store, 'appendBatch')
+      if (++tries >= times) Reflect.deleteProperty(store, 'appendBatch')
       throw new Error('disk full')
     }
+    return () => tries
   }
 
   /** A power cut took what wasn't on disk yet, or older data was put back. */

@@ -10,7 +10,7 @@ import { DAY_MS } from '@vantoro/core'
 import type { Clock, Logger } from '@vantoro/core'
 import { backgroundClock } from './background-clock.ts'
 import type { RelayConfig } from './config.ts'
-import { BlobStore, startExpiry } from './files/index.ts'
+import { BlobStore, keepsFloor, startExpiry } from './files/index.ts'
 import { SlowRequests, createHttpHandler } from './http/index.ts'
 import { lanAddresses } from './lan-addresses.ts'
 import { errorText, createLogger } from './logger.ts'
@@ -98,8 +98,10 @@ async function start(
   })
   await blobs.clean()
 
+  const { dataDir, minFreeBytes = 0 } = config
   const rooms = new RoomManager(store, log, metrics, {
     maxRooms: config.maxRooms,
+    hasDiskFor: (bytes) => minFreeBytes <= 0 || keepsFloor(dataDir, minFreeBytes, bytes),
     ...options.roomOptions,
     clock,
   })

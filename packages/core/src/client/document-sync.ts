@@ -398,6 +398,7 @@ export class DocumentSync {
   /** Takes an answered batch out and returns what is lost; `before` is set when it overtook others. */
   private settle(batch: Batch, dropped: DroppedOp[] = [], before: Doc | null): Drops[] {
     const { b, ops } = batch
+    this.scheduler.taken()
     this.outbox.settle(batch)
     if (!before) return [{ b, ops, dropped }]
     const batches = [...this.outbox.returnedBefore(batch), batch]

@@ -3,8 +3,9 @@
 import type { Cancel, Clock } from '../base/index.ts'
 import type { Batch, Outbox } from './outbox.ts'
 
-/** The pause after the relay rate-limited a batch. */
+/** The pause after the relay rate-limited a batch: longer each time, as its disk may be full for hours. */
 export const RATE_LIMIT_WAIT_MS = 1000
+const LONGEST_WAIT_MS = 30_000
 
 export interface SendSchedulerOptions {
   outbox: Outbox
@@ -21,6 +22,7 @@ export class SendScheduler {
   private readonly options: SendSchedulerOptions
   private stopTimer: Cancel | null = null
   private notBefore = 0
+  private waitMs = RATE_LIMIT_WAIT_MS
 
   constructor(options: SendSchedulerOptions) {
     this.options = options
@@ -56,7 +58,16 @@ export class SendScheduler {
 
   /** The relay rate-limited a batch. */
   pause(): void {
-    this.notBefore = this.options.clock.monotonic() + RATE_LIMIT_WAIT_MS
+    const now = this.options.clock.monotonic()
+    // Several that were on their way together are refused together.
+    if (now < this.notBefore) return
+    this.notBefore = now + this.waitMs
+    this.waitMs = Math.min(2 * this.waitMs, LONGEST_WAIT_MS)
+  }
+
+  /** The relay took one. */
+  taken(): void {
+    this.waitMs = RATE_LIMIT_WAIT_MS
   }
 
   send(batch: Batch): void {

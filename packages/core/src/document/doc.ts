@@ -89,6 +89,11 @@ export class Doc {
     return this.store.children(parentId, type)
   }
 
+  /** Whether any child is like that: found without sorting them. */
+  hasChild(parentId: string, isWanted: (child: DocNode) => boolean): boolean {
+    return this.store.hasChild(parentId, isWanted)
+  }
+
   childCount(parentId: string): number {
     return this.store.childCount(parentId)
   }

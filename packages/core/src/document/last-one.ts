@@ -24,9 +24,10 @@ export function lastOne(doc: Doc, ops: readonly DocOp[], at: number): string | n
   const node = op?.op === 'delete' ? doc.get(op.id) : undefined
   const kept = node ? keptOne(node.type, node.props['kind']) : null
   if (!node || !kept || node.parent !== SONG_ID) return null
-  const hasSibling = doc
-    .children(SONG_ID, node.type)
-    .some((other) => other.id !== node.id && keptOne(other.type, other.props['kind']) === kept)
+  const hasSibling = doc.hasChild(
+    SONG_ID,
+    (other) => other.id !== node.id && keptOne(other.type, other.props['kind']) === kept,
+  )
   if (hasSibling) return null
   const isReplaced = ops
     .slice(at + 1)

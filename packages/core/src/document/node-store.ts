@@ -90,6 +90,11 @@ export class NodeStore {
     return children
   }
 
+  hasChild(parentId: string, isWanted: (child: DocNode) => boolean): boolean {
+    const ids = this.kids.get(parentId)?.ids.values()
+    return ids?.some((id) => isWanted(this.nodes.get(id)!.node)) ?? false
+  }
+
   childCount(parentId: string): number {
     return this.kids.get(parentId)?.ids.size ?? 0
   }

@@ -135,9 +135,11 @@ function* gather(
     return piece
   }
   for (const piece of pieces) {
-    gathered.push(piece)
-    bytes += piece.length
-    if (bytes >= PIECE_BYTES) yield whole()
+    for (const part of cut(piece)) {
+      gathered.push(part)
+      bytes += part.length
+      if (bytes >= PIECE_BYTES) yield whole()
+    }
   }
   yield whole()
 }

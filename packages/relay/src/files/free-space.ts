@@ -1,4 +1,5 @@
 // Keeps a floor of free disk space: an upload that would break it isn't begun.
+import { statfsSync } from 'node:fs'
 import { mkdir, statfs } from 'node:fs/promises'
 import type { Clock } from '@vantoro/core'
 
@@ -14,6 +15,16 @@ export interface Reservation {
 export async function statfsFree(dir: string): Promise<number> {
   const { bavail, bsize } = await statfs(dir)
   return bavail * bsize
+}
+
+/** Whether a volume keeps its floor when so much more is written to it. One that can't be measured does. */
+export function keepsFloor(dir: string, floor: number, bytes: number): boolean {
+  try {
+    const { bavail, bsize } = statfsSync(dir)
+    return bavail * bsize - bytes >= floor
+  } catch {
+    return true
+  }
 }
 
 export class FreeSpace {

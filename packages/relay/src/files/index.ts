@@ -2,5 +2,6 @@
 export { BlobStore } from './blob-store.ts'
 export type { UploadInto } from './blob-store.ts'
 export { startExpiry, forgetSession } from './expire-rooms.ts'
+export { keepsFloor } from './free-space.ts'
 export { Upload } from './upload.ts'
 export { FreeSpace, statfsFree } from './free-space.ts'

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import { type ApplyResult, type BatchRecord, Doc, type DocOp } from '@vantoro/core'
+import { type ApplyResult, type BatchRecord, Doc, type DocOp, laneId } from '@vantoro/core'
 import { TestSession, addTrack, set } from './session.testing.ts'
 
 test('every peer receives every batch in one order, the sender too', () => {
@@ -177,35 +177,79 @@ test('a batch that breaks the document code is refused by the room loaded after 
   assert.equal(returned.submit('b003', [set('t001', { name: 'Lead' })])?.t, 'batch')
 })
 
-test('a batch that takes too long is treated like one that breaks the document', (t) => {
+test('while a batch takes long, others are served and its own session waits in order', (t) => {
   const session = new TestSession()
-  const [ann, ben] = [session.join('ann1'), session.join('ben1')]
+  const other = new TestSession({ work: session.rooms['opts'].work })
+  const [ann, cat] = [session.join('ann1'), other.join('cat1')]
+  ann.submit('b001', [addTrack('t001')])
   const apply = Reflect.get(Doc.prototype, 'apply') as (op: DocOp) => ApplyResult
   t.mock.method(Doc.prototype, 'apply', function (this: Doc, op: DocOp) {
-    session.clock.run('1 s')
+    session.clock.run(1)
     return apply.call(this, op)
   })
-  const tracks = Array.from({ length: 9 }, (_, i) => addTrack(`t00${i}`))
-  assert.equal(ann.submit('b001', tracks.slice(0, 5))?.t, 'batch')
-  ann.submit('b002', tracks)
-  assert.deepEqual([ann.closed?.code, ben.closed?.code], [1011, 1011])
-  assert.equal(session.join('ann2').submit('b002', tracks)?.t, 'reject')
-  assert.equal(session.room.currentSeq, 1)
+  ann.submit(
+    'b002',
+    Array.from({ length: 200 }, (_, i) => addTrack(`track${i}`)),
+  )
+  ann.submit('b003', [set('track199', { name: 'Last' })])
+  assert.equal(cat.submit('x001', [addTrack('t001')])?.t, 'batch')
+  const welcome = session.room.join(session.peer('ben1'), null)
+  assert.ok('snapshot' in welcome && welcome.snapshot?.nodes.length === 3 && welcome.seq === 1)
+  session.clock.run('1 s')
+  const batches = ann.take('batch').map(({ seq, ops }) => [seq, ops.length])
+  assert.deepEqual(batches, [
+    [1, 1],
+    [2, 200],
+    [3, 1],
+  ])
 })
 
-test('a batch that could not be stored is not broadcast, and is accepted when resent', (t) => {
+test('while batches cannot be stored, their senders know why and keep them', (t) => {
   const session = new TestSession()
-  const ann = session.join('ann1')
+  const [ann, ben] = [session.join('ann1'), session.join('ben1')]
+  ann.submit('b001', [addTrack('t001')])
   const failing = t.mock.method(session.store, 'appendBatch', () => {
-    throw new Error('disk I/O error')
+    throw Object.assign(new Error('database or disk is full'), { errcode: 13 })
   })
-  assert.equal(ann.submit('b001', [addTrack('t001')]), undefined)
-  assert.equal(ann.closed?.code, 1011)
+  const send = () => ann.submit('b002', [set('t001', { name: 'Lead' })])
+  for (let second = 0; second < 60; second++) {
+    const answer = send()
+    assert.ok(answer?.t === 'reject' && answer.code === 'rate_limited')
+    session.clock.run('1 s')
+  }
+  assert.equal(failing.mock.callCount(), 6)
+  const told = ann.take('error').map(({ message }) => message)
+  assert.ok(told.length === 1 && /disk is full/.test(told[0]!))
+  assert.deepEqual([ann.closed, ben.closed, ben.take('error')], [null, null, []])
+  assert.equal(session.room.peerList().length, 2)
+  const welcome = session.room.join(session.peer('cat1'), null)
+  assert.ok('seq' in welcome && welcome.seq === 1)
+  assert.equal(welcome.snapshot?.nodes.at(-1)?.props.name, 't001')
   failing.mock.restore()
-  const returned = session.join('ann2')
-  assert.equal(session.room.nodeCount, 2)
-  const answer = returned.submit('b001', [addTrack('t001')])
-  assert.equal(answer?.t === 'batch' && answer.seq, 1)
+  session.clock.run('30 s')
+  const answer = send()
+  assert.equal(answer?.t === 'batch' && answer.seq, 2)
+})
+
+test('a document is limited in bytes, its automation included', () => {
+  const sizes: [number, number][] = []
+  const session = new TestSession({
+    mayGrow: (...size) => sizes.push(size) > 0 && size[1] < 100_000,
+  })
+  const ann = session.join('ann1')
+  const points = (count: number) => Array.from({ length: count }, (_, beat) => [beat, 0.5])
+  const id = laneId('t001', 'mixer:volume')
+  const lane = { op: 'create', id, type: 'lane', parent: 't001' } as const
+  ann.submit('b001', [addTrack('t001')])
+  const draw = (b: string, count: number) =>
+    ann.submit(b, [
+      { ...lane, props: { kind: 'float', target: 'mixer:volume', points: points(count) } },
+    ])
+  assert.equal(draw('b002', 5000)?.t, 'reject')
+  assert.equal(draw('b003', 1000)?.t, 'batch')
+  ann.submit('b004', [{ op: 'delete', id }])
+  ann.submit('b005', [set('t001', { name: 'Lead' })])
+  assert.equal(sizes.at(-1)![0], sizes[1]![0])
 })
 
 test('a log with a hole is not loaded', () => {

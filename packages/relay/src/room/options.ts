@@ -1,6 +1,7 @@
 // A room's options: its limits, its clock and its source of ids.
 import { type Clock, EDIT_LEASE_MS, newId } from '@vantoro/core'
 import { backgroundClock } from '../background-clock.ts'
+import { LongWork } from '../long-work.ts'
 
 export interface RoomOptions {
   /** Committed batches after which a snapshot is started. */
@@ -19,6 +20,12 @@ export interface RoomOptions {
   /** Batch ids remembered to recognise a batch that is sent again. */
   maxRecentIds: number
   clock: Clock
+  /** All sessions share it. */
+  work: LongWork
+  /** Whether so much may be written: a floor of free space is kept on the disk. */
+  hasDiskFor: (bytes: number) => boolean
+  /** Whether a document may grow from one size to another, in bytes. */
+  mayGrow: (from: number, to: number) => boolean
   newId: () => string
 }
 
@@ -32,5 +39,8 @@ export const DEFAULT_ROOM_OPTIONS: RoomOptions = {
   editLeaseMs: EDIT_LEASE_MS,
   maxRecentIds: 20_000,
   clock: backgroundClock,
+  work: new LongWork(backgroundClock),
+  hasDiskFor: () => true,
+  mayGrow: () => true,
   newId,
 }

@@ -10,8 +10,10 @@ import {
   newSecret,
 } from '@vantoro/core'
 import { createHash, timingSafeEqual } from 'node:crypto'
+import { getHeapStatistics } from 'node:v8'
 import { StatusError } from '../errors.ts'
 import { errorText } from '../logger.ts'
+import { LongWork } from '../long-work.ts'
 import type { Metrics } from '../metrics.ts'
 import type { RoomKeys, RoomRecord, Store } from '../store/index.ts'
 import { DEFAULT_ROOM_OPTIONS, type RoomOptions } from './options.ts'
@@ -47,6 +49,11 @@ const DEFAULT_OPTIONS: RoomManagerOptions = {
   newRoomId: generateRoomId,
 }
 const SWEEP_MS = 30_000
+// A Set with 300 tracks and 200,000 notes takes 80 MB.
+const HEAP_BYTES = getHeapStatistics().heap_size_limit
+const MOST_OF_ONE = Math.min(HEAP_BYTES / 4, 256 * 2 ** 20)
+const MOST_OF_ALL = HEAP_BYTES / 2
+const SMALL_DOCUMENT = 4 * 2 ** 20
 const ID_DRAWS = 21
 const SESSION_GONE_CLOSE = 4404
 
@@ -89,7 +96,9 @@ export class RoomManager {
     this.store = store
     this.log = log
     this.metrics = metrics
-    this.opts = { ...DEFAULT_OPTIONS, ...opts }
+    const { clock = DEFAULT_OPTIONS.clock } = opts
+    const mayGrow = (from: number, to: number): boolean => this.mayGrow(from, to)
+    this.opts = { ...DEFAULT_OPTIONS, work: new LongWork(clock), mayGrow, ...opts }
     this.clock = this.opts.clock
     this.newId = this.opts.newId
     metrics.gauge(
@@ -233,6 +242,14 @@ export class RoomManager {
       room.persistSnapshot()
     }
     this.loaded.clear()
+  }
+
+  /** When all sessions together take what they may, only small ones still grow. */
+  private mayGrow(from: number, to: number): boolean {
+    if (to <= SMALL_DOCUMENT) return true
+    let all = to - from
+    for (const room of this.loaded.values()) all += room.documentSize
+    return to <= MOST_OF_ONE && all <= MOST_OF_ALL
   }
 
   private freeRoomId(): string {

@@ -97,6 +97,7 @@ export class Room {
     this.peers = new RoomPeers(context, this.leases)
     this.sequencer = new Sequencer(context, loaded.doc, loaded.seq, this.peers, this.leases)
     this.snapshots = new Snapshots(context, this.sequencer, loaded.seq - record.snapshotSeq)
+    this.sequencer.onCommit = (bytes) => this.snapshots.batchCommitted(bytes)
     this.words = new InstallationSecrets(context)
     this.bans = new Bans(context)
     this.hostTools = new HostTools(context, this.peers, this.bans)
@@ -213,7 +214,7 @@ export class Room {
   submit(peer: RoomPeer, b: string, ops: readonly DocOp[], kind: BatchKind = {}): void {
     if (this.isBroken || !this.peers.has(peer)) return
     this.touch()
-    if (this.sequencer.submit(peer, b, ops, kind)) this.snapshots.batchCommitted()
+    this.sequencer.submit(peer, b, ops, kind)
   }
 
   catchupAfter(lastSeq: number): BatchRecord[] | null {
@@ -230,6 +231,11 @@ export class Room {
 
   get nodeCount(): number {
     return this.sequencer.doc.size
+  }
+
+  /** About the bytes that it takes in memory. */
+  get documentSize(): number {
+    return this.sequencer.size
   }
 
   get isBroken(): boolean {
@@ -295,6 +301,7 @@ export class Room {
   // ---- the end ----
 
   closeAll(code: number, reason: string, notice?: RelayMessage): void {
+    this.context.opts.work.cancel(this.sequencer)
     this.peers.closeAll(code, reason, notice)
   }
 

@@ -9,6 +9,7 @@ import {
   type DroppedOp,
   type RejectCode,
   type RejectMessage,
+  atOnce,
   dropOldest,
   lacksMidiTrack,
   lastOne,
@@ -16,9 +17,12 @@ import {
   tracksKeepingKind,
 } from '@vantoro/core'
 import { errorText } from '../logger.ts'
+import { BatchSaver } from './batch-saver.ts'
 import { BatchWindow } from './batch-window.ts'
+import { documentSize, growthBy, opsSize } from './document-size.ts'
 import type { EditLeases } from './edit-leases.ts'
 import { Gesture } from './gesture.ts'
+import { loadDocument } from './load-document.ts'
 import { RefusedGestures, nobody } from './refused-gestures.ts'
 import type { RoomContext } from './room-context.ts'
 import { type RoomPeer, encode } from './room-peer.ts'
@@ -32,8 +36,19 @@ export interface BatchKind {
   merge?: number | undefined
 }
 
+interface Batch {
+  peer: RoomPeer
+  b: string
+  ops: readonly DocOp[]
+  kind: BatchKind
+}
+
 /** The result of applying a batch. */
 interface Effect {
+  /** With the batch applied: a copy if that took long, or may not be saved. */
+  doc: Doc
+  /** In bytes. */
+  growth: number
   ops: DocOp[]
   dropped: DroppedOp[]
   nodes: Set<string>
@@ -45,9 +60,11 @@ interface Effect {
 // what every object inherits.
 const RESERVED_KEYS = new Set(Object.getOwnPropertyNames(Object.prototype))
 
-// Many times what the largest batch of a person takes. Deletes among tens of thousands of tracks can
-// take minutes, in which nobody in any session is served.
-const MAX_BATCH_MS = 5000
+/** From here on a batch may take longer than others should wait. A delete may look at every track. */
+const MANY_OPS = 100
+const DELETE_COUNTS = 10
+
+const NO_ROOM = 'The session has as much in it as its server can hold.'
 
 /** Live keeps a point of its own there. */
 const BEFORE_SONG = -63_000_000
@@ -56,17 +73,22 @@ const BEFORE_SONG = -63_000_000
 const READ_AT_ONCE = 10
 
 export class Sequencer {
-  readonly doc: Doc
+  doc: Doc
+  /** About the bytes that it takes. */
+  size: number
   /** The number of the last committed batch. */
   seq: number
-  /** Set when applying or storing failed: this document can't be trusted any more. */
+  /** Set when applying failed: this document can't be trusted any more. */
   broken = false
   /** The batches that broke this room or one before it. */
   readonly refused = new Set<string>()
+  /** Called with the bytes of each batch. */
+  onCommit: (bytes: number) => void = () => {}
   private readonly context: RoomContext
   private readonly peers: RoomPeers
   private readonly leases: EditLeases
   private readonly gestures: RefusedGestures
+  private readonly saver: BatchSaver
   private readonly window: BatchWindow
   /** The latest batch ids with their numbers, earliest first. */
   private readonly recentIds = new Map<string, number>()
@@ -74,37 +96,44 @@ export class Sequencer {
   constructor(context: RoomContext, doc: Doc, seq: number, peers: RoomPeers, leases: EditLeases) {
     this.context = context
     this.doc = doc
+    this.size = documentSize(doc)
     this.seq = seq
     this.peers = peers
     this.leases = leases
     this.gestures = new RefusedGestures(leases)
+    this.saver = new BatchSaver(context)
     this.window = new BatchWindow(context.opts.memoryBatches, context.opts.memoryBytes)
   }
 
-  /** Whether the batch was committed. */
-  submit(peer: RoomPeer, b: string, ops: readonly DocOp[], kind: BatchKind): boolean {
-    const refusal = this.refusal(peer, b, ops, kind.merge)
-    if (refusal) {
-      peer.send(encode(refusal))
-      return false
-    }
-    let effect: Effect
-    try {
-      effect = this.applyBatch(peer, ops, kind)
-    } catch (error) {
-      this.breakRoom('applying a batch failed', error, b)
-      return false
-    }
-    const { metrics } = this.context
-    metrics.inc('kestrin_ops_total', ops.length)
-    metrics.inc('kestrin_ops_dropped_total', effect.dropped.length)
-    if (effect.ops.length > 0) return this.commit(peer, b, effect)
+  /** What takes long is done in pieces: whoever joins meanwhile gets the session as it was before. */
+  submit(peer: RoomPeer, b: string, ops: readonly DocOp[], kind: BatchKind): void {
+    const { work } = this.context.opts
+    const steps = this.process({ peer, b, ops, kind })
+    if (takesLong(ops) || work.isBusy(this)) work.run(this, steps)
+    else atOnce(steps)
+  }
 
+  private *process(batch: Batch): Generator<void, void> {
+    if (this.broken) return
+    const { peer, b } = batch
+    try {
+      const answer =
+        (yield* this.refusal(batch)) ?? this.conclude(batch, yield* this.applyBatch(batch))
+      if (answer) peer.send(encode(answer))
+    } catch (error) {
+      this.breakRoom(error, b)
+    }
+  }
+
+  /** What only the sender is answered: whatever changed the session reaches everybody. */
+  private conclude({ peer, b, ops }: Batch, effect: Effect): AckMessage | RejectMessage | null {
+    const { metrics } = this.context
+    const { dropped } = effect
+    metrics.inc('kestrin_ops_total', ops.length)
+    metrics.inc('kestrin_ops_dropped_total', dropped.length)
+    if (effect.ops.length > 0) return this.commit(peer, b, effect)
     this.remember(b, this.seq)
-    const ack: AckMessage = { t: 'ack', b, seq: this.seq }
-    if (effect.dropped.length > 0) ack.dropped = effect.dropped
-    peer.send(encode(ack))
-    return false
+    return { t: 'ack', b, seq: this.seq, ...(dropped.length > 0 && { dropped }) }
   }
 
   /** Every batch after `lastSeq`, or null when a snapshot serves the peer better. */
@@ -119,12 +148,12 @@ export class Sequencer {
     return countOps(batches) > maxCatchupOps ? null : batches
   }
 
-  private refusal(
-    peer: RoomPeer,
-    b: string,
-    ops: readonly DocOp[],
-    merge: number | undefined,
-  ): AckMessage | RejectMessage | null {
+  private *refusal({
+    peer,
+    b,
+    ops,
+    kind: { merge },
+  }: Batch): Generator<void, AckMessage | RejectMessage | null> {
     const { id, log, metrics, store } = this.context
     const client = peer.clientId
     const reject = (code: RejectCode, message: string): RejectMessage => ({
@@ -145,8 +174,13 @@ export class Sequencer {
     }
     const seq = this.recentIds.get(b) ?? store.findBatch(id, b)
     if (seq !== null) return { t: 'ack', b, seq, duplicate: true }
+    const bytes = opsSize(ops)
+    if (!this.context.opts.mayGrow(this.size, this.size + bytes))
+      return reject('too_large', NO_ROOM)
+    const later = this.saver.refusal(peer, b, bytes)
+    if (later) return later
     if (merge === undefined) return null
-    const why = staleMerge(this.doc, this.seq, this.window, client, this.inTime(ops), merge)
+    const why = yield* staleMerge(this.doc, this.seq, this.window, client, ops, merge)
     if (why === null) {
       metrics.inc('kestrin_merges_total')
       return null
@@ -156,67 +190,64 @@ export class Sequencer {
     return reject('stale_base', why)
   }
 
-  /** Hands out a batch's operations one by one, and throws when that takes too long. */
-  private *inTime<T>(ops: Iterable<T>): Generator<T> {
-    const { clock } = this.context.opts
-    const end = clock.monotonic() + MAX_BATCH_MS
-    for (const op of ops) {
-      if (clock.monotonic() > end) throw new Error('the batch takes too long')
-      yield op
-    }
-  }
-
-  private applyBatch(peer: RoomPeer, ops: readonly DocOp[], kind: BatchKind): Effect {
+  private *applyBatch({ peer, ops, kind }: Batch): Generator<void, Effect> {
+    const doc = takesLong(ops) || this.saver.isFailing ? this.doc.clone() : this.doc
+    let growth = 0
     const effective: DocOp[] = []
     const dropped: DroppedOp[] = []
     const nodes = new Set<string>()
     const isMerge = kind.merge !== undefined
     const now = this.context.opts.clock.monotonic()
-    const gesture = new Gesture(ops, this.doc)
+    const gesture = new Gesture(ops, doc)
     const gestureHolder = isMerge ? nobody : this.gestures.holderOf(peer, gesture, now)
-    const keepingKind = tracksKeepingKind(this.doc, ops)
-    for (const [i, op] of this.inTime(ops.entries())) {
+    const keepingKind = tracksKeepingKind(doc, ops)
+    for (const [i, op] of ops.entries()) {
+      yield
       const admitted = isMerge
         ? op
         : this.leases.admit(peer, op, i, now, dropped, gesture, gestureHolder)
       if (!admitted) continue
-      const last = lastOne(this.doc, ops, i)
+      const last = lastOne(doc, ops, i)
       if (last) {
         dropped.push({ i, code: 'last', reason: last })
         continue
       }
-      if (op.op === 'delete' && keepingKind.has(this.doc.get(op.id)?.parent ?? '')) {
+      if (op.op === 'delete' && keepingKind.has(doc.get(op.id)?.parent ?? '')) {
         const reason = 'its track keeps its kind, as somebody else has put a clip there'
         dropped.push({ i, code: 'kind_mismatch', reason })
         continue
       }
-      if (!isMerge && lacksMidiTrack(this.doc, op, ops, keepingKind)) {
+      if (!isMerge && lacksMidiTrack(doc, op, ops, keepingKind)) {
         const reason = 'only MIDI tracks take instruments and MIDI effects'
         dropped.push({ i, code: 'kind_mismatch', reason })
         continue
       }
-      if (!isMerge && isDrawnAnew(this.doc, ops, i)) {
+      if (!isMerge && isDrawnAnew(doc, ops, i)) {
         dropped.push({ i, code: 'last', reason: 'somebody else has drawn there' })
         continue
       }
-      const before = this.doc.get(op.id)
-      const result = this.doc.apply(admitted)
+      const before = doc.get(op.id)
+      const result = doc.apply(admitted)
       if (result.status === 'dropped') {
         dropped.push({ i, code: result.code, reason: result.reason })
       } else if (result.status === 'applied') {
         effective.push(result.op)
-        for (const change of result.changes) nodes.add(changedNode(change))
-        const node = before ?? this.doc.get(op.id)
+        for (const change of result.changes) {
+          nodes.add(changedNode(change))
+          growth += growthBy(change)
+        }
+        const node = before ?? doc.get(op.id)
         if (node && !isMerge && !kind.sync)
           this.leases.takeLeases(peer, result.op, node, now, gesture)
       }
     }
     // Here, where a fault breaks the room: the document has changed already.
-    return { ops: effective, dropped, nodes, sum: this.doc.checksum() }
+    return { doc, growth, ops: effective, dropped, nodes, sum: doc.checksum() }
   }
 
-  private commit(peer: RoomPeer, b: string, { ops, dropped, nodes, sum }: Effect): boolean {
-    const { id, metrics, opts, store } = this.context
+  private commit(peer: RoomPeer, b: string, effect: Effect): RejectMessage | null {
+    const { ops, dropped, nodes, sum } = effect
+    const { id, log, metrics, opts, store } = this.context
     const { name, color, kind } = peer.info
     const record: BatchRecord = {
       seq: this.seq + 1,
@@ -228,19 +259,21 @@ export class Sequencer {
       sum,
     }
     // Before the broadcast: a crash here must lose the batch for everybody or for nobody.
-    try {
-      store.appendBatch(id, record)
-    } catch (error) {
-      this.breakRoom('saving a batch failed', error, null)
-      return false
+    const notSaved = this.saver.save(peer, record)
+    if (notSaved) {
+      if (effect.doc === this.doc) this.doc = loadDocument(id, store, log).doc
+      return notSaved
     }
+    this.doc = effect.doc
+    this.size += effect.growth
     this.seq = record.seq
     this.remember(b, record.seq)
     const text = encode({ t: 'batch', ...record, ...(dropped.length > 0 && { dropped }) })
     this.window.add(record, text.length, nodes)
     metrics.inc('kestrin_batches_total')
     this.peers.sendToAll(text)
-    return true
+    this.onCommit(text.length)
+    return null
   }
 
   private remember(b: string, seq: number): void {
@@ -249,11 +282,12 @@ export class Sequencer {
   }
 
   /** The session's next owner is a room loaded again, to which the peers reconnect. */
-  private breakRoom(why: string, error: unknown, b: string | null): void {
+  private breakRoom(error: unknown, b: string): void {
     const { log, metrics } = this.context
     this.broken = true
-    if (b !== null) this.refused.add(b)
-    log.error(`${why}; reloading the session from storage`, { batch: b, error: errorText(error) })
+    this.refused.add(b)
+    const fields = { batch: b, error: errorText(error) }
+    log.error('applying a batch failed; reloading the session from storage', fields)
     metrics.inc('kestrin_rooms_broken_total')
     for (const peer of this.peers.all()) peer.close(1011, 'session reloading')
   }
@@ -277,6 +311,9 @@ export class Sequencer {
     }
   }
 }
+
+const takesLong = (ops: readonly DocOp[]): boolean =>
+  ops.length + DELETE_COUNTS * ops.filter(({ op }) => op === 'delete').length > MANY_OPS
 
 const countOps = (batches: readonly BatchRecord[]): number =>
   batches.reduce((count, batch) => count + batch.ops.length, 0)

@@ -10,10 +10,14 @@ interface Source {
   readonly broken: boolean
 }
 
+/** The batches since the last one take so much of the disk. */
+const MOST_BYTES = 32 * 2 ** 20
+
 export class Snapshots {
   private readonly context: RoomContext
   private readonly source: Source
   private batchesSinceSnapshot: number
+  private bytesSinceSnapshot = 0
   private snapshotting = false
 
   /** A relay that is killed repeatedly must still reach its snapshot threshold. */
@@ -27,9 +31,13 @@ export class Snapshots {
     return this.batchesSinceSnapshot
   }
 
-  batchCommitted(): void {
+  batchCommitted(bytes: number): void {
     this.batchesSinceSnapshot++
-    if (this.batchesSinceSnapshot >= this.context.opts.snapshotEvery) this.snapshotSoon()
+    this.bytesSinceSnapshot += bytes
+    const { snapshotEvery } = this.context.opts
+    const isDue =
+      this.batchesSinceSnapshot >= snapshotEvery || this.bytesSinceSnapshot >= MOST_BYTES
+    if (isDue) this.snapshotSoon()
   }
 
   /** Starts a snapshot in the background when there is anything new and none is running. */
@@ -59,6 +67,7 @@ export class Snapshots {
     const batches = this.batchesSinceSnapshot
     this.snapshotting = true
     this.batchesSinceSnapshot = 0
+    this.bytesSinceSnapshot = 0
     try {
       const written = await store.saveSnapshotAsync(id, doc, seq, this.keepAfter(seq))
       if (written) this.saved(seq, start)

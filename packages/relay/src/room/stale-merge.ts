@@ -4,25 +4,26 @@ import { type Doc, type DocOp, targetRef } from '@vantoro/core'
 import type { BatchWindow } from './batch-window.ts'
 
 /** Why the merge no longer fits, or null. `base` is the point it was made at. */
-export function staleMerge(
+export function* staleMerge(
   doc: Doc,
   seq: number,
   window: BatchWindow,
   clientId: string,
-  ops: Iterable<DocOp>,
+  ops: readonly DocOp[],
   base: number,
-): string | null {
+): Generator<void, string | null> {
   if (base > seq) return 'the session is not at that point'
   if (base === seq) return null
   if (!window.reachesBackTo(base)) return 'too much changed since'
-  const changed = window.firstChange(nodesOf(doc, ops), base, clientId)
+  const changed = window.firstChange(yield* nodesOf(doc, ops), base, clientId)
   return changed === null ? null : `changed by someone else since (#${changed})`
 }
 
 /** Every node the operations change, name or take with them. */
-function nodesOf(doc: Doc, ops: Iterable<DocOp>): Set<string> {
+function* nodesOf(doc: Doc, ops: readonly DocOp[]): Generator<void, Set<string>> {
   const nodes = new Set<string>()
   for (const op of ops) {
+    yield
     nodes.add(op.id)
     for (const id of refsOf(op)) nodes.add(id)
     if (op.op !== 'delete') continue

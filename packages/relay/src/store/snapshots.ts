@@ -4,6 +4,9 @@ import type { DocSnapshot } from '@vantoro/core'
 import { decodeSnapshot } from './snapshot-encoding.ts'
 import { transaction } from './transaction.ts'
 
+/** Of a session's batches. Who was away for longer than these gets the whole document. */
+const MOST_KEPT_BYTES = 64 * 2 ** 20
+
 export interface StoredSnapshot {
   snapshot: DocSnapshot | null
   seq: number
@@ -21,6 +24,12 @@ export class Snapshots {
         UPDATE rooms SET snapshot = ?, snapshot_seq = ?2, seq = max(seq, ?2), updated_at = ?
         WHERE id = ? AND snapshot_seq < ?2`),
       prune: db.prepare('DELETE FROM batches WHERE room_id = ? AND seq <= ?'),
+      pruneBytes: db.prepare(`
+        DELETE FROM batches WHERE room_id = ?1 AND seq <= min(?2, (
+          SELECT ifnull(max(seq), 0) FROM (
+            SELECT seq, sum(octet_length(ops)) OVER (ORDER BY seq DESC) AS bytes
+            FROM batches WHERE room_id = ?1)
+          WHERE bytes > ?3))`),
     }
   }
 
@@ -35,6 +44,7 @@ export class Snapshots {
     return transaction(this.db, () => {
       const written = this.sql.save.run(data, seq, now, id).changes > 0
       if (written && keepAfterSeq > 0) this.sql.prune.run(id, keepAfterSeq)
+      if (written) this.sql.pruneBytes.run(id, seq, MOST_KEPT_BYTES)
       return written
     })
   }

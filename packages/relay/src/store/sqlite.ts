@@ -14,6 +14,9 @@ export function openDatabase(file: string, timeout = 0): DatabaseSync {
   return new sqlite.DatabaseSync(file, { timeout })
 }
 
+/** SQLITE_FULL. */
+export const isDiskFull = (error: unknown): boolean => Number(fieldsOf(error).errcode) === 13
+
 export const explained = (error: unknown, file: string): unknown =>
   DAMAGED.includes(Number(fieldsOf(error).errcode))
     ? new Error(
