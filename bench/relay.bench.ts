@@ -100,7 +100,7 @@ async function bareServer(folder: string): Promise<{ session: Session; close: ()
 }
 
 /** A session whose document holds about this many notes. */
-function relaySession(relay: RunningRelay, nodes: number): Session {
+async function relaySession(relay: RunningRelay, nodes: number): Promise<Session> {
   const { record, editorKey } = relay.rooms.create('Bench')
   const ops: DocOp[] = [
     {
@@ -138,6 +138,7 @@ function relaySession(relay: RunningRelay, nodes: number): Session {
   for (let i = 0; i < ops.length; i += 5000) {
     room.submit(maker, `make-${i}`, ops.slice(i, i + 5000), { sync: true })
   }
+  while (room.currentSeq < ops.length / 5000) await sleep(10)
   room.leave('maker')
   return {
     url: `${relay.url.replace('http', 'ws')}/ws`,
@@ -183,7 +184,7 @@ async function idleSessions(relay: RunningRelay): Promise<void> {
   const cpuBefore = await cpu()
   const sockets: WebSocket[] = []
   for (let i = 0; i < IDLE_SESSIONS; i++) {
-    const session = relaySession(relay, 0)
+    const session = await relaySession(relay, 0)
     const ws = new WebSocket(session.url)
     sockets.push(ws)
     await once(ws, 'open')
@@ -203,7 +204,7 @@ const fullLoad = async (session: Session): Promise<number> =>
   perSecond(await run(session, FULL_LOAD_MS, null), FULL_LOAD_MS)
 
 const bareRate = await withBareServer(fullLoad)
-const rate = await withRelay({}, (relay) => fullLoad(relaySession(relay, 10_000)))
+const rate = await withRelay({}, async (relay) => fullLoad(await relaySession(relay, 10_000)))
 report(`${EDITORS} editors among ${PEERS} peers, 10 sets a batch`, rate, 'batches a second', {
   atLeast: (2 / 3) * bareRate,
   beside: `bare server: ${amount(bareRate, 'a second')}`,
@@ -226,11 +227,11 @@ function reportLatency(what: string, times: number[]): void {
 await withRelay({}, async (relay) => {
   reportLatency(
     'to the last peer at a tenth of that load',
-    await atATenth(relaySession(relay, 10_000)),
+    await atATenth(await relaySession(relay, 10_000)),
   )
 })
 await withRelay({ snapshotEvery: 200 }, async (relay) => {
-  const times = await atATenth(relaySession(relay, 50_000))
+  const times = await atATenth(await relaySession(relay, 50_000))
   reportLatency(
     `with ${relay.metrics.get('kestrin_snapshots_total')} snapshots of 50,000 nodes`,
     times,
