@@ -1,5 +1,5 @@
 // Work that takes long is done in short pieces, each session in its turn, so that nobody else waits for it.
-import type { Cancel, Clock } from '@vantoro/core'
+import type { Clock } from '@vantoro/core'
 
 const PIECE_MS = 5
 
@@ -7,7 +7,7 @@ export class LongWork {
   private readonly clock: Clock
   /** By their owner, what each has to do in its order. Whose turn it is comes first. */
   private readonly queues = new Map<object, Generator[]>()
-  private stopWaiting: Cancel | null = null
+  private isWaiting = false
 
   constructor(clock: Clock) {
     this.clock = clock
@@ -35,8 +35,10 @@ export class LongWork {
   }
 
   private goOnSoon(): void {
-    this.stopWaiting ??= this.clock.after(0, () => {
-      this.stopWaiting = null
+    if (this.isWaiting) return
+    this.isWaiting = true
+    this.clock.after(0, () => {
+      this.isWaiting = false
       const [next] = this.queues
       if (!next) return
       const [owner, works] = next
