@@ -9,22 +9,29 @@ import { change, named, statuses, valueOf } from './returning.testing.ts'
 const [MONITOR_IN, MONITOR_AUTO] = [0, 1]
 const SOURCE = 'x:input_routing_type'
 
-test("a track that was a bus gives nobody else their microphone, and leaves its person's as they want it", async (t) => {
-  const { ann, ben, clock, settle } = await band(t, {
-    people: { ann: { live: { tracks: 1 } }, ben: {} },
+for (const ending of ['hears its person again', 'has lost what it heard'])
+  test(`a track that was a bus and ${ending} turns nobody else's microphone on`, async (t) => {
+    const { ann, ben, clock, settle } = await band(t, {
+      people: { ann: { live: { tracks: 2 } }, ben: {} },
+    })
+    const drums = ann.live.set.tree.order('tracks')[0]!
+    const bus = await ann.do.addTracks({ kind: 'audio', name: 'Crush' })
+    await settle()
+    await ann.do.set({ id: bus, props: { inType: `t:${drums}`, monitor: MONITOR_IN } })
+    await settle()
+    equal(valueOf(ben, 'Crush', 'monitor'), MONITOR_IN)
+    if (ending.startsWith('hears')) await ann.do.set({ id: bus, props: { inType: 'ext' } })
+    else await ann.do.erase({ id: drums })
+    await settle()
+    await clock.runAsync('2 min')
+    deepEqual(
+      [ann, ben].map((who) => [valueOf(who, 'Crush', 'inType'), valueOf(who, 'Crush', 'monitor')]),
+      [
+        ['ext', MONITOR_IN],
+        ['ext', MONITOR_AUTO],
+      ],
+    )
   })
-  const drums = ann.live.set.tree.order('tracks')[0]!
-  const bus = await ann.do.addTracks({ kind: 'audio', name: 'Crush' })
-  await settle()
-  const bens = ben.session.sync.ids.toLive(bus)
-  await ann.do.set({ id: bus, props: { inType: `t:${drums}`, monitor: MONITOR_IN } })
-  await settle()
-  await ann.do.set({ id: bus, props: { inType: 'ext' } })
-  await settle()
-  await clock.runAsync('2 min')
-  equal(ben.live.set.get(bens).props.monitor, MONITOR_AUTO)
-  equal(ann.live.set.get(bus).props.monitor, MONITOR_IN)
-})
 
 /** The rack in the musician's Live, and the key of what the first device inside listens to. */
 function rackIn({ live, session }: Musician, rack: string) {

@@ -5,17 +5,17 @@ import { routingTarget } from './track-checks.ts'
 
 type Props = Readonly<Record<string, unknown>>
 
-const NAME = /routing_type$/
-const TRACK = /routing_track$/
+const NAME = 'routing_type'
+const TRACK = 'routing_track'
 
-export const isSourceNameKey = (key: string): boolean => NAME.test(key)
-export const isSourceTrackKey = (key: string): boolean => TRACK.test(key)
+export const isSourceNameKey = (key: string): boolean => key.endsWith(NAME)
+export const isSourceTrackKey = (key: string): boolean => key.endsWith(TRACK)
 
 /** The key of the name, by either key. */
-export const sourceNameKey = (key: string): string => key.replace(TRACK, 'routing_type')
+export const sourceNameKey = (key: string): string => key.replace(TRACK, NAME)
 
 /** The key of the track's id, by that of its name. */
-export const sourceTrackKey = (nameKey: string): string => nameKey.replace(NAME, 'routing_track')
+export const sourceTrackKey = (nameKey: string): string => nameKey.replace(NAME, TRACK)
 
 /** What stands there. */
 export const sourceTrackValue = (id: string, name: string): string => `t:${id} ${name}`
