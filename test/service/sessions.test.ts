@@ -321,9 +321,11 @@ test("the session's version replaces a Set only after the person agreed, and the
   const { ann, ben, clock, settle } = await together(t)
   await saveAs(ben, 'Song')
   await ben.call('session.leave')
-  await ben.restart(() =>
-    renameSync(join(ben.computer.dataDir, 'sessions'), join(ben.computer.dataDir, 'lost')),
-  )
+  await ben.restart(() => {
+    renameSync(join(ben.computer.dataDir, 'sessions'), join(ben.computer.dataDir, 'lost'))
+    const project = join(ben.computer.homeDir, 'Song Project')
+    rmSync(join(project, 'Ableton Project Info', 'Vantoro'), { recursive: true })
+  })
   await ben.do.addTracks({ name: 'Unshared' })
   equal((await ben.call('session.check', { link: ann.link })).replaces, 'Song')
   const ask = async () => {

@@ -260,6 +260,56 @@ test("another friend hosts, then the first one again: the song has everybody's w
   equal(ann.view.id, room)
 })
 
+test('somebody goes on with the same files on another computer, and no work stays behind', async (t) => {
+  const { ann, ben: desk, room, settle, add, clock } = await joined(t)
+  const { link } = ann
+  const laptop = await add('laptop')
+  const carry = async (from: App, to: App) => {
+    const [old, home] = [from, to].map(({ computer }) => join(computer.homeDir, 'Music'))
+    await to.do.open({ save: false })
+    rmSync(home!, { recursive: true, force: true })
+    cpSync(old!, home!, { recursive: true, preserveTimestamps: true })
+    await to.do.open({ save: false, path: pathOf(from).replace(old!, home!) })
+    await clock.runAsync('2 s')
+  }
+  await saveAs(desk, 'Jam', 'Music/Jam')
+  await settle()
+  await desk.call('session.leave')
+  await desk.do.load({
+    track: await desk.do.addTracks({ name: 'At the desk' }),
+    device: 'Operator',
+  })
+  await desk.do.save()
+  await carry(desk, laptop)
+  await laptop.call('session.join', { link })
+  await settle()
+  ok(trackNames(ann).includes('At the desk'))
+  assertSameSets(ann, laptop)
+  await laptop.call('session.leave')
+  await laptop.do.addTracks({ name: 'On the train' })
+  await laptop.do.save()
+
+  await carry(laptop, desk)
+  await desk.call('recent.open', { id: room })
+  await settle()
+  equal(
+    trackNames(ann).filter((name) => name === 'At the desk' || name === 'On the train').length,
+    2,
+  )
+  assertSameSets(ann, desk)
+  for (const app of [desk, ann]) await app.call('session.leave')
+  await desk.do.save()
+
+  // A session that this computer has never hosted: the others have to get the link of the new one.
+  const other = await add('other')
+  await carry(desk, other)
+  await other.call('session.host')
+  match(other.state.notices[0]!.body, /^“Jam” already has a session/)
+  await ann.call('session.join', { link: other.link })
+  await settle()
+  assertSameSets(ann, other)
+})
+
 test("whoever hosts the song next passes on what their own Live can't hold", async (t) => {
   const whole = { plugins: ['Glass', 'Smoke'] }
   const people = { ann: { live: whole }, ben: { live: { plugins: ['Smoke'], maxTracks: 5 } } }

@@ -122,7 +122,7 @@ export function buildFlows(ctx: ServiceContext) {
   const switches = add(new CurrentSwitch(ctx))
   const sets = new SessionSets(ctx, { recent, links, lives, songs })
   const hostWait = new HostWait(ctx, { switches, links, joining })
-  const switching = { switches, sets, hostWait, guards, lives, openSet, hosting }
+  const switching = { switches, sets, songs, hostWait, guards, lives, openSet, hosting }
   const switcher = add(new SetSwitcher(ctx, { ...switching, watcher, joining }))
   const opener = add(new SessionOpener(ctx, { ...switching, switcher, links }))
   add(new SessionResume(ctx, { opener, guards }))

@@ -1,7 +1,8 @@
 // The session that the Set open in Live belongs to, and from it the preview of what hosting would do.
-import { LEGACY_LIVE_MAJOR, liveMajorOf, messageOf } from '@vantoro/core'
+import { LEGACY_LIVE_MAJOR, Queue, liveMajorOf, messageOf } from '@vantoro/core'
 import { samePath } from '../../live/index.ts'
 import type { Welcome } from '../../live/index.ts'
+import { SessionStore } from '../../session/index.ts'
 import { stampOf } from '../../sets/index.ts'
 import { liveLabel, liveSupportRefusal, majorDiffers, sessionForLabel } from '../../setup/index.ts'
 import type { CallTable, Flow, ServiceContext } from '../base/index.ts'
@@ -32,6 +33,7 @@ export class OpenSet implements Flow {
   private readonly ctx: ServiceContext
   private readonly deps: OpenSetDeps
   private refreshes = 0
+  private readonly taking = new Queue()
   /** The session whose own Set is open. */
   private openRoom: string | undefined
 
@@ -49,7 +51,14 @@ export class OpenSet implements Flow {
   }
 
   async matchOpenSet(welcome: Welcome): Promise<SetPlan> {
-    const { records, computer } = this.ctx
+    const { records, computer, log, current } = this.ctx
+    const { path, room } = welcome.set
+    if (path && room && !current) {
+      const take = () => SessionStore.forRoom(room, computer, log).takeFromBeside(path)
+      await this.taking.run(take).catch((error: unknown) => {
+        log.warn("what lies beside the Set wasn't read", { error: messageOf(error) })
+      })
+    }
     return matchSet(welcome.set, await records.load(), {
       live: refOf(welcome),
       platform: computer.platform,
@@ -68,15 +77,26 @@ export class OpenSet implements Flow {
     if (record?.room === room) return match.original ? 'copy' : 'own'
     if (await this.formerOf(room, welcome)) return 'own'
     if (record || welcome.set.room !== room) return undefined
-    return (await canResume(this.ctx, room, welcome)) ? 'copy' : 'own'
+    const isCopy =
+      !(await this.wasSetOf(room, welcome)) && (await canResume(this.ctx, room, welcome))
+    return isCopy ? 'copy' : 'own'
   }
 
   /** The other session of the same song in which the open Set was last: it goes on here with what was done there. */
   async formerOf(room: string, welcome: Welcome): Promise<string | undefined> {
     const match = await this.matchOpenSet(welcome)
-    const former = recordOf(match)?.room ?? welcome.set.room
+    const record = recordOf(match)
+    const former = record?.room ?? welcome.set.room
     if (!former || former === room || match.original) return undefined
+    if (!record && !(await this.wasSetOf(former, welcome))) return undefined
     return (await this.deps.songs.isSame(former, room)) ? former : undefined
+  }
+
+  /** Without a record, what is kept of the session says so; it may have come from another computer with the Set. */
+  private async wasSetOf(room: string, { set: { path } }: Welcome): Promise<boolean> {
+    const { computer, log } = this.ctx
+    const { set } = (await SessionStore.forRoom(room, computer, log).loadLatest()) ?? {}
+    return !!path && !!set && samePath(set, path, computer.platform)
   }
 
   /** The Set at this path has become another session's. */

@@ -4,6 +4,7 @@ import type { LinkParts } from '../../access/index.ts'
 import { KnownSessions, SessionStore, roomsKnownAt } from '../../session/index.ts'
 import { RelayApi } from '../../storage/index.ts'
 import type { ServiceContext } from '../base/index.ts'
+import type { SessionRecord } from '../records/records.ts'
 
 export class Songs {
   private readonly ctx: ServiceContext
@@ -27,6 +28,17 @@ export class Songs {
   async isSame(room: string, other: string): Promise<boolean> {
     const [one, two] = await Promise.all([this.roomsWith(room), this.roomsWith(other)])
     return !one.isDisjointFrom(two)
+  }
+
+  /** That of the session, or else the last one of the song that has a Set here. */
+  async recordWithSet(room: string): Promise<SessionRecord | undefined> {
+    const { hosted, joined } = await this.ctx.records.load()
+    const all = [...joined, ...hosted].filter(({ set }) => set)
+    const own = all.find((record) => record.room === room)
+    if (own) return own
+    for (const record of all.sort((a, b) => b.usedAt - a.usedAt))
+      if (await this.isSame(record.room, room)) return record
+    return undefined
   }
 
   private async roomsWith(room: string): Promise<Set<string>> {

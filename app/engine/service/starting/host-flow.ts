@@ -22,6 +22,10 @@ import type { StartGuards } from './start-guards.ts'
 
 const MAX_TITLE = 120
 
+/** Another of the person's computers hosted it, or they have taken it off their list. */
+const elsewhere = ({ name }: LiveSet): string =>
+  `${name ? `“${name}”` : 'This Set'} already has a session, which isn't in this computer's list. Whoever opens that one doesn't meet you here: send them the link of the new one.`
+
 export interface HostRequest {
   name?: string
   /** A new room, whatever the Set's past. */
@@ -134,18 +138,20 @@ export class HostFlow implements Flow {
     if (place.mode === 'private')
       opened.passage = place.hook.openPassage(place.hosting, room, relay)
 
+    const former = found && (recordOf(found)?.room ?? set.room)
     this.step(resumed ? 'Picking up the session…' : 'Sharing your Live Set…')
     const run = await deps.runner.run({
       link: { server: relay.url, room, key: hosted.editorKey },
       name: hosted.name,
       hosting: { record: hosted, relay, passage: opened.passage },
       titleFromSet: resumed ? undefined : !name?.trim(),
-      former: resumed ? await deps.openSet.formerOf(room, welcome) : found && recordOf(found)?.room,
+      former: resumed ? await deps.openSet.formerOf(room, welcome) : former,
       newSong: found?.original !== undefined,
       take: start === 'take',
       backedUp,
     })
-    if (note) run.notice({ level: 'info', title: 'Started a new session', body: note })
+    const told = note ?? (!resumed && former && !(found && recordOf(found)) && elsewhere(set))
+    if (told) run.notice({ level: 'info', title: 'Started a new session', body: told })
     delete hosted.partial
     if (place.mode !== 'private') run.noteInviteUrl()
     const stays = deps.place.staysNotice(place, request.private)

@@ -9,6 +9,7 @@ import type { LiveNeed } from '../../setup/index.ts'
 import { ServiceError, unreachable } from '../base/index.ts'
 import type { CallTable, Flow, ServiceContext, SwitchHook } from '../base/index.ts'
 import type { OpenSet } from '../home/open-set.ts'
+import type { Songs } from '../home/songs.ts'
 import type { KnownLives } from '../live/known-lives.ts'
 import { needsOf } from '../records/match-set.ts'
 import { projectName } from '../records/records.ts'
@@ -29,6 +30,7 @@ export interface OpenerDeps {
   switcher: Pick<SetSwitcher, 'prepareSwitch'>
   sets: Pick<SessionSets, 'locate' | 'follow' | 'record'>
   openSet: Pick<OpenSet, 'standsTo'>
+  songs: Pick<Songs, 'ask' | 'recordWithSet'>
   hostWait: Pick<HostWait, 'joinWhenThere'>
   guards: StartGuards
   lives: Pick<KnownLives, 'refreshLives' | 'switchFor' | 'liveTarget'>
@@ -100,7 +102,8 @@ export class SessionOpener implements Flow, SwitchHook {
   }
 
   async locateSessionSet(room: string): Promise<string | null> {
-    return this.deps.sets.locate(await this.ctx.records.joined.find(room))
+    const { sets, songs } = this.deps
+    return sets.locate(await songs.recordWithSet(room))
   }
 
   async canMakeSet(welcome: Welcome | null): Promise<boolean> {
@@ -117,25 +120,28 @@ export class SessionOpener implements Flow, SwitchHook {
     )
   }
 
-  async startingPlan({ room }: LinkParts): Promise<LinkPreview['opens'] | null> {
+  async startingPlan(link: LinkParts): Promise<LinkPreview['opens'] | null> {
     if (!this.ctx.state.live.canStart) return null
-    const path = await this.locateSessionSet(room)
+    await this.deps.songs.ask(link)
+    const path = await this.locateSessionSet(link.room)
     if (path) return { kind: 'copy', set: setNameOfPath(path), starts: true }
     return { kind: (await this.canMakeSet(null)) ? 'new' : 'manual', starts: true }
   }
 
   async joinStartingLive(text: string): Promise<void> {
-    const { guards, links, lives, sets, switcher } = this.deps
+    const { guards, links, lives, sets, songs, switcher } = this.deps
     guards.assertUpdated()
     guards.assertStartable()
     const { link } = links.linkOf(text)
     this.endSwitch()
     await lives.refreshLives(false)
     const found = await links.checkLink(link)
+    await songs.ask(link)
     const to = lives.switchFor(needOf(found))
     if (!to) guards.assertFits(needOf(found), null)
     const { request, joined } = await this.linkRequest(text, found)
-    const path = await sets.follow(request.session, joined)
+    const path = await this.locateSessionSet(link.room)
+    if (joined && path && path !== joined.set) await sets.record(request.session, path)
     this.ctx.log.info("joining a session: Live isn't running, so it starts with its Set", {
       room: link.room,
       set: path ? 'kept' : 'new',

@@ -580,7 +580,10 @@ export class Session extends Emitter<SessionEvents> {
       (this.client.pendingOps > 0 || this.client.isMerging)
     )
       await this.client.whenIdle(LAST_BATCHES_MS).catch(() => {})
-    if (!discard) await this.sync.confirmSave().catch(notSaved)
+    if (!discard) {
+      await this.sync.confirmSave().catch(notSaved)
+      await this.store?.layBeside()
+    }
     this.client.close()
     this.bridge.close()
   }

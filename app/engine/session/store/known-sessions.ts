@@ -15,7 +15,7 @@ import type { RelayApi } from '../../storage/index.ts'
 import type { SessionStore } from './session-store.ts'
 
 /** The session's room, and its sequence number at that moment. */
-const NAME = /^known-([a-z0-9-]{3,64})-(\d{1,15})\.json\.gz$/
+export const KNOWN_FILE = /^known-([a-z0-9-]{3,64})-(\d{1,15})\.json\.gz$/
 /** Friends who host in turn come back within months. */
 const MOST_PASSED_ON = 16
 const MOST_BYTES = 64 * 2 ** 20
@@ -45,7 +45,7 @@ const nameOf = ({ room, seq }: Pick<KnownSession, 'room' | 'seq'>): string =>
 function newestIn(names: Iterable<string>): Map<string, number> {
   const newest = new Map<string, number>()
   for (const name of names) {
-    const [, room, seq] = NAME.exec(name) ?? []
+    const [, room, seq] = KNOWN_FILE.exec(name) ?? []
     if (room) newest.set(room, Math.max(Number(seq), newest.get(room) ?? 0))
   }
   return newest
@@ -119,7 +119,7 @@ export class KnownSessions {
     const there = newestIn(versions.map(({ name }) => String(name)))
     const here = await this.rooms()
     for (const { name, sha256, size } of versions) {
-      const [, other, number] = NAME.exec(name) ?? []
+      const [, other, number] = KNOWN_FILE.exec(name) ?? []
       const seq = Number(number)
       const isNew = other && seq === there.get(other) && seq > (here.get(other) ?? -1)
       if (!isNew || other === room || size > MOST_BYTES) continue

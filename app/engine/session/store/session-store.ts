@@ -10,6 +10,8 @@ import type { Logger } from '@vantoro/core'
 import { parseLargeJson, readWhileHeld, replaceFile, writeJsonAtomic } from '../../live/index.ts'
 import type { Computer } from '../../live/index.ts'
 import type { ConflictChoices } from '../../return/index.ts'
+import { asBeside, folderBeside, layBeside } from './beside-set.ts'
+import { KNOWN_FILE, KnownSessions } from './known-sessions.ts'
 import { LatestPoint } from './latest-point.ts'
 import { pointsAround, withChanges } from './point-changes.ts'
 import { PointEncoder } from './point-encoder.ts'
@@ -40,6 +42,8 @@ const READ_RETRIES = 20
 /** For three seconds. */
 const LATER_RETRIES = 10
 const LEFT_KEPT = 4
+/** An archive keeps them so. */
+const FILE_TIME_STEP_MS = 2000
 const RETURN_COPIES = 10
 const RETURN_COPY_MS = 7 * 24 * 3600_000
 
@@ -112,8 +116,42 @@ export class SessionStore {
     )
   }
 
-  saveSaved(point: TakenPoint): Promise<void> {
-    return this.savePoint(SAVED, point)
+  async saveSaved(point: TakenPoint): Promise<void> {
+    await this.savePoint(SAVED, point)
+    await this.layBeside(point.file?.path, [SAVED])
+  }
+
+  /** Copies what a return needs into the Set's project. Never fails: this computer has it all. */
+  async layBeside(set = this.latest.point?.set, names?: readonly string[]): Promise<void> {
+    if (!set) return
+    const all = names ?? [LATEST, CHANGES, SAVED, ...(await namesIn(this.dir, KNOWN_FILE))]
+    await layBeside(set, this.dir, all, this.computer).catch((error: unknown) => {
+      this.log.warn("what a return needs wasn't laid beside the Set", { error: messageOf(error) })
+    })
+  }
+
+  /** The person may have gone on with the Set on another computer. */
+  async takeFromBeside(set: string): Promise<void> {
+    const there = new SessionStore(folderBeside(set, this.dir), this.computer)
+    const isNewer = async (file: string): Promise<boolean> => {
+      const [theirs, own] = await Promise.all(
+        [there, this].map(({ dir }) => stat(join(dir, file)).catch(ignore)),
+      )
+      return !!theirs && theirs.mtimeMs > (own?.mtimeMs ?? 0) + FILE_TIME_STEP_MS
+    }
+    if (await isNewer(LATEST)) {
+      const [theirs, own] = [await there.loadLatest(), await this.loadLatest()]
+      if (theirs && theirs.at > (own?.at ?? 0)) {
+        await this.keepLeft()
+        await this.saveLatest(takenPoint(asBeside(theirs, set)))
+        await new KnownSessions(this).takeOver(new KnownSessions(there))
+      }
+    }
+    if (await isNewer(SAVED)) {
+      const [theirs, own] = [await there.loadSaved(), await this.loadSaved()]
+      if (theirs && theirs.at > (own?.at ?? 0))
+        await this.savePoint(SAVED, takenPoint(asBeside(theirs, set)))
+    }
   }
 
   async saveLeft(id: string, point: TakenPoint): Promise<void> {
