@@ -5,6 +5,7 @@ import { setImmediate } from 'node:timers/promises'
 import { parseArgs } from 'node:util'
 import { checkMerge } from '../../packages/core/src/merge/random-merge.testing.ts'
 import { followRandomSet } from '../planner/random-sets.ts'
+import { runHostsInTurn } from '../service/year/hosts-in-turn.ts'
 import { runRandomYear } from '../service/year/random-year.ts'
 import { runStudioEvening } from '../studio/evening.ts'
 import { runSocketSession } from '../sync/socket-session.ts'
@@ -71,7 +72,10 @@ const SIMULATIONS: Record<string, (seed: number) => unknown> = {
   troubles: (seed) => runRandomBand({ seed, everyWorker: seed % 2 === 0, troubles: true }),
   'by-hand': (seed) => runRandomBand({ seed, everyWorker: seed % 2 === 0, byHand: true }),
   laptops: (seed) => runRandomBand({ seed, everyWorker: true, laptops: true }),
-  year: (seed) => runRandomYear(seed),
+  async year(seed) {
+    await runRandomYear(seed)
+    await runHostsInTurn(seed)
+  },
   evening: (seed) => runRandomBand({ seed, everyWorker: true }),
 }
 

@@ -1,0 +1,169 @@
+// Four weeks of three friends without a server. Each evening another one hosts, between them everybody works at home,
+// and one has two computers with the same Music folder. At the end the song has all that anybody made, once.
+import { deepEqual, equal, ok } from 'node:assert/strict'
+import { cpSync, existsSync, rmSync } from 'node:fs'
+import { join, relative } from 'node:path'
+import { HostedRelay } from '../../../stand-ins/cloud/index.ts'
+import { apps, saveAs } from '../apps.ts'
+import type { App } from '../apps.ts'
+
+const WEEKS = 4
+
+interface Part {
+  id: string
+  name: string
+  volume: unknown
+}
+
+const partsIn = ({ live }: App): Part[] =>
+  live.set.tree.order('tracks').flatMap((id) => {
+    const { name, volume } = live.set.get(id).props
+    return typeof name === 'string' && /^part \d/.test(name) ? { id, name, volume } : []
+  })
+
+export async function runHostsInTurn(seed: number): Promise<void> {
+  const maker: HostedRelay = new HostedRelay(() => made.relay.running)
+  const made = await apps(null, {}, { seed, relay: { onServer: maker.attach } })
+  const { clock, random, settle, close } = made
+  maker.passages.clock = clock
+  const done: string[] = []
+  /** With the volume that their maker has given them. */
+  const parts = new Map<string, number>()
+  let count = 0
+  try {
+    const add = async (name: string): Promise<App> => {
+      const app: App = await made.add(name, {
+        live: name === 'ann' ? { demo: true } : {},
+        env: { KESTRIN_RELAY_URL: made.relay.url },
+        service: { openInLive: async (path: string) => app.live.openFor(path) },
+      })
+      return app
+    }
+    const [ann, ben, desktop, laptop] = [
+      await add('ann'),
+      await add('ben'),
+      await add('desktop'),
+      await add('laptop'),
+    ]
+    /** The computer that each of them uses now. */
+    let friends = [ann, ben, desktop]
+
+    const who = (app: App): string => (app === desktop || app === laptop ? 'cat' : app.name)
+    const work = async (app: App): Promise<void> => {
+      for (let left = random.int(3); left > 0; left--) {
+        const name = `part ${++count} by ${who(app)}`
+        done.push(name)
+        const id = await app.do.addTracks({ name })
+        parts.set(name, Number(app.live.set.get(id).props.volume))
+        await clock.runAsync(random.int(20_000))
+      }
+      // Whatever two people do to one thing is theirs to decide.
+      const own = partsIn(app).filter((part) => part.name.endsWith(who(app)))
+      if (own.length === 0) return
+      const { id, name } = random.pick(own)
+      if (own.length > 2 && random.chance(0.4)) {
+        await app.do.erase({ id })
+        done.push(`${app.name} deletes ${name}`)
+        parts.delete(name)
+      } else {
+        const volume = (1 + random.int(6)) / 8
+        await app.do.set({ id, props: { volume } })
+        done.push(`${name} at ${volume}`)
+        parts.set(name, volume)
+      }
+    }
+
+    /** Gives the questions that the friend is asked on the way into the session. */
+    const enter = async (app: App, begin: () => Promise<unknown>): Promise<void> => {
+      let isOver = false
+      let asked = 0
+      const entering = begin().finally(() => (isOver = true))
+      while (!isOver || app.state.opening?.stage === 'ask') {
+        await clock.runAsync('500 ms')
+        const { opening, session } = app.state
+        const { replace } = session?.joining ?? {}
+        if (!replace && opening?.stage !== 'ask') continue
+        ok(++asked < 2, `${app.name} is asked again: ${JSON.stringify(opening ?? replace)}`)
+        if (replace) {
+          ok(replace.merge, `${app.name} may only replace the Set, or stay away`)
+          await app.call('session.replace', { id: replace.id, use: false, merge: true })
+        } else await app.call('opening.confirm', { id: opening!.id })
+      }
+      await entering
+      await settle()
+    }
+    const leave = async (app: App): Promise<void> => {
+      if (random.chance(0.5)) await app.do.save({})
+      if (random.chance(0.3)) await work(app)
+      await app.call('session.leave')
+      await app.do.save({})
+      await clock.runAsync('5 s')
+    }
+
+    /** They sit down at the other computer, which has the same files. */
+    const changeComputer = async (): Promise<void> => {
+      const from = friends[2]!
+      const to = from === desktop ? laptop : desktop
+      const [old, music] = [from, to].map((app) => join(app.computer.homeDir, 'Music')) as [
+        string,
+        string,
+      ]
+      const { path } = from.live.set.record
+      if (!path?.startsWith(old)) return
+      await to.do.open({ save: false })
+      if (existsSync(music)) rmSync(music, { recursive: true })
+      cpSync(old, music, { recursive: true, preserveTimestamps: true })
+      await to.do.open({ save: false, path: join(music, relative(old, path)) })
+      await clock.runAsync('5 s')
+      friends = [ann, ben, to]
+      done.push(`the third friend uses the ${to.name}`)
+    }
+
+    await saveAs(ann, 'Song', 'Music/Song')
+    await ann.call('session.host', { private: random.chance(0.5) })
+    for (const app of [ben, desktop]) await app.call('session.join', { link: ann.link })
+    await settle()
+    await saveAs(desktop, 'Song', 'Music/Song')
+    await settle()
+    for (let week = 1; week <= WEEKS + 1; week++) {
+      for (const app of friends) await work(app)
+      await settle()
+      for (const app of random.shuffle([...friends])) await leave(app)
+
+      for (const app of friends) {
+        if (random.chance(0.3)) await app.restart(() => work(app))
+        else await work(app)
+        await app.do.save({})
+      }
+      if (seed % 2 === 0 && random.chance(0.6)) await changeComputer()
+      await clock.runAsync('3 min')
+
+      const [host, ...guests] = random.shuffle([...friends])
+      const own = host!.state.recent.filter(({ role }) => role === 'host')
+      const again = own.length > 0 && random.chance(0.4) && random.pick(own)
+      done.push(`week ${week}: ${host!.name} ${again ? 'resumes a session' : 'starts a new one'}`)
+      await enter(host!, () =>
+        again
+          ? host!.service.call('recent.open', { id: again.id })
+          : host!.service.call('session.host', { fresh: true, private: random.chance(0.5) }),
+      )
+      const { link } = host!
+      for (const guest of guests) {
+        if (week <= WEEKS && random.chance(0.15)) done.push(`${guest.name} can't come`)
+        else await enter(guest, () => guest.service.call('session.join', { link }))
+      }
+      await clock.runAsync('1 min')
+      const here = friends.filter(({ state }) => state.session)
+      for (const app of here) {
+        const found = partsIn(app)
+        const volumes = new Map(found.map(({ name, volume }) => [name, volume]))
+        equal(volumes.size, found.length, `${app.name} has something twice`)
+        if (here.length === friends.length) deepEqual(volumes, parts, `what ${app.name} has`)
+      }
+    }
+  } catch (error) {
+    throw new Error(`the weeks of seed ${seed} went wrong (${done.join(', ')})`, { cause: error })
+  } finally {
+    await close()
+  }
+}
