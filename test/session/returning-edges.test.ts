@@ -1,6 +1,6 @@
 // Returns that meet something unusual: a Set of unknown descent, an older point, a helper that reads late.
 import { deepEqual, equal, match, notDeepEqual, ok, rejects } from 'node:assert/strict'
-import { readFileSync, statSync, utimesSync, writeFileSync } from 'node:fs'
+import { cpSync, readFileSync, statSync, utimesSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { test } from 'node:test'
 import type { Props } from '@vantoro/core'
@@ -982,4 +982,29 @@ test("a fader that a collaborator moves as the app closes, or as Live's connecti
     deepEqual([how, statuses(ben), valueOf(ann, 'Lead', 'volume')], [how, [], 0.75])
     await close()
   }
+})
+
+test('what another computer saves into a synced folder is no save of the Live that has the Set open', async (t) => {
+  const { ann, ben, add, clock, settle } = await band(t)
+  const laptop = await add('laptop')
+  const [song, copy] = [ben, laptop].map(({ computer }) => join(computer.homeDir, 'Duo.als'))
+  const id = await ann.do.addTracks({ name: 'Bass' })
+  await settle()
+  await ben.do.save({ path: song! })
+  await settle()
+  cpSync(song!, copy!, { preserveTimestamps: true })
+  await ann.do.addTracks({ name: 'Choir' })
+  await ann.do.set({ id, props: { volume: 0.25 } })
+  await settle()
+
+  await laptop.do.open({ path: copy! })
+  await laptop.do.save({})
+  cpSync(copy!, song!, { preserveTimestamps: true })
+  await settle()
+  await clock.finish(ben.leave())
+  await clock.finish(ben.restartLive())
+  await clock.finish(ben.join())
+  await settle(30)
+  deepEqual([named(ann, 'Choir') !== undefined, valueOf(ann, 'Bass', 'volume')], [true, 0.25])
+  assertSameSets(ann, ben)
 })

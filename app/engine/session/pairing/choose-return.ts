@@ -199,8 +199,15 @@ async function savedPlan(
   if (!point?.file || !file || !samePath(point.file.path, file.path, store.computer.platform))
     return null
   const plan: ResumePlan = { point, sameLive: false, via: 'saved' }
-  if (sameStamp(point.file, file)) return { ...plan, known: true }
+  if (sameStamp(point.file, file))
+    return isOwnSave(point, welcome) ? { ...plan, known: true } : null
   return !scriptNamesPoints(welcome) && file.mtimeMs >= point.file.mtimeMs ? plan : null
+}
+
+/** Another computer's save, which a synced folder put there as soon as it was made, names a point of that computer. */
+function isOwnSave({ id, prev, telling }: ResumePoint, welcome: Welcome | null): boolean {
+  const named = namedPoint(welcome)
+  return !named || !prev || [id, prev, telling].includes(named)
 }
 
 /** The stored point of the save that is open, which says more than its Live can tell now, or else the Set's file. */

@@ -276,7 +276,8 @@ export class SetSaves {
     if (!before || !file || !isSavedSince(before, file)) return
     const played = { ...before.previews, ...previews }
     const prev = this.sources.noted(file)
-    const point = { ...this.sources.point(), ...(prev && { prev }) }
+    const now = this.sources.point()
+    const point = { ...now, ...(prev && prev !== now.prev && { prev, telling: now.prev }) }
     this.hold({ ...point, ...atSave, previews: played, file }, pending)
     // What was done just after the save has changed what is agreed.
     this.noteAgreed(agreed)
