@@ -68,6 +68,8 @@ export function rowKeys(
   const isKept = (key: string, place: number): boolean => key === row[place]!.order
   if (keys.every(isKept)) return keys
   const lacking = lackingSiblings(doc, of, here)
+  // Devices also keep to their sections.
+  if (lacking.length === 0 && of.type !== 'device') return keys
   for (const [place, { kind }] of row.entries()) {
     if (isKept(keys[place]!, place)) continue
     const upper = keys.find((next, later) => later > place && isKept(next, later)) ?? null
