@@ -10,7 +10,7 @@ import { DAY_MS } from '@vantoro/core'
 import type { Clock, Logger } from '@vantoro/core'
 import { backgroundClock } from './background-clock.ts'
 import type { RelayConfig } from './config.ts'
-import { BlobStore, keepsFloor, startExpiry } from './files/index.ts'
+import { BlobStore, PartedUploads, keepsFloor, startExpiry } from './files/index.ts'
 import { SlowRequests, createHttpHandler } from './http/index.ts'
 import { lanAddresses } from './lan-addresses.ts'
 import { errorText, createLogger } from './logger.ts'
@@ -97,6 +97,7 @@ async function start(
     clock,
   })
   await blobs.clean()
+  const parts = new PartedUploads(blobs, clock)
 
   const { dataDir, minFreeBytes = 0 } = config
   const rooms = new RoomManager(store, log, metrics, {
@@ -123,6 +124,7 @@ async function start(
     rooms,
     store,
     blobs,
+    parts,
     metrics,
     log,
     slowRequests,
@@ -140,6 +142,7 @@ async function start(
   )
   // To the end: nothing would ever delete the rest of a deleted session's files.
   started.defer(() => Promise.all(answering).then(() => {}))
+  started.defer(() => parts.close())
   server.timeout = IDLE_TIMEOUT_MS
   slowRequests.watch(server)
 

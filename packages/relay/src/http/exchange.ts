@@ -2,7 +2,7 @@
 import type { IncomingMessage, ServerResponse } from 'node:http'
 import type { Logger } from '@vantoro/core'
 import type { RelayConfig } from '../config.ts'
-import type { BlobStore } from '../files/index.ts'
+import type { BlobStore, PartedUploads } from '../files/index.ts'
 import type { Metrics } from '../metrics.ts'
 import type { KeyedLimits } from '../rate-limits.ts'
 import type { RoomManager } from '../room/index.ts'
@@ -15,6 +15,7 @@ export interface HttpDeps {
   rooms: RoomManager
   store: Store
   blobs: BlobStore
+  parts: PartedUploads
   metrics: Metrics
   log: Logger
   slowRequests: SlowRequests

@@ -32,19 +32,27 @@ function parseHashList(body: Record<string, unknown>): string[] | null {
   return hashes.every((hash) => typeof hash === 'string' && SHA256_RE.test(hash)) ? hashes : null
 }
 
+/** Keeps the space that an upload needs, for the caller to give back. */
+export async function reserve(
+  { blobs, config, metrics }: Exchange,
+  size: number,
+): Promise<{ done: () => void }> {
+  if (size > config.maxBlobBytes) {
+    throw new StatusError(413, `file exceeds ${config.maxBlobBytes} bytes`)
+  }
+  const space = await blobs.room(size)
+  if (space.ok) return space
+  metrics.inc('kestrin_blob_refused_space_total')
+  throw new StatusError(507, 'the session server is short of disk space')
+}
+
 export const uploadFile: SessionRoute = async (exchange, { id, sha: sha256 = '' }) => {
   const { blobs, config, metrics, request, response, slowRequests, store } = exchange
   requireRoom(exchange, id, true)
   const declared = contentLength(request)
-  if (declared > config.maxBlobBytes) {
-    throw new StatusError(413, `file exceeds ${config.maxBlobBytes} bytes`)
-  }
-  const space = await blobs.room(declared)
+  let space: { done: () => void } | undefined
   try {
-    if (!space.ok) {
-      metrics.inc('kestrin_blob_refused_space_total')
-      throw new StatusError(507, 'the session server is short of disk space')
-    }
+    space = await reserve(exchange, declared)
     const body = slowRequests.uploadBody(request)
     const into = intoSession(exchange, id, declared, sha256)
     const size = await blobs.put(body, sha256, config.maxBlobBytes, into)
@@ -52,7 +60,7 @@ export const uploadFile: SessionRoute = async (exchange, { id, sha: sha256 = '' 
     metrics.inc('kestrin_blob_bytes_total', size)
     sendJson(response, 201, { sha256, size })
   } finally {
-    space.done()
+    space?.done()
     // What a refused upload still sends is dropped as it comes.
     request.resume()
   }

@@ -123,7 +123,8 @@ test('each wrong request has its own refusal', async () => {
     [call('GET', file), 404, 'file not found'],
     [call('DELETE', file), 405, 'method not allowed'],
     [call('GET', '/blobs'), 405, 'method not allowed'],
-    [call('GET', `${file}/parts`), 404, 'not found'],
+    [call('GET', `${file}/parts`), 405, 'method not allowed'],
+    [call('GET', `${file}/pieces`), 404, 'not found'],
     [list(Array(10_001).fill(sha(take))), 400, 'sha256: a list of at most 10000 file hashes'],
     [list([sha(take).toUpperCase()]), 400, 'sha256: a list of at most 10000 file hashes'],
     [viewer('POST', '/versions', {}), 403, 'this key is view-only'],
@@ -283,4 +284,39 @@ test('a saved version names a file of the session', async () => {
   assert.deepEqual([full.author, full.name, full.seq], ['a'.repeat(64), 'Song.als', 12])
   const { versions } = (await (await call('GET', '/versions')).json()) as { versions: object[] }
   assert.equal(versions.length, 2)
+})
+
+test('a large file goes on where its connection broke, and others read it meanwhile', async (t) => {
+  const large = await startRelay(testConfig())
+  t.after(() => large.close())
+  const { call, editorKey, id } = newSession(large)
+  const bytes = Buffer.alloc(20 * 2 ** 20, 'a long take')
+  const parts = `/blobs/${sha(bytes)}/parts`
+  const begin = async (): Promise<Record<string, any>> =>
+    (await call('POST', parts, { size: bytes.length })).json() as Promise<object>
+  const { upload, partBytes, parts: none } = await begin()
+  assert.deepEqual(none, [])
+  const headers = { 'x-kestrin-upload': upload }
+  const send = async (part: number): Promise<number> => {
+    const body = bytes.subarray((part - 1) * partBytes, part * partBytes)
+    return (await call('PUT', `${parts}/${part}`, body, headers)).status
+  }
+  assert.equal(await send(2), 409)
+  const wait = { 'x-kestrin-wait': '5000' }
+  const heard = call('GET', `/blobs/${sha(bytes)}`, undefined, wait).then(bytesOf)
+
+  const cut = request(`${large.url}/api/rooms/${id}${parts}/1`, {
+    method: 'PUT',
+    headers: { ...headers, 'x-kestrin-key': editorKey, 'content-length': partBytes },
+  })
+  cut.on('error', () => {})
+  await new Promise((resolve) => cut.write(bytes.subarray(0, 5_000_000), resolve))
+  cut.destroy()
+  assert.equal(await send(1), 201)
+  assert.deepEqual(await begin(), { upload, partBytes, parts: [1] })
+  assert.equal((await call('POST', `${parts}/done`)).status, 409)
+  assert.equal(await send(2), 201)
+  assert.equal((await call('POST', `${parts}/done`)).status, 201)
+  assert.ok((await heard).equals(bytes))
+  assert.deepEqual(await begin(), { done: true })
 })

@@ -7,6 +7,7 @@ import { errorText } from '../logger.ts'
 import { KeyedLimits, LOG_LINES, NEW_SESSIONS, PICTURES } from '../rate-limits.ts'
 import type { Exchange, HttpDeps, Route, SessionRoute } from './exchange.ts'
 import { downloadFile } from './file-downloads.ts'
+import { beginParts, endParts, uploadPart } from './file-parts.ts'
 import { listMissingFiles, uploadFile } from './file-uploads.ts'
 import { sendHealth, sendInfo, sendMetrics, sendReadiness } from './operator-routes.ts'
 import { showPage } from './pages.ts'
@@ -32,6 +33,9 @@ const SESSION_ROUTES: Record<string, Record<string, SessionRoute>> = {
   versions: { GET: listVersions, POST: saveVersion },
   blobs: { POST: listMissingFiles },
   'blobs/<sha>': { PUT: uploadFile, GET: downloadFile, HEAD: downloadFile },
+  'blobs/<sha>/parts': { POST: beginParts },
+  'blobs/<sha>/parts/done': { POST: endParts },
+  'blobs/<sha>/parts/<n>': { PUT: uploadPart },
   'pictures/<sha>': { PUT: uploadPicture },
 }
 
@@ -80,7 +84,9 @@ async function route(exchange: Exchange): Promise<void> {
 }
 
 async function answerSession(exchange: Exchange, path: RoomPath): Promise<void> {
-  const below = (path.sub ?? '') + (path.sha === undefined ? '' : '/<sha>')
+  const { sub = '', sha, part } = path
+  const parts = { '': '/parts', done: '/parts/done' }[part ?? ''] ?? '/parts/<n>'
+  const below = sub + (sha === undefined ? '' : '/<sha>') + (part === undefined ? '' : parts)
   const answer = own(own(SESSION_ROUTES, below) ?? {}, exchange.method)
   if (!answer) throw new StatusError(405, 'method not allowed')
   return answer(exchange, path)

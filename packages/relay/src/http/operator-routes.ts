@@ -3,6 +3,7 @@ import { CHECKSUM_VERSION, FEATURES, PROTOCOL_VERSION } from '@vantoro/core'
 import { StatusError } from '../errors.ts'
 import type { Store } from '../store/index.ts'
 import type { Route } from './exchange.ts'
+import { FILES } from './file-parts.ts'
 import { sendJson } from './requests.ts'
 import { bearer, sameSecret } from './secrets.ts'
 
@@ -42,5 +43,6 @@ export const sendInfo: Route = ({ config, response, urls }) =>
     features: FEATURES,
     roomCreation: config.createToken === null ? 'open' : 'token',
     maxBlobBytes: config.maxBlobBytes,
+    files: FILES,
     urls: urls(),
   })

@@ -133,6 +133,7 @@ test('operators get health and metrics, and the log contains no keys', async (t)
     features: FEATURES,
     roomCreation: 'token',
     maxBlobBytes: 67_108_864,
+    files: { single: 67_108_864, parts: 16_777_216 },
     urls: [relay.url],
   })
   const fail = (): never => {

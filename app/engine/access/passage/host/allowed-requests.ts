@@ -9,6 +9,8 @@ const ROOM_ROUTES: readonly [path: RegExp, methods: readonly string[]][] = [
   [/^\/versions$/, ['GET', 'POST']],
   [/^\/blobs$/, ['POST']],
   [/^\/blobs\/[0-9a-f]{64}$/, ['GET', 'HEAD', 'PUT']],
+  [/^\/blobs\/[0-9a-f]{64}\/parts(\/done)?$/, ['POST']],
+  [/^\/blobs\/[0-9a-f]{64}\/parts\/\d+$/, ['PUT']],
   [/^\/pictures\/[0-9a-f]{64}$/, ['PUT']],
 ]
 
@@ -20,6 +22,7 @@ export const REQUEST_HEADERS = [
   'content-length',
   'range',
   'x-kestrin-wait',
+  'x-kestrin-upload',
   'if-none-match',
   'if-range',
 ]
