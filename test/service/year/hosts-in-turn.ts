@@ -95,6 +95,7 @@ export async function runHostsInTurn(seed: number): Promise<void> {
     const leave = async (app: App): Promise<void> => {
       if (random.chance(0.5)) await app.do.save({})
       if (random.chance(0.3)) await work(app)
+      await clock.runAsync('1 s')
       await app.call('session.leave')
       await app.do.save({})
       await clock.runAsync('5 s')

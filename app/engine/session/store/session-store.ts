@@ -7,7 +7,13 @@ import { promisify } from 'node:util'
 import { gunzip } from 'node:zlib'
 import { errorCode, isPlainObject, messageOf, noopLogger } from '@vantoro/core'
 import type { Logger } from '@vantoro/core'
-import { parseLargeJson, readWhileHeld, replaceFile, writeJsonAtomic } from '../../live/index.ts'
+import {
+  parseLargeJson,
+  readWhileHeld,
+  replaceFile,
+  samePath,
+  writeJsonAtomic,
+} from '../../live/index.ts'
 import type { Computer } from '../../live/index.ts'
 import type { ConflictChoices } from '../../return/index.ts'
 import { asBeside, folderBeside, layBeside } from './beside-set.ts'
@@ -139,19 +145,24 @@ export class SessionStore {
       )
       return !!theirs && theirs.mtimeMs > (own?.mtimeMs ?? 0) + FILE_TIME_STEP_MS
     }
-    if (await isNewer(LATEST)) {
-      const [theirs, own] = [await there.loadLatest(), await this.loadLatest()]
-      if (theirs && theirs.at > (own?.at ?? 0)) {
-        await this.keepLeft()
-        await this.saveLatest(takenPoint(asBeside(theirs, set)))
-        await new KnownSessions(this).takeOver(new KnownSessions(there))
-      }
+    const wanted = async (theirs: ResumePoint | null, own: ResumePoint | null) => {
+      const path = own?.file?.path ?? own?.set
+      // A friend's Set says nothing of one's own.
+      const isOther = path && !samePath(path, set, this.computer.platform)
+      if (!theirs || theirs.at <= (own?.at ?? 0) || (isOther && (await stat(path).catch(ignore))))
+        return undefined
+      return takenPoint(asBeside(theirs, set))
     }
-    if (await isNewer(SAVED)) {
-      const [theirs, own] = [await there.loadSaved(), await this.loadSaved()]
-      if (theirs && theirs.at > (own?.at ?? 0))
-        await this.savePoint(SAVED, takenPoint(asBeside(theirs, set)))
+    const latest =
+      (await isNewer(LATEST)) && (await wanted(await there.loadLatest(), await this.loadLatest()))
+    if (latest) {
+      await this.keepLeft()
+      await this.saveLatest(latest)
+      await new KnownSessions(this).takeOver(new KnownSessions(there))
     }
+    const saved =
+      (await isNewer(SAVED)) && (await wanted(await there.loadSaved(), await this.loadSaved()))
+    if (saved) await this.savePoint(SAVED, saved)
   }
 
   async saveLeft(id: string, point: TakenPoint): Promise<void> {

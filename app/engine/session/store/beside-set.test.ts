@@ -1,0 +1,68 @@
+import { deepEqual, equal } from 'node:assert/strict'
+import { cpSync, mkdirSync, rmSync, writeFileSync } from 'node:fs'
+import { dirname, join } from 'node:path'
+import { test } from 'node:test'
+import { Doc } from '@vantoro/core'
+import { ManualClock } from '@vantoro/core/testing'
+import { thisComputer } from '../../live/index.ts'
+import { temporaryFolder } from '../../temporary-folder.testing.ts'
+import { SessionStore } from './index.ts'
+import type { ResumePoint } from './index.ts'
+import { takenPoint } from './resume-point.ts'
+
+test("a computer takes what lies beside a Set if that is newer, and not of somebody else's Set", async (t) => {
+  const clock = new ManualClock(Date.UTC(2026, 4, 1))
+  const home = (name: string) => {
+    const dir = temporaryFolder(t)
+    const set = join(dir, `${name} Project`, 'Song "1".als')
+    mkdirSync(join(dirname(set), 'Ableton Project Info'), { recursive: true })
+    writeFileSync(set, '')
+    const computer = thisComputer({ clock, homeDir: dir, env: {} })
+    const store = SessionStore.forRoom('jam', computer)
+    const work = async (id: string): Promise<void> => {
+      await clock.runAsync(60_000)
+      const point: ResumePoint = {
+        version: 3,
+        id,
+        at: clock.now(),
+        seq: 1,
+        doc: Doc.empty().snapshotView(),
+        pending: [],
+        live: { nodes: [], orders: { tracks: [join(dirname(set), 'Samples', 'kick.wav')] } },
+        ids: [],
+        set,
+      }
+      const session = SessionStore.forRoom('jam', computer)
+      await session.saveLatest(takenPoint(point))
+      await session.saveSaved(takenPoint({ ...point, file: { path: set, mtimeMs: 1, size: 1 } }))
+      await session.layBeside()
+    }
+    const known = async () => [(await store.loadLatest())?.id, (await store.loadSaved())?.id]
+    return { dir, set, store, work, known }
+  }
+  const [desk, laptop] = [home('Jam'), home('Jam')]
+  const carry = (from: typeof desk, to: typeof desk, set = to.set) => {
+    rmSync(dirname(set), { recursive: true, force: true })
+    cpSync(dirname(from.set), dirname(set), { recursive: true, preserveTimestamps: true })
+    return to.store.takeFromBeside(set)
+  }
+  await desk.work('desk-1')
+  await carry(desk, laptop)
+  deepEqual(await laptop.known(), ['desk-1', 'desk-1'])
+  const { set, live } = (await laptop.store.loadLatest())!
+  deepEqual(
+    [set, live.orders.tracks],
+    [laptop.set, [join(dirname(laptop.set), 'Samples', 'kick.wav')]],
+  )
+
+  await laptop.work('laptop-1')
+  await laptop.store.takeFromBeside(laptop.set)
+  await carry(laptop, desk)
+  deepEqual(await desk.known(), ['laptop-1', 'laptop-1'])
+  equal((await desk.store.loadById('desk-1'))?.id, 'desk-1')
+
+  await desk.work('desk-2')
+  const sent = join(laptop.dir, 'Sent Project', 'Song "1".als')
+  await carry(desk, laptop, sent)
+  deepEqual(await laptop.known(), ['laptop-1', 'laptop-1'])
+})
