@@ -76,7 +76,10 @@ test('of objects without a baseline ten are asked about at once, and none is ove
   // Too short for a look.
   await clock.runAsync('2 s')
   await clock.finish(ben.leave())
-  for (const name of names) await drift(ben, name, 1)
+  for (const name of names) {
+    await drift(ben, name, 1)
+    await change(ben, name, { muted: true })
+  }
   await comeIn(ben)
   await pass()
   const open = (): number => statuses(ben).filter((status) => status === 'open').length
@@ -105,6 +108,21 @@ test('a Set that was left before its first looks, and only opened again, holds n
   await cat.restartLive()
   await comeIn(cat)
   assert.deepEqual([hidden('Saturator', ann, cat), statuses(cat)], [[1, 1], []])
+})
+
+test("what the app made just before somebody left is nobody's work, also once the others are gone", async (t) => {
+  const { ann, ben, add, clock, comeIn, pass } = await watched(t)
+  const cat = await add('cat', { session: { watchdog: {} } })
+  await clock.finish(cat.join())
+  await clock.runAsync('2 s')
+  // Her Live differs from her Set's file.
+  await cat.do.addTracks({ name: 'Idea' })
+  await clock.finish(cat.leave())
+  for (const name of ['Saturator', 'Riff']) await drift(ann, name, 3)
+  await pass()
+  for (const one of [ann, ben]) await clock.finish(one.leave())
+  await comeIn(cat)
+  assert.deepEqual([hidden('Saturator', cat), hidden('Riff', cat), statuses(cat)], [[3], [3], []])
 })
 
 for (const [who, value] of [

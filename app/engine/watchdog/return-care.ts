@@ -16,9 +16,13 @@ import type { WatchLook } from './watched.ts'
 const WATCH_BASE_VOLATILE = 1
 const NO_BASE_RECORDS = 10
 const RELEASE_MS = 2000
+/** The app has made the object from the session, and the watchdog was yet to look at it. */
+const UNSEEN: WatchBaseline = ['', '', '', '', 0]
 
 type CareState = 'first' | 'theirs' | 'unsure' | 'making' | 'held'
 type Outcome = 'same' | 'volatile' | 'missing' | 'mine' | 'known' | 'sent' | 'record' | 'made'
+
+export const isUnseen = (baseline?: WatchBaseline): boolean => baseline?.[1] === ''
 
 /** A Live that was yet to move its clip has shared a copy that lies elsewhere. The person isn't asked about that. */
 const isAlike = ({ type }: DocNode, claim: WatchClaim, look: WatchLook): boolean =>
@@ -36,7 +40,7 @@ export class ReturnCare {
   private returnedAt = 0
   private releasedAt = 0
   private heldSaid = false
-  private cached: { version: number; record: Record<string, WatchBaseline> } | undefined
+  private cached: { version: string; record: Record<string, WatchBaseline> } | undefined
   private readonly scope: WatchScope
   private readonly peers: PeerLooks
 
@@ -106,9 +110,15 @@ export class ReturnCare {
 
   /** The very same record until something in it changed. */
   baselines(): Record<string, WatchBaseline> {
-    const { baselineVersion: version, objects } = this.scope
+    const { baselineVersion, objects, ctx } = this.scope
+    const version = `${baselineVersion} ${ctx.clipsFromSession.size}`
     if (this.cached?.version === version) return this.cached.record
     const entries = [...this.base].filter(([id]) => this.has(id))
+    for (const id of ctx.clipsFromSession.keys()) {
+      const node = this.scope.node(id)
+      const isKnown = this.has(id) || objects.get(id)?.look
+      if (node && isWatchedKind(node) && !isKnown) entries.push([id, UNSEEN])
+    }
     for (const [id, { agreed, volatile }] of objects) {
       if (!agreed || this.has(id)) continue
       entries.push([
@@ -133,6 +143,11 @@ export class ReturnCare {
     const [watched, baseline, claim] = [scope.of(id), this.base.get(id), claimOf(node)]
     if (baseline) {
       const [, , untracked, agreed, flags] = baseline
+      if (isUnseen(baseline)) {
+        // Nobody's work: the session's copy counts, also where none of the others is there.
+        if (claim) scope.setClaim(id, { is: 'waiting', claim, since: scope.now })
+        return this.settle(id, 'same', look)
+      }
       if (flags & WATCH_BASE_VOLATILE) watched.volatile = true
       if (look.untracked === untracked) return this.settle(id, 'same', look)
       if (watched.volatile) return this.settle(id, 'volatile', look)

@@ -26,6 +26,7 @@ import type {
   SkipSlot,
   WaitHandle,
 } from '../../return/index.ts'
+import { isUnseen } from '../../watchdog/index.ts'
 import {
   MIN_CONFIDENCE,
   ReplaceDeclined,
@@ -527,6 +528,10 @@ export class Resumer {
     for (const [id, path] of takes) if (files.has(id)) samples.share(id, path)
     capture.shareGroovesMade(madeOf(({ type, props }) => type === 'groove' && !props.file))
     const baselines = watchOf(point)
+    // Whoever has edited an object may also have changed in it what only the watchdog sees.
+    for (const { id } of client.unconfirmedEdits())
+      for (const one of [id, (mine.get(id) ?? base.get(id))?.parent ?? id])
+        if (isUnseen(baselines.get(one))) baselines.delete(one)
     const mayBeEdited = ({ id }: DocNode): boolean => baselines.has(id) || !isUntouched(plan)
     this.options.returned?.({
       objects: point.doc.nodes.filter(mayBeEdited).map(({ id }) => id),
