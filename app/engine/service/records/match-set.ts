@@ -79,8 +79,9 @@ async function ownerOf(
   const isMoved =
     path &&
     stamp &&
+    mayHaveMoved(record.set, path, platform) &&
     ((await isGone(record.set, { platform, stampOf })) ||
-      (isLastSaveOf(record, path, stamp, platform) && !(await stampOf(record.set))))
+      (isLastSaveOf(record, stamp) && !(await stampOf(record.set))))
   return { ...marked, ...(isMoved ? { moved: path } : { original: record.set }) }
 }
 
@@ -88,21 +89,18 @@ async function ownerOf(
 export const isGone = async (path: string, { platform, stampOf }: MatchOptions): Promise<boolean> =>
   !(await stampOf(path)) && (await stampOf(driveOf(path, platform).root)) !== null
 
-/**
- * Whether this file is the session's own as it was saved last, in another place. While the own Set may lie on
- * a drive that is away, the session's mark says nothing: every copy has it.
- */
-export function isLastSaveOf(
-  { set, saved }: SessionRecord,
-  path: string,
-  { mtimeMs, size }: FileStamp,
-  platform: NodeJS.Platform,
-): boolean {
-  if (!set || saved?.size !== size || Math.abs(saved.mtimeMs - mtimeMs) > TIME_SLACK_MS)
-    return false
-  const [from, to] = [parse(set), parse(path)]
-  return samePath(from.dir, to.dir, platform) || samePath(from.base, to.base, platform)
+/** A Set is renamed, or its project is. A song that was made from it has another place and another name. */
+export function mayHaveMoved(from: string, to: string, platform: NodeJS.Platform): boolean {
+  const [before, now] = [parse(from), parse(to)]
+  return samePath(before.dir, now.dir, platform) || samePath(before.base, now.base, platform)
 }
+
+/**
+ * Whether the session's own Set was like this file when it was saved last. While that may lie on a drive that is
+ * away, the session's mark says nothing: every copy has it.
+ */
+export const isLastSaveOf = ({ saved }: SessionRecord, { mtimeMs, size }: FileStamp): boolean =>
+  saved?.size === size && Math.abs(saved.mtimeMs - mtimeMs) <= TIME_SLACK_MS
 
 export async function matchSet(
   set: LiveSet,

@@ -100,6 +100,7 @@ test('a Set is matched to its session by its mark, its place and its last save',
     '/B.als': 2,
     '/x.als': 3,
     '/y.als': 3,
+    '/other/x.als': 3,
   }
   const records = {
     hosted: [
@@ -120,6 +121,7 @@ test('a Set is matched to its session by its mark, its place and its last save',
     [{ room: 'a', path: '/x.als' }, 'copy', 'a', '/A.als'],
     [{ room: 'a' }, 'copy', 'a', '/A.als'],
     [{ room: 'gone', path: '/x.als' }, 'resume', 'gone', '/x.als'],
+    [{ room: 'gone', path: '/other/x.als' }, 'copy', 'gone', '/gone.als'],
     [{ room: 'away', path: '/x.als' }, 'resume', 'away', '/x.als'],
     [{ room: 'away', path: '/y.als' }, 'copy', 'away', '/Volumes/Stick/x.als'],
     [{ room: 'old' }, 'start', 'old', 'live_version'],

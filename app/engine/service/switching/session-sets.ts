@@ -17,7 +17,7 @@ import type { ServiceContext } from '../base/index.ts'
 import type { RecentSessions } from '../home/recent-sessions.ts'
 import type { Songs } from '../home/songs.ts'
 import type { KnownLives } from '../live/known-lives.ts'
-import { isGone, isLastSaveOf } from '../records/match-set.ts'
+import { isGone, isLastSaveOf, mayHaveMoved } from '../records/match-set.ts'
 import type { SessionRecord } from '../records/records.ts'
 import type { LinkCheck } from '../starting/link-check.ts'
 import { baseName } from '../texts/session-texts.ts'
@@ -75,11 +75,17 @@ export class SessionSets {
       const [old, base] = [dirname(set), await this.setsBase()]
       const folders = samePath(old, base, computer.platform) ? [old] : [old, base]
       const { platform } = computer
-      const find = (fits?: (path: string, stamp: FileStamp) => boolean) =>
-        findSetOfRoom(room, folders, computer.clock, {}, fits)
+      const find = (fits: (stamp: FileStamp) => boolean) =>
+        findSetOfRoom(
+          room,
+          folders,
+          computer.clock,
+          {},
+          (path, stamp) => mayHaveMoved(set, path, platform) && fits(stamp),
+        )
       const path =
-        (await find((other, stamp) => isLastSaveOf(record, other, stamp, platform))) ??
-        ((await isGone(set, { platform, stampOf })) ? await find() : undefined)
+        (await find((stamp) => isLastSaveOf(record, stamp))) ??
+        ((await isGone(set, { platform, stampOf })) ? await find(() => true) : undefined)
       if (path) log.info("a session's Set was found at another path", { room, path })
       return path ?? null
     } catch (error) {
