@@ -375,6 +375,27 @@ test('an Undo takes back what came last, also of what is shared only since', asy
   }
 })
 
+test('sounds that were picked one after another are taken back as quickly as one presses', async (t) => {
+  const { ann, ben, clock, settle, track } = await duo(t)
+  const id = await ann.do.load({ track, device: 'Glass', plugin: true })
+  await settle()
+  const before = describeSet(ann.live)
+  for (const sound of ['bells', 'gongs']) {
+    await ann.do.pickSound({ id, sound })
+    await clock.runAsync('8 s')
+  }
+  for (let presses = 0; presses < 2; presses++) {
+    const { message } = await clock.finish(ann.session.undo.undoStep())
+    equal(message, 'Undid: changed the sound of “Glass” on track “1-MIDI”.')
+    // What Live has just taken back is yet to be shared.
+    await ben.do.set({ id: 'master', props: { pan: 0 } })
+    await clock.runAsync('60 ms')
+  }
+  await settle()
+  deepEqual(differencesBetween(before, describeSet(ann.live)), [])
+  assertSameSets(ann, ben)
+})
+
 test('Max data that is drawn twice at once, and once taken back, ends alike everywhere', async (t) => {
   const { ann, ben, clock, settle, track } = await duo(t)
   const id = await ann.do.loadMax({ track, name: 'Shaper' })

@@ -209,13 +209,15 @@ export class Capture {
     return this.scope.heldEdits()
   }
 
-  /** Whether something that the person did is still to reach the session: of `made`, or anything if that is empty. */
+  /** Whether something that the person did is still to reach the session: in `made`, or anything if that is empty. */
   isSharing(made: readonly string[]): boolean {
     if (this.newObjects.isHolding) return true
     if (made.length === 0) return this.heldEdits().length > 0 || this.shares.isBusy()
     return made.some((docId) => {
       const live = this.scope.liveOf(docId)
-      return live !== undefined && this.shares.isBusy(live)
+      if (!live) return false
+      const inside = this.scope.ctx.shadow.children(live.id)
+      return this.shares.isBusy(live) || inside.some((one) => this.newObjects.awaitsCreate(one))
     })
   }
 

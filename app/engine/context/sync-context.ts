@@ -25,7 +25,7 @@ export interface LiveWrite {
   loads: boolean
 }
 
-export type InStep = (share: () => void) => void
+export type InStep = <Result>(share: () => Result) => Result
 
 /** Shared by reference and changed in place. Ids are document ids unless a member says otherwise. */
 export interface SharedState {

@@ -2,7 +2,7 @@
 // works on something else. Each press must take back one step, neither more nor less.
 import { deepEqual, doesNotMatch } from 'node:assert/strict'
 import { pause } from '@vantoro/core'
-import { ACTIONS, picker, unlessRefused } from './actions.ts'
+import { ACTIONS, PLUGINS, picker, unlessRefused } from './actions.ts'
 import { band, waitOutThawLimit } from './band.ts'
 import { DERIVED } from './random-turns.ts'
 import { assertSameSets, describeSet, differencesBetween } from './same-sets.ts'
@@ -12,6 +12,8 @@ const PACES = [0, 0, 10, 30, 30, 100, 400, 2000]
 const STEP_MS = 3000
 /** Nobody but Ben has a locator this late, or moves the master's pan. */
 const BENS = /^(?:locator \d{3}|master pan)/
+/** No command takes the sample out of a device. */
+const EMPTIED = /^\S+ \d+\/device \d+ file: nothing against /
 
 const ACTIONS_TO_UNDO = ['mixing', 'structure', 'clips']
   .flatMap((theme) => Object.entries(ACTIONS[theme]![1]))
@@ -20,9 +22,12 @@ const ACTIONS_TO_UNDO = ['mixing', 'structure', 'clips']
 
 export async function runRandomUndo(seed: number, rounds = 12): Promise<void> {
   const tellsSteps = seed % 3 !== 0
-  const song = { fill: { tracks: 3, clips: 4, notes: 8 } }
+  const song = { plugins: PLUGINS, fill: { tracks: 3, clips: 4, notes: 8 } }
   const live = tellsSteps ? song : { ...song, lacks: ['undo-live'] }
-  const group = await band(null, { seed, people: { ann: { live }, ben: {} } })
+  const group = await band(null, {
+    seed,
+    people: { ann: { live }, ben: { live: { plugins: PLUGINS } } },
+  })
   const { ann, ben, clock, random, settle } = group
   const { tree, history } = ann.live.set
   const isAlone = random.chance(0.5)
@@ -30,6 +35,7 @@ export async function runRandomUndo(seed: number, rounds = 12): Promise<void> {
   /** The Set after each of Ann's steps, and where she is among them. */
   let states = [describeSet(ann.live)]
   let at = 0
+  let contentAt = -Infinity
 
   /** Which of two empty scenes stands where, or whether a locator or note was replaced, can't be seen otherwise. */
   const orders = (): string => {
@@ -41,7 +47,13 @@ export async function runRandomUndo(seed: number, rounds = 12): Promise<void> {
   }
 
   const edit = async (): Promise<void> => {
-    const [name, action] = random.pick(ACTIONS_TO_UNDO)
+    const [name, action] =
+      tellsSteps && random.chance(0.3)
+        ? (['content', ACTIONS.contents![1].content!] as const)
+        : random.pick(ACTIONS_TO_UNDO)
+    // Sounds that are picked one after another are shared as one change.
+    if (name === 'content')
+      await clock.runAsync(Math.max(0, contentAt + 15_000 - clock.monotonic()))
     // What comes into Live during a drag cuts it into two steps.
     if (name === 'drag' && !isAlone) await clock.runAsync('1 s')
     const any = picker(ann.live, random, () => false)
@@ -55,6 +67,7 @@ export async function runRandomUndo(seed: number, rounds = 12): Promise<void> {
     if (!isStep) return
     states = [...states.slice(0, ++at), now]
     done.push(name)
+    if (name === 'content') contentAt = clock.monotonic()
   }
 
   const editAsBen = (): unknown =>
@@ -91,7 +104,7 @@ export async function runRandomUndo(seed: number, rounds = 12): Promise<void> {
       const now = describeSet(ann.live)
       const differing = differencesBetween(states[at]!, now)
       deepEqual(
-        differing.filter((line) => !BENS.test(line) && !DERIVED.test(line)),
+        differing.filter((line) => ![BENS, EMPTIED, DERIVED].some((one) => one.test(line))),
         [],
       )
       assertSameSets(ann, ben)

@@ -6,6 +6,7 @@ import {
   pluginIdOf,
   textProp,
 } from '../../context/index.ts'
+import type { InStep } from '../../context/index.ts'
 import { externalKind, isUnmappedTarget } from '../../live/index.ts'
 import type { LiveNode } from '../../live/index.ts'
 import { fileToShare } from '../../storage/index.ts'
@@ -22,6 +23,8 @@ export class NewObjects {
   private readonly shares: Shares
   private readonly launched: LaunchedCopies
   private readonly idHolds: KeyedTimers
+  /** The person's steps that brought the held plug-ins. */
+  private readonly steps = new Map<string, InStep>()
   /** Plug-ins whose id never came: they aren't held again. */
   private readonly heldInVain = new Set<string>()
 
@@ -55,7 +58,10 @@ export class NewObjects {
     if (presets.wants(live)) return shares.deviceAdded(live)
     if (this.envelopeWaits(live) || this.heldForPluginId(live)) return
     const file = copiedFile(scope.ctx, live, scope.doc)
-    if (!this.creates.submit(live, undefined, file && { file })) return
+    const create = (): boolean => this.creates.submit(live, undefined, file && { file })
+    const inStep = this.steps.get(live.id)
+    this.steps.delete(live.id)
+    if (!(inStep ? inStep(create) : create())) return
 
     const path = fileToShare(live)
     if (path) scope.managers.samples.share(docId, path)
@@ -81,6 +87,7 @@ export class NewObjects {
 
   stop(): void {
     this.idHolds.clear()
+    this.steps.clear()
   }
 
   private envelopeWaits(live: LiveNode): boolean {
@@ -100,6 +107,7 @@ export class NewObjects {
       return false
     }
     if (this.idHolds.has(id)) return true
+    this.steps.set(id, scope.ctx.stepNow())
     this.idHolds.set(id, PLUGIN_ID_HOLD_MS, () => {
       this.heldInVain.add(id)
       const still = scope.ctx.shadow.get(id)

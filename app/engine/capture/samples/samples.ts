@@ -72,6 +72,7 @@ export class Samples {
     }
     if (!files || ctx.client.role === 'viewer') return ended()
     if (!byPass && ctx.folder.mergesInstead(docId, 'sample')) return
+    const inStep = ctx.stepNow()
     const wanted = (): boolean => this.hooks.active() && this.isCurrent(docId, path)
     const name = (read: FileRef | null): void => {
       this.unread.delete(docId)
@@ -83,7 +84,8 @@ export class Samples {
       const before = this.sessionFile(docId)
       if (before === file.sha256) return
       // A first file is no echo of the session's build into Live, and must not be held back as one.
-      ctx.submit({ op: 'set', id: docId, props: { file } }, 'edit', undefined, before === null)
+      const op = { op: 'set', id: docId, props: { file } } as const
+      inStep(() => ctx.submit(op, 'edit', undefined, before === null))
       if (this.isInLive(docId)) return
       this.hooks.fetched(docId)
       this.hooks.fetched(null)

@@ -341,7 +341,7 @@ class InversePlanner {
     if (restored === undefined) return
     const props = { [key]: restored, ...(key === 'preset' && chains) }
     this.edits.push({ op: 'set', id, props })
-    restore(node, change)
+    setOwn(node.props, key, restored)
   }
 
   private takeBackMove({ id, parent, order, prevParent, prevOrder }: Change<'move'>): void {

@@ -28,7 +28,7 @@ import type {
   SyncClient,
 } from '@vantoro/core'
 import { samePoints, sameValue } from '../../context/index.ts'
-import type { ChainsClient } from '../../context/index.ts'
+import type { ChainsClient, InStep } from '../../context/index.ts'
 import type { UndoHist, UndoneStep } from '../../live/index.ts'
 import { besideLocators, coversClips, moveAside } from './covered-clips.ts'
 import { joinParts } from './cut-ends.ts'
@@ -418,13 +418,13 @@ export class UndoHistory extends Emitter<{ state: [state: UndoState] }> {
   }
 
   /** What Live tells now may be shared only later: then `share` has it count to the step of now. */
-  stepNow(): (share: () => void) => void {
+  stepNow(): InStep {
     const told = this.toldNow()
     return (share) => {
       const before = this.told
       this.told = told
       try {
-        share()
+        return share()
       } finally {
         this.told = before
       }
@@ -476,12 +476,37 @@ export class UndoHistory extends Emitter<{ state: [state: UndoState] }> {
 
   private inverseOf(step: HistoryStep): InversePlan {
     const { doc } = this.client
-    const own = { ...step, changes: step.changes.filter(({ isTheirs }) => !isTheirs) }
-    const changes = followTrimmed(joinParts(withDrawn(own, doc), doc), doc)
-    const { ops, kept } = planInverse(changes, doc)
+    const changes = [...step.changes.filter(({ isTheirs }) => !isTheirs), ...this.untold(step)]
+    const own = { ...step, changes }
+    const { ops, kept } = planInverse(followTrimmed(joinParts(withDrawn(own, doc), doc), doc), doc)
     const left = ops.filter((op) => !this.isDisputed(op))
-    const theirs = step.changes.length - own.changes.length
+    const theirs = step.changes.filter(({ isTheirs }) => isTheirs).length
     return { ops: left, kept: kept + theirs + ops.length - left.length }
+  }
+
+  /** What Live has taken back since in the same places, and is yet to tell: a sound is shared later. */
+  private untold(step: HistoryStep): StepChange[] {
+    const { undo, redo } = this.lists
+    const placeOf = (one: StepChange): string => (one.kind === 'set' ? `${one.id} ${one.key}` : '')
+    const taken = (undo.includes(step) ? redo : undo).flatMap(({ undone = [], changes }) => {
+      const told = new Set(undone.length > 0 ? changes.map(placeOf) : [])
+      return undone.filter((one) => !told.has(placeOf(one))).toReversed()
+    })
+    if (taken.length === 0) return []
+    const places = new Set(step.changes.map(placeOf))
+    const before = new Map<string, Json | undefined>()
+    // The latest comes first.
+    const untold = taken.filter((one) => {
+      const place = placeOf(one)
+      if (one.kind !== 'set' || !places.has(place)) return false
+      const now = before.has(place)
+        ? before.get(place)
+        : this.client.doc.get(one.id)?.props[one.key]
+      if (!valuesEqual(now, one.value)) return false
+      before.set(place, one.prev)
+      return true
+    })
+    return untold.reverse()
   }
 
   /** Others have deleted it, and only the person's undecided version has it: an edit would decide. */
@@ -595,9 +620,13 @@ export class UndoHistory extends Emitter<{ state: [state: UndoState] }> {
     // What is shared next may be the last thing that the person did.
     if (!this.live) return this.options.isSharing?.([]) === true
     if (step?.serial === undefined) return false
-    const made = step.changes.flatMap((change) =>
-      change.kind === 'create' && HOLDS_FILES.has(change.node.type) ? change.node.id : [],
-    )
+    const { doc } = this.client
+    // The first device of a track also gives that an output, which Live tells at once.
+    const made = step.changes.flatMap((change) => {
+      const id = idOfChange(change)
+      const isMade = change.kind === 'create' && HOLDS_FILES.has(change.node.type)
+      return isMade || doc.get(id)?.type === 'track' ? id : []
+    })
     if (step.changes.length > 0 && made.length === 0) return false
     return this.options.isSharing?.(made) === true
   }
@@ -653,6 +682,7 @@ export class UndoHistory extends Emitter<{ state: [state: UndoState] }> {
     this.gathering = null
     if (answer.done) {
       made.text ??= answer.text
+      made.undone = step.changes
       this.replace(which, step, made)
     } else {
       if (made.changes.length > 0) append(this.live?.targetStep() ?? step, made.changes, this.now)
