@@ -34,6 +34,7 @@ export class OwnUndo implements Flow {
 
   private readonly ctx: ServiceContext
   private armed = false
+  private isOutdated = false
   /** Counts the requests to Live: only the newest one's answer counts. */
   private armings = 0
   private cancelRetry: Cancel | undefined
@@ -45,9 +46,19 @@ export class OwnUndo implements Flow {
       const run = ctx.current
       if (!run || (undoMine ?? undoKeys) === undefined) return
       run.session.undo.setEnabled(ctx.state.settings.undoMine)
-      this.updateUndo(run)
       this.armUndoKeys(run)
     })
+  }
+
+  beforePublish(): void {
+    const { current } = this.ctx
+    if (!current || !this.isOutdated) return
+    this.isOutdated = false
+    const { view, session } = current
+    const { last, keys } = view.undo
+    view.undo = session.undo.enabled
+      ? { ...session.undo.state(), ...(last && { last }), ...(keys && { keys }) }
+      : { enabled: false, canUndo: false, canRedo: false }
   }
 
   sessionOptions(): Partial<SessionOptions> {
@@ -57,7 +68,7 @@ export class OwnUndo implements Flow {
   wire(run: RunningSession): void {
     const { session } = run
     let presses = Promise.resolve()
-    run.on(session.undo, 'state', () => this.updateUndo(run))
+    run.on(session.undo, 'state', () => (this.isOutdated = true))
     run.on(session.bridge, 'undoKey', ({ which, count }) => {
       presses = presses.then(() => this.undoKey(run, which, count))
     })
@@ -82,7 +93,8 @@ export class OwnUndo implements Flow {
     }
     if (!sync.isReady) throw new ServiceError("Vantoro isn't connected to Live yet: wait a moment.")
     const { message } = await (which === 'undo' ? undo.undoStep() : undo.redoStep())
-    this.updateUndo(run, { text: message, at: this.ctx.computer.clock.now() })
+    run.view.undo.last = { text: message, at: this.ctx.computer.clock.now() }
+    this.ctx.store.changed()
     return message
   }
 
@@ -100,14 +112,6 @@ export class OwnUndo implements Flow {
       message = messageOf(error)
     }
     if (message) run.session.bridge.notify(`Vantoro: ${message}`)
-  }
-
-  private updateUndo({ view, session }: RunningSession, last = view.undo.last): void {
-    const { keys } = view.undo
-    view.undo = session.undo.enabled
-      ? { ...session.undo.state(), ...(last && { last }), ...(keys && { keys }) }
-      : { enabled: false, canUndo: false, canRedo: false }
-    this.ctx.store.changed()
   }
 
   private armUndoKeys(run: RunningSession): void {

@@ -163,7 +163,8 @@ function leftAlone(kept: number): string {
     : ` (${kept} changes that somebody else made since were left alone)`
 }
 
-export class UndoHistory extends Emitter<{ state: [state: UndoState] }> {
+/** `state`: there is another one. It is described once it is shown: a step may grow by thousands of edits before. */
+export class UndoHistory extends Emitter<{ state: [] }> {
   private readonly subscriptions: Cancel[]
   private readonly client: UndoClient
   private readonly options: UndoOptions
@@ -364,7 +365,7 @@ export class UndoHistory extends Emitter<{ state: [state: UndoState] }> {
   }
 
   private publish(): void {
-    this.emit('state', this.state())
+    this.emit('state')
   }
 
   private trimAndPublish(): void {
