@@ -2,7 +2,7 @@
 import { mkdirSync, readdirSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { messageOf } from '@vantoro/core'
-import { thisComputer } from '../../app/engine/live/index.ts'
+import { givenRelay, thisComputer } from '../../app/engine/live/index.ts'
 import { SOURCE_ROOT } from '../../app/main/shell/index.ts'
 import { startDemo } from './demo.ts'
 
@@ -30,9 +30,18 @@ function folderOrExit(): string {
   }
 }
 
+function relayOrExit(): string | undefined {
+  try {
+    return givenRelay(process.env) ?? undefined
+  } catch (error) {
+    console.error(messageOf(error))
+    process.exit(1)
+  }
+}
+
 const starting = startDemo(folderOrExit(), {
   lending: process.env.KESTRIN_LEND === '1',
-  relayUrl: process.env.KESTRIN_RELAY_URL,
+  relayUrl: relayOrExit(),
   createToken: process.env.KESTRIN_CREATE_TOKEN,
 })
 let stopping: Promise<void> | undefined

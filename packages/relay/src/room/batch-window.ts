@@ -4,7 +4,7 @@ import type { BatchRecord } from '@vantoro/core'
 
 interface Entry {
   record: BatchRecord
-  /** The length of its encoded message. */
+  /** About the bytes that it takes. */
   size: number
   /** The ids of the nodes it changed. */
   nodes: ReadonlySet<string>
@@ -15,7 +15,7 @@ export class BatchWindow {
   private readonly maxBytes: number
   /** Their numbers rise by one from entry to entry. */
   private readonly entries: Entry[] = []
-  private bytes = 0
+  bytes = 0
 
   constructor(maxBatches: number, maxBytes: number) {
     this.maxBatches = maxBatches

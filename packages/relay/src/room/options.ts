@@ -1,4 +1,5 @@
 // A room's options: its limits, its clock and its source of ids.
+import { getHeapStatistics } from 'node:v8'
 import { type Clock, EDIT_LEASE_MS, newId } from '@vantoro/core'
 import { backgroundClock } from '../background-clock.ts'
 import { LongWork } from '../long-work.ts'
@@ -29,11 +30,14 @@ export interface RoomOptions {
   newId: () => string
 }
 
+/** What this process may hold. */
+export const HEAP_BYTES = getHeapStatistics().heap_size_limit
+
 export const DEFAULT_ROOM_OPTIONS: RoomOptions = {
   snapshotEvery: 1000,
   retainBatches: 5000,
   memoryBatches: 2000,
-  memoryBytes: 64 * 1024 * 1024,
+  memoryBytes: Math.min(HEAP_BYTES / 16, 64 * 1024 * 1024),
   maxCatchupOps: 200_000,
   maxPeers: 64,
   editLeaseMs: EDIT_LEASE_MS,

@@ -10,13 +10,12 @@ import {
   newSecret,
 } from '@vantoro/core'
 import { createHash, timingSafeEqual } from 'node:crypto'
-import { getHeapStatistics } from 'node:v8'
 import { StatusError } from '../errors.ts'
 import { errorText } from '../logger.ts'
 import { LongWork } from '../long-work.ts'
 import type { Metrics } from '../metrics.ts'
 import type { RoomKeys, RoomRecord, Store } from '../store/index.ts'
-import { DEFAULT_ROOM_OPTIONS, type RoomOptions } from './options.ts'
+import { DEFAULT_ROOM_OPTIONS, HEAP_BYTES, type RoomOptions } from './options.ts'
 import { generateRoomId } from './room-ids.ts'
 import { Room } from './room.ts'
 
@@ -50,10 +49,11 @@ const DEFAULT_OPTIONS: RoomManagerOptions = {
 }
 const SWEEP_MS = 30_000
 // A Set with 300 tracks and 200,000 notes takes 80 MB.
-const HEAP_BYTES = getHeapStatistics().heap_size_limit
-const MOST_OF_ONE = Math.min(HEAP_BYTES / 4, 256 * 2 ** 20)
-const MOST_OF_ALL = HEAP_BYTES / 2
+const MOST_OF_ONE = Math.min(HEAP_BYTES / 5, 256 * 2 ** 20)
+const MOST_OF_ALL = HEAP_BYTES / 3
 const SMALL_DOCUMENT = 4 * 2 ** 20
+/** When memory is short, a session that everybody left isn't kept for longer. */
+const LEFT_MS = 30_000
 const ID_DRAWS = 21
 const SESSION_GONE_CLOSE = 4404
 
@@ -201,6 +201,7 @@ export class RoomManager {
     } catch (error) {
       this.log.warn('noting the use of a session failed', { room: id, error: errorText(error) })
     }
+    this.makeRoomFor(id)
     const room = Room.load(record, this.store, this.log, this.metrics, this.opts)
     // The sender of a batch that broke the room will resend it.
     for (const b of current?.refusedBatches ?? []) room.refuseBatch(b)
@@ -246,10 +247,19 @@ export class RoomManager {
 
   /** When all sessions together take what they may, only small ones still grow. */
   private mayGrow(from: number, to: number): boolean {
-    if (to <= SMALL_DOCUMENT) return true
-    let all = to - from
-    for (const room of this.loaded.values()) all += room.documentSize
-    return to <= MOST_OF_ONE && all <= MOST_OF_ALL
+    return to <= SMALL_DOCUMENT || (to <= MOST_OF_ONE && this.memory + to - from <= MOST_OF_ALL)
+  }
+
+  private get memory(): number {
+    return this.loaded.values().reduce((bytes, room) => bytes + room.memory, 0)
+  }
+
+  /** Throws when a large session has to wait until others are left. */
+  private makeRoomFor(id: string): void {
+    const size = this.store.snapshotSize(id)
+    const isFull = (): boolean => size > SMALL_DOCUMENT && this.memory + size > MOST_OF_ALL
+    if (isFull()) this.sweep(this.clock.now() + this.opts.idleUnloadMs - LEFT_MS)
+    if (isFull()) throw new Error('too many large sessions are open')
   }
 
   private freeRoomId(): string {

@@ -233,9 +233,9 @@ export class Room {
     return this.sequencer.doc.size
   }
 
-  /** About the bytes that it takes in memory. */
-  get documentSize(): number {
-    return this.sequencer.size
+  /** About the bytes that the session takes in memory. */
+  get memory(): number {
+    return this.sequencer.memory
   }
 
   get isBroken(): boolean {

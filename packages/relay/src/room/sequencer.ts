@@ -105,6 +105,10 @@ export class Sequencer {
     this.window = new BatchWindow(context.opts.memoryBatches, context.opts.memoryBytes)
   }
 
+  get memory(): number {
+    return this.size + this.window.bytes
+  }
+
   /** What takes long is done in pieces: whoever joins meanwhile gets the session as it was before. */
   submit(peer: RoomPeer, b: string, ops: readonly DocOp[], kind: BatchKind): void {
     const { work } = this.context.opts
@@ -269,7 +273,7 @@ export class Sequencer {
     this.seq = record.seq
     this.remember(b, record.seq)
     const text = encode({ t: 'batch', ...record, ...(dropped.length > 0 && { dropped }) })
-    this.window.add(record, text.length, nodes)
+    this.window.add(record, opsSize(ops), nodes)
     metrics.inc('kestrin_batches_total')
     this.peers.sendToAll(text)
     this.onCommit(text.length)

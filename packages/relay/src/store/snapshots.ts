@@ -20,6 +20,8 @@ export class Snapshots {
     this.db = db
     this.sql = {
       load: db.prepare('SELECT snapshot, snapshot_seq AS seq FROM rooms WHERE id = ?'),
+      // A gzip file ends with the length of what it holds.
+      size: db.prepare('SELECT substr(snapshot, -4) AS size FROM rooms WHERE id = ?'),
       save: db.prepare(`
         UPDATE rooms SET snapshot = ?, snapshot_seq = ?2, seq = max(seq, ?2), updated_at = ?
         WHERE id = ? AND snapshot_seq < ?2`),
@@ -37,6 +39,12 @@ export class Snapshots {
     const row = this.sql.load.get(id) as { snapshot: Uint8Array | null; seq: number } | undefined
     if (!row) return { snapshot: null, seq: 0 }
     return { snapshot: row.snapshot && decodeSnapshot(row.snapshot), seq: row.seq }
+  }
+
+  /** The length of its JSON. */
+  size(id: string): number {
+    const size = this.sql.size.get(id)?.['size']
+    return size instanceof Uint8Array && size.length === 4 ? Buffer.from(size).readUInt32LE() : 0
   }
 
   /** Changes nothing when the stored snapshot is as new. */

@@ -150,6 +150,8 @@ test('a snapshot holds the document as it was when asked for, while edits go on'
   doc.apply({ op: 'delete', id: tracks[999]! })
   assert.ok(await saved)
   assert.equal(store.loadDoc('a').doc.checksum(), sum)
+  const { snapshot } = store.loadSnapshot('a')
+  assert.equal(store.snapshotSize('a'), JSON.stringify(snapshot).length)
   assert.notEqual(doc.checksum(), sum)
 })
 

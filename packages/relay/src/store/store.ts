@@ -202,6 +202,10 @@ export class Store {
   loadSnapshot(id: string): StoredSnapshot {
     return this.snapshots.load(id)
   }
+  /** In bytes, without loading it. */
+  snapshotSize(id: string): number {
+    return this.snapshots.size(id)
+  }
   loadDoc(id: string): { doc: Doc; seq: number } {
     const { snapshot, seq } = this.loadSnapshot(id)
     return { doc: snapshot ? Doc.fromSnapshot(snapshot) : Doc.empty(), seq }
