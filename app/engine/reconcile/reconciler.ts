@@ -64,7 +64,12 @@ export class Reconciler {
     })
     if (!takes) return
     const submit = (ops: DocOp[]): void => this.submitOwn(ops)
-    this.takes = new TakeClashes(ctx, { ...takes, submit, moved: (move) => events.takeMoved(move) })
+    this.takes = new TakeClashes(ctx, {
+      ...takes,
+      submit,
+      awaited: () => samples.waiters(),
+      moved: (move) => events.takeMoved(move),
+    })
     this.singles = new SingleClashes(ctx, { host: takes.host, submit, ...instruments })
   }
 

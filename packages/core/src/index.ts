@@ -328,6 +328,7 @@ export {
   copyOps,
   createOpOf,
   createOpsOf,
+  cutByTime,
   cutClips,
   cutOps,
   editInCopy,

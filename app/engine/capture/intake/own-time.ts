@@ -19,11 +19,13 @@ export function ownTime(
   propsBefore: (up: LiveNode) => Props | undefined,
   isHidden: (clip: DocNode) => boolean,
 ): OwnMoves {
-  const isMoved = ({ id, type, props }: LiveNode): boolean =>
-    type === 'clip' && props.start !== undefined && shadow.has(id)
-  if (!upserts.some(isMoved)) return { time: null, drag: [] }
+  // Where all clips lie across the place, they are only cut.
+  const isPlaced = ({ id, type, props }: LiveNode): boolean =>
+    type === 'clip' && (props.start ?? props.length) !== undefined && shadow.has(id)
+  if (!upserts.some(isPlaced)) return { time: null, drag: [] }
+  const ids = new Set(upserts.map(({ id }) => id))
   const song: Song = {
-    has: (id) => shadow.has(id),
+    has: (id) => shadow.has(id) || ids.has(id),
     get: (id) => {
       const live = shadow.get(id)
       return live && asNode(live)

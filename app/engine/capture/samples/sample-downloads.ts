@@ -106,7 +106,8 @@ export class SampleDownloads {
 
   private async download(ref: FileRef, intoProject: boolean, waiters: Set<string>): Promise<void> {
     this.running.set(ref.sha256, { since: this.ctx.clock.monotonic(), waiters })
-    const failure = await this.bring(ref, intoProject).then(
+    const wanted = (): boolean => this.waitingFor(ref.sha256, waiters).length > 0
+    const failure = await this.bring(ref, intoProject, wanted).then(
       () => null,
       (error: unknown) => ({ error }),
     )
@@ -118,9 +119,9 @@ export class SampleDownloads {
   }
 
   /** After the first save the planner asks again, for the project's copy. */
-  private async bring(ref: FileRef, intoProject: boolean): Promise<void> {
+  private async bring(ref: FileRef, intoProject: boolean, wanted: () => boolean): Promise<void> {
     const { files, hooks } = this
-    await files.fetch(ref, intoProject ? (hooks.project() ?? null) : null)
+    await files.fetch(ref, intoProject ? (hooks.project() ?? null) : null, { wanted })
     while (intoProject && !this.stopped && hooks.savingFirst()) await this.pauses.wait(SAVE_LOOK_MS)
   }
 

@@ -2,8 +2,11 @@
 // earlier one moves into a take lane of its own, so that no recording is lost.
 import {
   SONG_ID,
+  clipSpan,
   createOpOf,
   cutClips,
+  cutOps,
+  deriveId,
   findTakeLaneMoves,
   inTakeLane,
   isArrangementClip,
@@ -11,6 +14,7 @@ import {
   laneLosers,
   laneOf,
   laneWinners,
+  spansOverlap,
   takeLaneIds,
   takeLaneMove,
 } from '@vantoro/core'
@@ -43,6 +47,8 @@ type Context = Pick<SyncContext, 'client' | 'clock' | 'log' | 'shadow' | 'ids' |
 interface Options extends ClashTiming {
   name(): string
   host: boolean
+  /** The clips whose file is still on its way to this computer: Live lacks them. */
+  awaited(): string[]
   submit(ops: DocOp[]): void
   moved(move: TakeMove): void
 }
@@ -97,8 +103,30 @@ export class TakeClashes {
     let any = false
     for (const change of event.changes) any = this.note(change, event) || any
     if (any) this.placements.checkIn()
+    if (event.origin === 'local') this.cutAwaited(event.changes)
     if (event.origin === 'remote') this.followEdits(event.committed)
     if (event.origin !== 'resync') this.followCuts(event)
+  }
+
+  /** A clip that the person puts over one whose file is still on its way cuts that, as it would have been in Live. */
+  private cutAwaited(changes: readonly DocChange[]): void {
+    const { client, clock } = this.ctx
+    const made = changes.flatMap((change) => (change.kind === 'create' ? change.node : []))
+    // Those who record at one place at the same time keep both takes.
+    const isPut = (clip: DocNode): boolean =>
+      isArrangementClip(clip) && liveOf(this.ctx, clip.id)?.props._recording !== true
+    for (const over of made.filter(isPut))
+      for (const id of this.options.awaited()) {
+        const under = client.doc.get(id)
+        const isUnder =
+          isArrangementClip(under) &&
+          under.parent === over.parent &&
+          laneOf(under) === laneOf(over) &&
+          spansOverlap(clipSpan(under), clipSpan(over))
+        if (!isUnder) continue
+        const ops = cutOps(client.doc, under, over, deriveId(id, 'beside', over.id))
+        clock.after(0, () => this.options.submit(ops))
+      }
   }
 
   /** What somebody cuts off a take that is in a lane by now leaves the song too, or it would silence the later take. */

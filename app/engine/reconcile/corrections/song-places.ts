@@ -1,6 +1,6 @@
 // Live shows a moment later what others do to the song's time. Until then a beat in Live is another one in the session,
 // and whatever the person puts there is meant where the session has that.
-import { SONG_ID, arrangedClips, clipSpan } from '@vantoro/core'
+import { SONG_ID, arrangedClips, clipSpan, cutByTime } from '@vantoro/core'
 import type { Clock, DocOp, Point, SpliceOp } from '@vantoro/core'
 import {
   LANES_TOLD_MS,
@@ -64,7 +64,7 @@ export class SongPlaces implements SongTimes {
     'client' | 'ids' | 'shadow' | 'submit' | 'changedInMaking'
   >
   private readonly clock: Clock
-  private readonly sight: Pick<LiveSight, 'isBehind' | 'isWriting' | 'answeredAt'>
+  private readonly sight: Pick<LiveSight, 'isBehind' | 'isWriting' | 'answeredAt' | 'submitSoon'>
   /** By track, as Live may show one later than another; the earliest first. */
   private readonly changed = new Set<Unseen>()
   /** Those that Live hadn't shown when it made the report that is read now. */
@@ -95,7 +95,7 @@ export class SongPlaces implements SongTimes {
   constructor(
     ctx: Pick<SyncContext, 'client' | 'ids' | 'shadow' | 'submit' | 'changedInMaking'>,
     clock: Clock,
-    sight: Pick<LiveSight, 'isBehind' | 'isWriting' | 'answeredAt'>,
+    sight: Pick<LiveSight, 'isBehind' | 'isWriting' | 'answeredAt' | 'submitSoon'>,
   ) {
     this.ctx = ctx
     this.clock = clock
@@ -256,11 +256,20 @@ export class SongPlaces implements SongTimes {
     this.moved = null
     if (!moved) return this.noteDragged()
     this.noteOwn(moved)
+    // Where nothing lay in Live, time may have come or gone anywhere: in front of what has moved all is in time.
+    const steps = moved.session.steps.map(({ to, by }) => ({ from: to + Math.min(0, by), to, by }))
     for (const node of [...arrangedClips(doc), ...doc.children(SONG_ID, 'locator')]) {
       const key = node.type === 'locator' ? 'time' : 'start'
       const beat = Number(node.props[key])
+      const live = liveOf(ctx, node.id)
+      // Live would have cut it too.
+      const parts = live || key === 'time' ? null : cutByTime(doc, node, { steps })
+      if (parts && parts.length > 0) {
+        this.sight.submitSoon(parts)
+        continue
+      }
       // Locators stay when somebody drags the last clips, and so does a running take.
-      const isShown = liveOf(ctx, node.id)?.props[key] === beat
+      const isShown = live?.props[key] === beat
       if (!isShown && !placed.has(node.id) && beat > moved.from.session - SAME_BEAT)
         ctx.submit({ op: 'set', id: node.id, props: { [key]: beat + moved.by } })
     }
@@ -311,6 +320,8 @@ export class SongPlaces implements SongTimes {
   /** The session has the clips there already. That is the person's doing only if others have moved other time as far. */
   private isRepeat({ ids, from, by }: MovedClips): boolean {
     const { client, ids: known, shadow, changedInMaking } = this.ctx
+    // Where all clips lay across the place, only what was cut off them has moved.
+    if (!ids.some((id) => shadow.has(id))) return ids.every((id) => client.doc.has(known.toDoc(id)))
     const isThere = ids.every((id) => {
       const start = client.doc.get(known.toDoc(id))?.props.start
       const before = changedInMaking.get(id)?.get('start') ?? shadow.prop(id, 'start')

@@ -6,7 +6,7 @@ import { REPORTED_UNSHOWN, UNSHOWN_PROBLEMS } from '../../context/index.ts'
 import type { Problem } from '../../context/index.ts'
 import { saveKeys } from '../../reconcile/index.ts'
 import type { AutomationReport } from '../../session/index.ts'
-import type { FileTransfer } from '../../storage/index.ts'
+import type { FileSync, FileTransfer } from '../../storage/index.ts'
 import type { Flow, ServiceContext } from '../base/index.ts'
 import { mergedText, noticeFor, takeText } from '../texts/session-texts.ts'
 import type { SessionView } from '../types/index.ts'
@@ -21,6 +21,8 @@ const TRANSFER_FAILED = "Couldn't transfer it. Vantoro tries again when it can."
 const DRAWN_LIVE = 'Shared as you draw it'
 const WAITS_FOR_PAUSE =
   "A collaborator's device or track change waits until you pause in Live (Live stands still for a moment when devices change)"
+
+const isOpen = (state: FileTransfer['state']): boolean => state === 'active' || state === 'waiting'
 
 /** The newest first; finished ones are the first to fall off. */
 function withTransfer(
@@ -90,6 +92,7 @@ export class ActivityEvents implements Flow {
       if (APPS_OWN.test(transfer.name)) return
       view.transfers = withTransfer(view.transfers, transfer, this.ctx.computer.clock.now())
     })
+    run.defer(() => this.tellUploads(files, view.transfers))
   }
 
   beforePublish(): void {
@@ -97,6 +100,23 @@ export class ActivityEvents implements Flow {
     if (current?.view.automation.state !== 'watching') return
     if (current.session.automation?.isRealTime) current.view.automation.detail = DRAWN_LIVE
     else delete current.view.automation.detail
+  }
+
+  /** They go on after the person has left, for as long as the app runs. */
+  private tellUploads(files: FileSync, transfers: SessionView['transfers']): void {
+    const { store, stopping } = this.ctx
+    const open = transfers.filter(({ direction, state }) => direction === 'up' && isOpen(state))
+    if (open.length === 0 || stopping) return
+    const what = open.length === 1 ? `“${open[0]!.name}” is` : `${open.length} files are`
+    const notice = store.notice({
+      level: 'info',
+      title: `${what} still being uploaded`,
+      body: 'Leave Vantoro open until then: the others hear nothing of it before.',
+    })
+    const left = new Set(open.map(({ id }) => id))
+    files.on('transfer', ({ id, state }) => {
+      if (!isOpen(state) && left.delete(id) && left.size === 0) store.dismiss(notice)
+    })
   }
 
   private onProblem(run: RunningSession, problem: Problem): void {

@@ -17,6 +17,8 @@ import type { Attempt } from './retry-policy.ts'
 
 /** A request that the relay holds for longer, until the upload begins, gives its slot to another. */
 const HELD_MS = 500
+const NOT_UPLOADED =
+  'Waits for whoever added it: it comes once their Vantoro is open and has uploaded it.'
 
 export const diskFull = (error: unknown): boolean => errorCode(error) === 'ENOSPC'
 
@@ -56,9 +58,9 @@ export class Downloads {
    * Resolves with the path that the content was written to: another than `dest` when someone else
    * asked for it under another extension.
    */
-  get(ref: FileRef, dest: string, kind: string): Promise<string> {
+  get(ref: FileRef, dest: string, kind: string, wanted: () => boolean): Promise<string> {
     return this.joined.run(`down:${ref.sha256}`, async () => {
-      await this.download(ref, dest, kind)
+      await this.download(ref, dest, kind, wanted)
       return dest
     })
   }
@@ -68,7 +70,12 @@ export class Downloads {
     return this.lacking.has(sha256)
   }
 
-  private async download(ref: FileRef, dest: string, kind: string): Promise<void> {
+  private async download(
+    ref: FileRef,
+    dest: string,
+    kind: string,
+    wanted: () => boolean,
+  ): Promise<void> {
     const { log, storage } = this.context
     const report = this.report(ref)
     /** How many times in a row the disk was full without progress, and the partial file's size then. */
@@ -77,7 +84,7 @@ export class Downloads {
     for (;;) {
       const grant = await this.admit(ref, dest, kind, full, report)
       try {
-        await this.receive(ref, dest, report)
+        await this.receive(ref, dest, report, wanted)
         return report.done()
       } catch (error) {
         const waits = storage.gate !== undefined && !this.context.retryPolicy.stopped
@@ -122,10 +129,15 @@ export class Downloads {
     )
   }
 
-  private async receive(ref: FileRef, dest: string, report: TransferReport): Promise<void> {
+  private async receive(
+    ref: FileRef,
+    dest: string,
+    report: TransferReport,
+    wanted: () => boolean,
+  ): Promise<void> {
     const { lacking } = this
     const { sha256 } = ref
-    const slot = new Slot(this.slots, ref.size)
+    const slot = new Slot(this.slots, ref.size, wanted)
     try {
       await this.context.retryPolicy.run(`downloading ${ref.name}`, async (attempt) => {
         await slot.take()
@@ -137,6 +149,7 @@ export class Downloads {
           if (error instanceof ApiError && error.status === 404) {
             lacking.add(sha256)
             slot.leave()
+            report.waiting(NOT_UPLOADED)
           }
           throw await this.context.storage.explain(error, dest)
         }
@@ -155,7 +168,7 @@ export class Downloads {
     const { clock, log, relay } = this.context
     const { api, room, key } = relay
     const start = clock.monotonic()
-    const stopHold = clock.after(HELD_MS, () => slot.leave())
+    const stopHold = clock.after(HELD_MS, () => slot.lend())
     // High latency looks the same: without this all files would download at once, each slowly.
     const turn = (): Promise<void> => {
       stopHold()
@@ -166,10 +179,14 @@ export class Downloads {
       attempt.moved()
       report.moved(bytes)
       if (bytes === size) slot.end()
+      else if (slot.givesWay()) {
+        report.givesWay(bytes)
+        attempt.drop()
+      }
     }
     const { signal } = attempt
     const options = { waitMs, signal, turn, progress, maxBytes: size }
-    report.active()
+    if (!this.lacking.has(sha256)) report.active()
     log.debug('downloading sample', { name, size })
     try {
       await api.downloadBlob(room, key, sha256, dest, options)

@@ -26,6 +26,7 @@ import type { FolderWatch } from './storage-folder.ts'
 import type { TransferContext } from './transfer-context.ts'
 import type { FileTransfer } from './transfer-report.ts'
 import { FileChangedError, RetryPolicy } from './retry-policy.ts'
+import { RunningUploads } from './running-uploads.ts'
 import { Uploads } from './uploads.ts'
 
 export interface FileSyncOptions {
@@ -50,6 +51,8 @@ export interface FileSyncOptions {
   /** Without one, nothing waits for space or for the storage folder. */
   space?: WriteGate
   uses?: FileUses
+  /** Those of all sessions that this app has been in. */
+  uploads?: RunningUploads
   /** The API's, unless given. */
   computer?: Computer
 }
@@ -76,6 +79,8 @@ export interface FileSyncEvents {
 export interface FetchOptions {
   /** "set" for what a Set needs; anything else waits behind that when space is short. */
   kind?: string
+  /** Once it is false, others go first. */
+  wanted?: () => boolean
 }
 
 const always = (): boolean => true
@@ -160,7 +165,11 @@ export class FileSync extends Emitter<FileSyncEvents> {
     const copies = new ProjectCopies(cacheDir, log, computer)
     this.cache = new ContentCache(cacheDir, hashes, uses, log, platform)
     this.local = new LocalFiles(this.cache, copies, hashes, computer.folders)
-    this.uploads = new Uploads(context, settings.concurrency)
+    this.uploads = new Uploads(
+      context,
+      settings.concurrency,
+      options.uploads ?? new RunningUploads(),
+    )
     this.downloads = new Downloads(context, settings)
     this.projects = new ProjectImport({
       context,
@@ -193,7 +202,7 @@ export class FileSync extends Emitter<FileSyncEvents> {
       try {
         this.local.note(file)
         ready(file.ref)
-        await this.uploads.send(file, since)
+        await this.uploads.send(file, wanted, since)
         return file.ref
       } catch (error) {
         const { sha256 } = file.ref
@@ -215,7 +224,7 @@ export class FileSync extends Emitter<FileSyncEvents> {
     try {
       if (file.ref.sha256 !== ref.sha256) return false
       this.local.note(file)
-      await this.uploads.send(file)
+      await this.uploads.send(file, always)
       return true
     } catch (error) {
       if (!(error instanceof FileChangedError)) throw error
@@ -245,7 +254,7 @@ export class FileSync extends Emitter<FileSyncEvents> {
     let source = await (project ? this.local.source(ref) : this.cache.find(ref))
     if (!source) {
       if (this.storage.isOut(this.cache.pathOf(ref))) return this.fetchLater(ref, project, options)
-      source = await this.download(ref, options.kind ?? 'set')
+      source = await this.download(ref, options)
     }
     if (!project) return source
     const from = source
@@ -262,14 +271,15 @@ export class FileSync extends Emitter<FileSyncEvents> {
 
   /** Puts the content into the storage folder: where a file of the person's own lies is known only for now. */
   async keep(ref: FileRef): Promise<void> {
-    if (!(await this.cache.find(ref))) await this.download(ref, 'spare')
+    if (!(await this.cache.find(ref))) await this.download(ref, { kind: 'spare' })
   }
 
-  private async download(ref: FileRef, kind: string): Promise<string> {
+  private async download(ref: FileRef, options: FetchOptions): Promise<string> {
+    const { kind = 'set', wanted = always } = options
     const dest = this.cache.pathOf(ref)
-    const path = await this.downloads.get(ref, dest, kind)
+    const path = await this.downloads.get(ref, dest, kind, wanted)
     // Someone else had asked for the same content under another extension, or another case of it.
-    if (path !== dest) return this.fetch(ref, null, { kind })
+    if (path !== dest) return this.fetch(ref, null, options)
     const stamp = statFile(path, this.settings.computer.folders)
     if (stamp) this.hashes.remember(path, stamp, ref.sha256)
     this.cache.touch(ref)

@@ -50,6 +50,11 @@ export class TransferReport {
     this.say('waiting', bytes, why)
   }
 
+  /** To those that the session needs. */
+  givesWay(bytes = 0): void {
+    this.waiting('Nothing in the session needs it now, so others go first.', bytes)
+  }
+
   done(): void {
     this.say('done', this.subject.total)
   }

@@ -1,9 +1,9 @@
-// Uploads to the session's relay: each content once, however many callers share it.
+// Uploads to the session's relay.
 import { ApiError } from '../../access/index.ts'
 import { hasChanged } from './file-hashes.ts'
 import type { SettledFile } from './file-hashes.ts'
-import { SingleFlight } from './single-flight.ts'
 import { Limiter, Slot } from './limiter.ts'
+import type { RunningUpload, RunningUploads } from './running-uploads.ts'
 import { rate } from './transfer-context.ts'
 import type { TransferContext } from './transfer-context.ts'
 import { TransferReport } from './transfer-report.ts'
@@ -17,28 +17,45 @@ const LOOK_EVERY_MS = 1000
 export class Uploads {
   private readonly context: TransferContext
   private readonly slots: Limiter
-  private readonly joined = new SingleFlight()
+  private readonly running: RunningUploads
+  private readonly retry: () => void
 
-  constructor(context: TransferContext, concurrency: number) {
+  constructor(context: TransferContext, concurrency: number, running: RunningUploads) {
     this.context = context
     this.slots = new Limiter(concurrency)
+    this.running = running
+    this.retry = () => context.retryPolicy.now()
   }
 
   /** Resolves once the relay has the file; `since` is when its share began. */
-  async send(file: SettledFile, since?: number): Promise<void> {
+  send(file: SettledFile, wanted: () => boolean, since?: number): Promise<void> {
+    const { relay, tell, clock } = this.context
     const { path, ref } = file
-    const subject = { id: `up:${path}`, name: ref.name, direction: 'up', total: ref.size } as const
-    const report = new TransferReport(subject, this.context.tell, this.context.clock)
-    try {
-      await this.joined.run(`up:${ref.sha256}`, () => this.upload(file, report, since))
-      report.done()
-    } catch (error) {
-      report.failed(error)
-      throw error
-    }
+    const key = `${relay.api.baseUrl} ${relay.room} ${ref.sha256}`
+    return this.running.join(key, { wanted, tell, retry: this.retry }, async (upload) => {
+      const subject = {
+        id: `up:${path}`,
+        name: ref.name,
+        direction: 'up',
+        total: ref.size,
+      } as const
+      const report = new TransferReport(subject, upload.tell, clock)
+      try {
+        await this.upload(file, upload, report, since)
+        report.done()
+      } catch (error) {
+        report.failed(error)
+        throw error
+      }
+    })
   }
 
-  private async upload(file: SettledFile, report: TransferReport, since?: number): Promise<void> {
+  private async upload(
+    file: SettledFile,
+    { isWanted }: RunningUpload,
+    report: TransferReport,
+    since?: number,
+  ): Promise<void> {
     const { clock, relay, retryPolicy } = this.context
     const { name, sha256, size } = file.ref
     let lackedAt = -Infinity
@@ -50,10 +67,14 @@ export class Uploads {
     }
     // Asked before the queue: what is there already needs no slot in it.
     if (await isThere().catch(() => false)) return
-    const slot = new Slot(this.slots, size)
-    const moved = (bytes: number): void => {
+    const slot = new Slot(this.slots, size, isWanted)
+    const progress = (bytes: number, attempt: Attempt): void => {
       report.moved(bytes)
       if (bytes === size) slot.end()
+      else if (slot.givesWay()) {
+        report.givesWay()
+        attempt.drop()
+      }
     }
     try {
       await retryPolicy.run(`uploading ${name}`, async (attempt) => {
@@ -62,7 +83,7 @@ export class Uploads {
         // It may arrive though this attempt fails.
         lackedAt = -Infinity
         report.active()
-        await this.put(file, attempt, moved, since)
+        await this.put(file, attempt, progress, since)
       })
     } finally {
       slot.leave()
@@ -72,7 +93,7 @@ export class Uploads {
   private async put(
     file: SettledFile,
     attempt: Attempt,
-    moved: (bytes: number) => void,
+    moved: (bytes: number, attempt: Attempt) => void,
     since?: number,
   ): Promise<void> {
     const { clock, log, relay } = this.context
@@ -81,7 +102,7 @@ export class Uploads {
     let lookedAt = start
     const progress = (bytes: number): void => {
       attempt.moved()
-      moved(bytes)
+      moved(bytes, attempt)
       if (file.source !== file.path || clock.monotonic() - lookedAt < LOOK_EVERY_MS) return
       // A take that was bounced again needn't finish uploading.
       lookedAt = clock.monotonic()

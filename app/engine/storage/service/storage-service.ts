@@ -5,6 +5,7 @@ import type { Cancel } from '@vantoro/core'
 import { docFiles, livePaths, policyOf } from '../cleanup/index.ts'
 import type { RunningUse } from '../cleanup/index.ts'
 import { LOOK_MS } from '../disk/index.ts'
+import { RunningUploads } from '../files/index.ts'
 import type { FileUses } from '../files/index.ts'
 import { StorageManager } from '../manager/index.ts'
 import type { StorageComputer, StorageOverrides } from '../manager/index.ts'
@@ -41,6 +42,7 @@ export interface StorageServiceOptions extends Pick<DriveSearchOptions, 'substit
 
 export class StorageService {
   readonly manager: StorageManager
+  private readonly uploads = new RunningUploads()
   private readonly host: StorageHost
   private readonly computer: StorageComputer
   private readonly records: PlaceRecords
@@ -127,8 +129,8 @@ export class StorageService {
   }
 
   /** For every session's `FileSync`. */
-  transfers(): { space: SpaceGate; uses: FileUses } {
-    return { space: this.manager.gate, uses: this.manager.uses }
+  transfers(): { space: SpaceGate; uses: FileUses; uploads: RunningUploads } {
+    return { space: this.manager.gate, uses: this.manager.uses, uploads: this.uploads }
   }
 
   /** Where the files are. */

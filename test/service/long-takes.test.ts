@@ -1,0 +1,111 @@
+// A long recording takes minutes to reach the others. Meanwhile their Lives lack it.
+import { deepEqual, equal, match, ok } from 'node:assert/strict'
+import { test } from 'node:test'
+import type { TestContext } from 'node:test'
+import { apps, saveAs } from './apps.ts'
+import type { App, AppOptions } from './apps.ts'
+
+const env = { KESTRIN_RELAY_URL: 'http://relay.test:8787' }
+const SLOW = 50_000
+
+async function studio(t: TestContext, people: Record<string, AppOptions> = {}) {
+  const made = await apps(t, { singer: { env }, guitar: { env }, ...people })
+  const { singer, guitar, clock, settle } = made
+  await saveAs(singer, 'Song')
+  await singer.call('session.host')
+  await guitar.call('session.join', { link: singer.link })
+  const track = await singer.do.addTracks({ kind: 'audio', name: 'Vox' })
+  await settle()
+  const sing = async (seconds: number): Promise<string> => {
+    singer.live.set.ui.jump(0)
+    const clip = await singer.do.record({ track })
+    await clock.runAsync(`${seconds} s`)
+    await singer.do.finishTake({ clip, seconds })
+    await singer.do.stop()
+    return clip
+  }
+  return { ...made, track, sing }
+}
+
+/** What the track plays, without its take lanes: from and to which beat, and where in its recording that begins. */
+const heard = ({ live: { set } }: App, name = 'Vox'): unknown[][] => {
+  const track = set.tree.order('tracks').find((id) => set.get(id).props.name === name)!
+  const clips = set.tree.children(track, 'clip').filter(({ props }) => !props.take)
+  return clips
+    .map(({ props: { start, length, startMarker } }) => [
+      Number(start),
+      Number(start) + Number(length),
+      startMarker,
+    ])
+    .sort(([a], [b]) => Number(a) - Number(b))
+}
+
+test('a deleted take gives way to the good one, and comes with Undo', async (t) => {
+  const { singer, guitar, clock, sing } = await studio(t)
+  singer.computer.network.bytesPerSecond = SLOW
+  const bad = await sing(100)
+  await clock.runAsync('10 s')
+  await singer.do.erase({ id: bad })
+  await sing(20)
+  await clock.runAsync('50 s')
+  deepEqual(heard(guitar), [[0, 40, 0]])
+  const waits = singer.view.transfers.find(({ state }) => state === 'waiting' || state === 'active')
+  equal(waits?.direction, 'up')
+  await singer.do.undo()
+  await singer.do.undo()
+  await clock.runAsync('10 min')
+  ok(
+    heard(guitar).some(([from, to]) => from === 0 && to === 200),
+    JSON.stringify(heard(guitar)),
+  )
+})
+
+test('who leaves reads that their take is still being uploaded, and coming back joins that', async (t) => {
+  const { singer, clock, logged, sing } = await studio(t)
+  singer.computer.network.bytesPerSecond = SLOW
+  await sing(60)
+  await clock.runAsync('20 s')
+  await singer.call('session.leave')
+  match(singer.state.notices[0]!.title, /still being uploaded$/)
+  await singer.call('session.host')
+  await clock.runAsync('10 min')
+  equal(logged.filter(({ message }) => message === 'uploaded sample').length, 1)
+  ok(!singer.state.notices.some(({ title }) => title.includes('uploaded')))
+})
+
+test('bars that somebody inserts, and a clip that they drop, cut a take that their Live lacks', async (t) => {
+  const { singer, guitar, clock, settle, sing } = await studio(t)
+  const riff = await guitar.do.addTracks({ kind: 'audio', name: 'Gtr' })
+  const sample = (name: string, bytes: number) =>
+    guitar.computer.writeFile(`${name}.wav`, Buffer.alloc(bytes, name))
+  for (const start of [0, 64, 96])
+    await guitar.do.addClips({
+      track: riff,
+      path: sample(`riff ${start}`, 2000),
+      props: { view: 'arrangement', start, length: 32 },
+    })
+  await settle()
+  guitar.computer.network.bytesPerSecond = SLOW
+  await sing(60)
+  await clock.runAsync('20 s')
+  deepEqual(heard(guitar), [])
+  await guitar.do.insertTime({ at: 48, length: 16 })
+  await clock.runAsync('5 s')
+  const vox = guitar.live.set.tree
+    .order('tracks')
+    .find((id) => guitar.live.set.get(id).props.name === 'Vox')!
+  const props = { view: 'arrangement', start: 96, length: 8 }
+  await guitar.do.addClips({ track: vox, path: sample('shout', 3000), props })
+  await clock.runAsync('10 min')
+  for (const one of [singer, guitar])
+    deepEqual(
+      heard(one).map(([from, to]) => [from, to]),
+      [
+        [0, 64],
+        [80, 96],
+        [96, 104],
+        [104, 136],
+      ],
+      one.name,
+    )
+})
