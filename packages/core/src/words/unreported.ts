@@ -17,8 +17,8 @@ import {
 import type { NodeType } from '../schema/index.ts'
 import type { PropertyChange } from './property-lines.ts'
 
-/** What a plug-in's sound needs besides itself. */
-const CONTENT_KEYS: ReadonlySet<string> = new Set(['pcontent', 'pshare'])
+/** What a plug-in's sound needs besides itself, and the list of the knobs that Live shows. */
+const CONTENT_KEYS: ReadonlySet<string> = new Set(['pcontent', 'pshare', 'params'])
 
 const HEAL_KEYS = ['preset', 'presetFiles', 'presetSig']
 /** What follows a new device once its maker's Live has written it to a file. */
