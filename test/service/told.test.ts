@@ -53,6 +53,15 @@ test('a plug-in that two tracks lack is missed once, and no more once it is inst
   deepEqual(bodies(ben), [])
 })
 
+test('a sound is uploaded by whoever picked it, and downloaded by the others alone', async (t) => {
+  const rig = { live: { plugins: ['Glass'] }, render: true }
+  const { ann, ben, clock, track } = await joined(t, { ann: rig, ben: rig })
+  await ann.do.load({ track, device: 'Glass', plugin: true, kind: 'instrument' })
+  await clock.runAsync('1 min')
+  const moved = ({ view }: App) => view.transfers.map(({ name, direction }) => [name, direction])
+  deepEqual([moved(ann), moved(ben)], [[['Glass sound.bin', 'up']], [['Glass sound.bin', 'down']]])
+})
+
 test('a file that its owner lacks is missed in every Live until it is back', async (t) => {
   const { ann, ben, clock } = await apps(t)
   const track = await ann.do.addTracks({ kind: 'audio', name: 'Guitar' })

@@ -10,7 +10,7 @@ export type ManagerContext = Pick<
   'computer' | 'clock' | 'bridge' | 'client' | 'ids' | 'log' | 'folder' | 'problem' | 'solved'
 >
 
-export type SessionFiles = Pick<FileSync, 'share' | 'fetch'>
+export type SessionFiles = Pick<FileSync, 'share' | 'fetch' | 'adopt'>
 
 /** Where the session's files lie on this computer. */
 export interface LocalCopies {

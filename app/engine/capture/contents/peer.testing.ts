@@ -70,6 +70,7 @@ export class TestPeer {
       this.relay.set(ref.sha256, bytes)
       return ref
     },
+    adopt: async () => {},
     fetch: async (ref, project) => {
       const bytes = this.relay.get(ref.sha256)
       if (!bytes) throw new Error(`the relay lacks ${ref.name}`)

@@ -62,7 +62,12 @@ export class ShareCopies {
   announce(files: SessionFiles, path: string, wanted: Wanted, about: ShareAbout): Announcement {
     const announcement = announce(files, path, wanted, this.ctx.folder, about)
     const remove = (): void => this.remove(path)
-    announcement.done.then(remove, () => {
+    const uploaded = async (ref: FileRef | null): Promise<void> => {
+      // It is looked at once more, for what the sound needs.
+      if (ref && about.kind === 'sound') await files.adopt(ref, path).catch(() => {})
+      remove()
+    }
+    announcement.done.then(uploaded, () => {
       // While the relay lacks it, nothing but this copy may hold it.
       const keep = ({ sha256 }: FileRef): void => this.ctx.folder.whenSettled(sha256, remove)
       announcement.announced.then(keep, remove)

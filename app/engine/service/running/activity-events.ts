@@ -15,8 +15,9 @@ import type { RunningSession } from './running-session.ts'
 
 const GATHER_MS = 15
 const MAX_TRANSFERS = 30
-/** Files by which the apps tell each other something, and copies in the cache, which are named after their content. */
-const APPS_OWN = /\.json$|^claim-.*\.xml$|^\d+-copy\.als$|^[\da-f]{64}\b/
+/** Files by which the apps tell each other something, and sounds and copies that are named after what they hold. */
+const APPS_OWN =
+  /\.json$|^claim-.*\.xml$|^\d+-copy\.als$|^(?:[a-z]+-)?(?:[\da-f]{32}|[\da-f]{64})\b/
 const TRANSFER_FAILED = "Couldn't transfer it. Vantoro tries again when it can."
 const DRAWN_LIVE = 'Shared as you draw it'
 const WAITS_FOR_PAUSE =
@@ -90,6 +91,9 @@ export class ActivityEvents implements Flow {
     if (!files) return
     run.on(files, 'transfer', (transfer) => {
       if (APPS_OWN.test(transfer.name)) return
+      // Of a file that the session had already, nothing was sent.
+      const { id, state } = transfer
+      if (state === 'done' && !view.transfers.some((other) => other.id === id)) return
       view.transfers = withTransfer(view.transfers, transfer, this.ctx.computer.clock.now())
     })
     run.defer(() => this.tellUploads(files, view.transfers))

@@ -1,6 +1,7 @@
 // One session's files. What this computer shares is hashed and sent to the session's relay, each content
 // once; what others shared is fetched into the storage folder and, where a Set needs it, copied into its
 // project.
+import { mkdir, rename } from 'node:fs/promises'
 import { basename, dirname } from 'node:path'
 import { Emitter, backoffDelay, noopLogger, Pauses } from '@vantoro/core'
 import type { FileRef, Logger } from '@vantoro/core'
@@ -274,15 +275,28 @@ export class FileSync extends Emitter<FileSyncEvents> {
     if (!(await this.cache.find(ref))) await this.download(ref, { kind: 'spare' })
   }
 
+  /** Takes over a file that was only written to be shared: whoever made it may want its content again. */
+  async adopt(ref: FileRef, path: string): Promise<void> {
+    if (await this.cache.find(ref)) return
+    const dest = this.cache.pathOf(ref)
+    await mkdir(dirname(dest), { recursive: true })
+    await rename(path, dest)
+    this.noteCached(ref, dest)
+  }
+
+  private noteCached(ref: FileRef, path: string): void {
+    const stamp = statFile(path, this.settings.computer.folders)
+    if (stamp) this.hashes.remember(path, stamp, ref.sha256)
+    this.cache.touch(ref)
+  }
+
   private async download(ref: FileRef, options: FetchOptions): Promise<string> {
     const { kind = 'set', wanted = always } = options
     const dest = this.cache.pathOf(ref)
     const path = await this.downloads.get(ref, dest, kind, wanted)
     // Someone else had asked for the same content under another extension, or another case of it.
     if (path !== dest) return this.fetch(ref, null, options)
-    const stamp = statFile(path, this.settings.computer.folders)
-    if (stamp) this.hashes.remember(path, stamp, ref.sha256)
-    this.cache.touch(ref)
+    this.noteCached(ref, path)
     return path
   }
 
