@@ -157,14 +157,9 @@ test('while the relay restarts nobody hears of a firewall, and nothing of it sta
   await ann.until(({ session }) => session?.sync === 'in-sync')
   await settle()
   deepEqual([ann.state.notices, ben.state.notices], [[], []])
-  for (const [one, other] of [
-    [ann, 'Ben'],
-    [ben, 'Ann'],
-  ] as const)
-    equal(
-      one.activity.find((line) => line.startsWith(other)),
-      `${other} joined the session`,
-    )
+  // She was back before him, and had only gone with the relay.
+  equal(ann.activity[0], 'Ben joined the session')
+  ok(!ben.activity.some((line) => line.startsWith('Ann')))
 })
 
 test('a start that fails or is abandoned leaves no view, no step and no relay', async (t) => {

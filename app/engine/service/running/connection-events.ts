@@ -173,7 +173,8 @@ export class ConnectionEvents implements Flow {
     if (fatal && needsUpdate(code)) view.needsUpdate = true
     if (code === 'replaced') void this.comeBack(run)
     if (fatal) phase.stopped = stoppedText(error, client.joinedOnce)
-    else if (code !== 'version_mismatch')
+    // Of these two the session's own state speaks, for as long as they hold.
+    else if (code !== 'version_mismatch' && code !== 'host_left')
       run.notice({ level: 'warning', title: SERVER_SAYS, body: message })
     phase.update()
   }

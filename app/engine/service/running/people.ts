@@ -67,15 +67,17 @@ export class People {
   private announce(now: Map<string, Actor>): void {
     const before = this.known ?? now
     this.known = now
-    // Who left first: somebody whose connection was replaced is here.
-    for (const [id, actor] of before) {
-      if (now.has(id) || this.removed.has(id)) continue
-      this.run.pushActivity({ kind: 'left', actor, text: 'left the session' })
+    const gone = [...before].filter(([id]) => !now.has(id) && !this.removed.has(id))
+    const come = [...now].filter(([id]) => !before.has(id))
+    // Whoever only has another connection, as all have once a relay was away, was here all along.
+    const tell = (kind: 'left' | 'joined', some: typeof gone, others: typeof gone): void => {
+      for (const [, actor] of some) {
+        if (others.some(([, other]) => valuesEqual(other, actor))) continue
+        this.run.pushActivity({ kind, actor, text: `${kind} the session` })
+      }
     }
-    for (const [id, actor] of now) {
-      if (!before.has(id))
-        this.run.pushActivity({ kind: 'joined', actor, text: 'joined the session' })
-    }
+    tell('left', gone, come)
+    tell('joined', come, gone)
   }
 
   private ownEntry(live: LiveInfo | undefined, newest: string | null): PeerView {
