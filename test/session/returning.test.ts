@@ -105,6 +105,27 @@ for (const [row, add] of Object.entries(ROWS)) {
   })
 }
 
+test("whoever replaced a clip that a collaborator has worked on isn't asked: both clips are kept", async (t) => {
+  const { ann, ben, track, away, settle } = await song(t)
+  const props = { view: 'arrangement', start: 32, length: 8 }
+  await ann.do.addClips({ track, props: { ...props, name: 'Verse' }, notes: [{ pitch: 60 }] })
+  await settle()
+  await away(async () => {
+    await ann.do.notes({ clip: named(ann, 'Verse'), add: [{ props: { pitch: 72, start: 4 } }] })
+    await ben.do.erase({ id: named(ben, 'Verse') })
+    const lead = named(ben, 'Lead')
+    await ben.do.addClips({
+      track: lead,
+      props: { ...props, name: 'Better' },
+      notes: [{ pitch: 50 }],
+    })
+  })
+  deepEqual(statuses(ben), [])
+  const isInLane = (name: string): boolean => typeof valueOf(ann, name, 'take') === 'string'
+  deepEqual(['Verse', 'Better'].map(isInLane), [true, false])
+  assertSameSets(ann, ben)
+})
+
 test('whoever put a clip into a slot that a collaborator has filled at the same time is told where it is', async (t) => {
   const { ann, ben, away, settle } = await song(t)
   const fill = async (who: Musician, slot: number, name: string): Promise<void> => {

@@ -7,6 +7,7 @@ import {
   NODE_KEY,
   aligned,
   givingWay,
+  keepReplaced,
   merge3,
   provenanceOf,
   sameCopies,
@@ -270,12 +271,8 @@ export class OfflineMerge {
     for (const id of cutAway) work.cutAway.add(id)
     const author = this.host.author()
     const provenance = this.provenance(run, work, earlier)
-    const result = merge3(base, mine, session, {
-      ...work.settings,
-      author,
-      provenance,
-      now: clock.now(),
-    })
+    const options = { ...work.settings, author, provenance, now: clock.now() }
+    const result = keepReplaced(session, merge3(base, mine, session, options))
     run.applied += result.applied
     const isOpen = ({ id }: Conflict): boolean =>
       !work.decided.has(id) && (current.get(id)?.props.status ?? 'open') === 'open'
@@ -290,7 +287,6 @@ export class OfflineMerge {
     const copies = sameCopies(base, session, merged)
     const under = givingWay({
       base,
-      mine,
       session,
       merged: withOps(merged, copies),
       conflicts,

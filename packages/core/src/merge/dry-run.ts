@@ -2,9 +2,7 @@
 // the person decides.
 import { claimedKeys, lastOne, tracksKeepingKind } from '../document/index.ts'
 import type { DeleteOp, Doc, DocOp } from '../document/index.ts'
-import { isFileRef } from '../schema/index.ts'
 import type { NodeType } from '../schema/index.ts'
-import { laneWinners } from '../words/index.ts'
 import { deleteClash } from './conflict-drafts.ts'
 import type { Clash } from './conflict-drafts.ts'
 import type { MergeState } from './merge-state.ts'
@@ -87,8 +85,7 @@ class DryRun {
     const { merge, trial } = this
     for (const draft of merge.drafts.all()) {
       const { kind, target, mine, theirs } = draft
-      if (kind === 'delete' && this.isReplaced(target)) merge.drafts.drop(draft)
-      else if (kind === 'delete') {
+      if (kind === 'delete') {
         const deleted = mine.flatMap(({ op, id }) => (op === 'delete' ? id : []))
         const made = mine.filter(({ op }) => op !== 'delete')
         // What the person moved out before must leave it first.
@@ -118,16 +115,6 @@ class DryRun {
         draft.theirs = [...inverseOps(trial, changes), ...theirs]
       }
     }
-  }
-
-  /** Of a clip and the one that the person has put in its place both are kept, the former in a take lane. */
-  private isReplaced(id: string): boolean {
-    const { trial } = this
-    const clip = trial.get(id)
-    const over = clip ? laneWinners(trial, clip, new Set()) : []
-    return over.some(
-      (one) => isFileRef(one.props.file) || trial.children(one.id, 'note').length > 0,
-    )
   }
 
   /** Accepts a delete that was checked early, unless something came in its way since. */

@@ -64,7 +64,6 @@ export interface MovedToLane {
 
 interface Merged {
   base: Doc
-  mine: Doc
   session: Doc
   /** The session with the person's work. */
   merged: Doc
@@ -74,22 +73,12 @@ interface Merged {
   makerOf: (clip: string) => string | null
 }
 
-export function givingWay({
-  base,
-  mine,
-  session,
-  merged,
-  conflicts,
-  inDeletedTime,
-  makerOf,
-}: Merged): {
+export function givingWay({ base, session, merged, conflicts, inDeletedTime, makerOf }: Merged): {
   ops: DocOp[]
   movedToLanes: MovedToLane[]
 } {
   const asked = new Set(conflicts.flatMap(({ mine }) => mine.map(({ id }) => id)))
-  // What the person has replaced and others have worked on will lie in a take lane as a whole.
-  const isReplaced = (id: string): boolean => base.has(id) && !mine.has(id)
-  const clips = arrangedClips(merged).filter(({ id }) => !asked.has(id) && !isReplaced(id))
+  const clips = arrangedClips(merged).filter(({ id }) => !asked.has(id))
   const isPlaced = (clip: DocNode, doc: Doc): boolean => {
     const before = doc.get(clip.id)
     return (

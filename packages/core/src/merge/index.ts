@@ -26,6 +26,7 @@ export { givingWay } from './giving-way.ts'
 export { keptOps, madeBy, needsOf, onlyRefers } from './kept-ops.ts'
 export { merge3 } from './merger.ts'
 export { NODE_KEY, provenanceOf, writtenKeys } from './provenance.ts'
+export { keepReplaced } from './replaced-clips.ts'
 export { sameCopies } from './same-copies.ts'
 export { splitRefs, targetRef } from './references.ts'
 export {

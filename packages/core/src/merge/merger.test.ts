@@ -374,10 +374,6 @@ test('automation merges by time', () => {
 
 test('a delete stands unless others worked on what it takes', () => {
   const away = [move('eq01', 'lead', 'a1'), remove('bass')]
-  const better = [
-    create('clip', 'arr2', 'bass', { view: 'arrangement', kind: 'midi', start: 0, length: 4 }),
-    create('note', 'no02', 'arr2', { pitch: 50, start: 0, duration: 1 }),
-  ]
   check({
     'nobody else touched the track': { mine: [remove('bass')], ops: [remove('bass')] },
     'Ben added a clip': {
@@ -391,11 +387,6 @@ test('a delete stands unless others worked on what it takes', () => {
       mine: [remove('room')],
       theirs: [set('bass', { 'send:room': 1 })],
       conflicts: [{ target: 'room', kind: 'delete' }],
-    },
-    'a clip that Ben edited lies under the new one in its place': {
-      mine: [remove('arr1'), ...better],
-      theirs: [set('arr1', { name: 'Ours' })],
-      ops: better,
     },
     'the device had left it before': { mine: away, ops: away },
     'the device had left it before, and Ben moved it inside': {
