@@ -175,6 +175,8 @@ export interface PresetManager {
   /** Fails with a `PresetError`, unless the storage folder does. `written`: Live has saved the device. */
   prepare(live: LiveNode, wanted: Wanted, written?: () => Promise<void>): Promise<PreparedPreset>
   resolve(node: DocNode): PresetPlan
+  /** The number of the Set format of the Live that saved the preset; null when that isn't known. */
+  formatOf(preset: FileRef): number | null
   /** Whether the preset is in the cache, in a format that this Live can't read. */
   isTooNew(preset: FileRef): boolean
   /** The content key of a preset that is in the cache. */

@@ -82,7 +82,7 @@ export function buildParts(
     notes: new NoteCorrections(ctx, dirty),
     values: new ValueCorrections(ctx, rechecks, managers.presets),
     formerKnobs: new FormerKnobs(ctx),
-    knobWriters: new KnobWriters(ctx),
+    knobWriters: new KnobWriters(ctx, managers.presets),
   }
   const shared = { ...base, ...waits, ...writes }
 

@@ -1,7 +1,8 @@
 // Whose Live the values of the knobs inside racks come from: another version may list another knob at the
 // same number.
+import { isFileRef } from '@vantoro/core'
 import type { BatchRecord, Cancel } from '@vantoro/core'
-import type { SyncContext } from '../../context/index.ts'
+import type { PresetManager, SyncContext } from '../../context/index.ts'
 import { liveInfoOf, paramFormatOf, sameParamLayout } from '../../setup/index.ts'
 import { innerKnobClass } from '../planner/index.ts'
 
@@ -9,14 +10,19 @@ const hasOneLayout = (deviceClass: string): boolean => sameParamLayout(deviceCla
 
 export class KnobWriters {
   private readonly ctx: Pick<SyncContext, 'bridge' | 'client'>
+  private readonly presets: Pick<PresetManager, 'formatOf'>
   /** By device and key: the format of the Live that wrote it last; null when that isn't known. */
   private readonly formats = new Map<string, Map<string, number | null>>()
 
   private readonly listeners: Cancel[]
 
-  constructor(ctx: Pick<SyncContext, 'bridge' | 'client'>) {
+  constructor(
+    ctx: Pick<SyncContext, 'bridge' | 'client'>,
+    presets: Pick<PresetManager, 'formatOf'>,
+  ) {
     const { client } = ctx
     this.ctx = ctx
+    this.presets = presets
     this.listeners = [
       client.on('batch', (batch) => this.note(batch)),
       client.on('synced', () => {
@@ -29,9 +35,14 @@ export class KnobWriters {
     for (const cancel of this.listeners) cancel()
   }
 
-  /** Nobody present may have written it otherwise, where it isn't known who did. */
+  /**
+   * Where it isn't known who wrote the knob, it was the Live that saved the rack, which only newer ones load. Of a rack
+   * without a file it may have been anybody's.
+   */
   listsAlike(docId: string, key: string, deviceClass: string): boolean {
-    const writer = this.formats.get(docId)?.get(key) ?? null
+    const preset = this.ctx.client.doc.get(docId)?.props.preset
+    const maker = (): number | null => (isFileRef(preset) ? this.presets.formatOf(preset) : null)
+    const writer = this.formats.get(docId)?.get(key) ?? maker()
     const formats =
       writer === null ? this.ctx.client.peers.map(({ live }) => paramFormatOf(live)) : [writer]
     return formats.every((format) => sameParamLayout(deviceClass, this.ownFormat, format))

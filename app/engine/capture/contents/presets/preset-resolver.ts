@@ -81,6 +81,11 @@ export class PresetResolver {
     }
   }
 
+  formatOf(preset: FileRef): number | null {
+    const template = this.parts.samples.cachedPath(preset)
+    return template ? this.formats.numberOf(preset.sha256, template) : null
+  }
+
   isTooNew(preset: FileRef): boolean {
     const { ctx, samples } = this.parts
     const template = samples.cachedPath(preset)

@@ -198,6 +198,10 @@ export class Presets implements PresetManager {
     return this.resolver.resolve(node)
   }
 
+  formatOf(preset: FileRef): number | null {
+    return this.resolver.formatOf(preset)
+  }
+
   isTooNew(preset: FileRef): boolean {
     return this.resolver.isTooNew(preset)
   }
