@@ -73,7 +73,7 @@ test('a file that its owner lacks is missed in every Live until it is back', asy
   await ben.call('session.join', { link: ann.link })
   await clock.runAsync('3 min')
   match(bodies(ann).join(), /^take.wav couldn't be shared yet/)
-  match(bodies(ben).join(), /^“Guitar” › .* isn't in your Live yet/)
+  match(bodies(ben).join(), /^“Guitar” isn't whole in your Live yet/)
   write()
   await clock.runAsync('5 min')
   deepEqual([bodies(ann), bodies(ben)], [[], []])

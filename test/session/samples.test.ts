@@ -150,10 +150,11 @@ test('a sample that is gone is shared by what it held, or its person reads which
   const clips = () =>
     ben.live.set.tree.children(ben.live.set.tree.order('tracks')[2]!, 'clip').length
   equal(clips(), 2)
-  const told = ann.problems.map(({ message }) => message.slice(0, 50))
-  deepEqual(told, ["clap.wav couldn't be shared yet: it isn't there on"])
-  // He reads which clips he lacks.
-  equal(ben.problems.length, 2)
+  const told = [...ann.problems, ...ben.problems].map(({ message }) => message.slice(0, 50))
+  deepEqual(told, [
+    "clap.wav couldn't be shared yet: it isn't there on",
+    "“3-” isn't whole in your Live yet: an audio file c",
+  ])
 
   renameSync(away, dirname(hat))
   await settle(70)

@@ -101,6 +101,8 @@ export const ownOnTrack = (own: OwnTime | null | undefined, track: string | null
 export interface OwnMoves {
   time: MovedClips | null
   drag: DraggedClip[]
+  /** Time that has moved no clip: all lay across its place, and were cut there. */
+  cut?: MovedClips | null
 }
 
 /** The time that the person has just moved in Live. */

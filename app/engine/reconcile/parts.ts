@@ -95,6 +95,7 @@ export function buildParts(
       const clip = ctx.client.doc.get(docId)
       return isOnItsWay && clip !== undefined && !standsInLive(ctx, clip)
     },
+    awaited: () => managers.samples.waiters(),
     isStretched: (docId) => owner.heldBack(docId, 'warps') !== undefined,
     isWriting: () => ctx.bridge.isApplying,
     answeredAt: () => ctx.bridge.appliedAt,

@@ -19,13 +19,13 @@ export function ownTime(
   propsBefore: (up: LiveNode) => Props | undefined,
   isHidden: (clip: DocNode) => boolean,
 ): OwnMoves {
-  // Where all clips lie across the place, they are only cut.
-  const isPlaced = ({ id, type, props }: LiveNode): boolean =>
-    type === 'clip' && (props.start ?? props.length) !== undefined && shadow.has(id)
-  if (!upserts.some(isPlaced)) return { time: null, drag: [] }
-  const ids = new Set(upserts.map(({ id }) => id))
+  const changesIn = (key: string): boolean =>
+    upserts.some(({ id, type, props }) => type === 'clip' && key in props && shadow.has(id))
+  const hasMoved = changesIn('start')
+  if (!hasMoved && !changesIn('length')) return { time: null, drag: [] }
+  const pieces = new Set(hasMoved ? [] : upserts.map(({ id }) => id))
   const song: Song = {
-    has: (id) => shadow.has(id) || ids.has(id),
+    has: (id) => shadow.has(id) || pieces.has(id),
     get: (id) => {
       const live = shadow.get(id)
       return live && asNode(live)
@@ -46,5 +46,6 @@ export function ownTime(
   const created = made.map((live): DocChange => ({ kind: 'create', node: asNode(live) }))
   const gone = deleted.map((live): DocChange => ({ kind: 'delete', node: asNode(live) }))
   const time = movedTime([...changes, ...created, ...gone], song, [], isHidden)
+  if (!hasMoved) return { time: null, drag: [], cut: time }
   return { time, drag: time ? [] : draggedClips(changes, song) }
 }

@@ -138,6 +138,8 @@ function placeAfter({ placeOf }: ChangedTime, { type, props }: DocNode): Props {
 export interface LiveSight {
   /** Whether Live is yet to show the clip as the document has it. */
   isBehind(docId: string): boolean
+  /** Clips that Live lacks until their file is here. */
+  awaited(): string[]
   /** Whether its person has just done that, which is shared only once Live can't have done it by itself. */
   isStretched(docId: string): boolean
   isWriting(): boolean

@@ -1,7 +1,7 @@
 // Live shows a moment later what others do to the song's time. Until then a beat in Live is another one in the session,
 // and whatever the person puts there is meant where the session has that.
 import { SONG_ID, arrangedClips, clipSpan, cutByTime } from '@vantoro/core'
-import type { Clock, DocOp, Point, SpliceOp } from '@vantoro/core'
+import type { Clock, DocOp, Point, SpliceOp, TimeStep } from '@vantoro/core'
 import {
   LANES_TOLD_MS,
   SAME_BEAT,
@@ -15,6 +15,7 @@ import type {
   DraggedClip,
   LivePlace,
   MovedClips,
+  MovedTime,
   OwnMoves,
   OwnTime,
   SongTimes,
@@ -64,11 +65,16 @@ export class SongPlaces implements SongTimes {
     'client' | 'ids' | 'shadow' | 'submit' | 'changedInMaking'
   >
   private readonly clock: Clock
-  private readonly sight: Pick<LiveSight, 'isBehind' | 'isWriting' | 'answeredAt' | 'submitSoon'>
+  private readonly sight: Pick<
+    LiveSight,
+    'isBehind' | 'awaited' | 'isWriting' | 'answeredAt' | 'submitSoon'
+  >
   /** By track, as Live may show one later than another; the earliest first. */
   private readonly changed = new Set<Unseen>()
   /** Those that Live hadn't shown when it made the report that is read now. */
   private reported: readonly Unseen[] = []
+  /** Time that moved no clip in that report, as all lay across its place. */
+  private cut: MovedClips | null = null
   /** What the person has moved in that report. */
   private moved: Moved | null = null
   /** Or the clips that they have dragged, with where the session had them. */
@@ -95,7 +101,7 @@ export class SongPlaces implements SongTimes {
   constructor(
     ctx: Pick<SyncContext, 'client' | 'ids' | 'shadow' | 'submit' | 'changedInMaking'>,
     clock: Clock,
-    sight: Pick<LiveSight, 'isBehind' | 'isWriting' | 'answeredAt' | 'submitSoon'>,
+    sight: Pick<LiveSight, 'isBehind' | 'awaited' | 'isWriting' | 'answeredAt' | 'submitSoon'>,
   ) {
     this.ctx = ctx
     this.clock = clock
@@ -198,8 +204,10 @@ export class SongPlaces implements SongTimes {
   }
 
   /** The mirror is still as it was. */
-  beginReport({ time: moved, drag }: OwnMoves): void {
+  beginReport({ time: moved, drag, cut = null }: OwnMoves): void {
     const { doc } = this.ctx.client
+    const isOwn = cut?.ids.some((id) => !doc.has(this.ctx.ids.toDoc(id)))
+    this.cut = isOwn ? cut : null
     const ids = moved?.ids ?? drag.map(({ id }) => id)
     this.took = new Set(ids.map((id) => this.ctx.ids.toDoc(id)))
     this.dragged = drag.flatMap((clip) => {
@@ -248,30 +256,35 @@ export class SongPlaces implements SongTimes {
     return show(beat - shift) + shift
   }
 
-  /** What Live is yet to show moves with the rest. */
   endReport(): void {
-    const { ctx, moved, placed } = this
-    const { doc } = ctx.client
+    const { moved, cut } = this
     this.reported = []
-    this.moved = null
+    this.moved = this.cut = null
+    if (cut) return this.followUnseen(asChangedTime(cut).steps, cut)
     if (!moved) return this.noteDragged()
     this.noteOwn(moved)
+    this.followUnseen(moved.session.steps, { from: moved.from.session, by: moved.by })
+  }
+
+  /** What Live is yet to show moves with the rest, and is cut where Live would have cut it. */
+  private followUnseen(steps: readonly TimeStep[], { from, by }: MovedTime): void {
+    const { ctx, placed } = this
+    const { doc } = ctx.client
     // Where nothing lay in Live, time may have come or gone anywhere: in front of what has moved all is in time.
-    const steps = moved.session.steps.map(({ to, by }) => ({ from: to + Math.min(0, by), to, by }))
+    const exact = steps.map((step) => ({ ...step, from: step.to + Math.min(0, step.by) }))
+    const awaited = new Set(this.sight.awaited())
     for (const node of [...arrangedClips(doc), ...doc.children(SONG_ID, 'locator')]) {
       const key = node.type === 'locator' ? 'time' : 'start'
       const beat = Number(node.props[key])
-      const live = liveOf(ctx, node.id)
-      // Live would have cut it too.
-      const parts = live || key === 'time' ? null : cutByTime(doc, node, { steps })
+      const parts = awaited.has(node.id) ? cutByTime(doc, node, { steps: exact }) : null
       if (parts && parts.length > 0) {
         this.sight.submitSoon(parts)
         continue
       }
       // Locators stay when somebody drags the last clips, and so does a running take.
-      const isShown = live?.props[key] === beat
-      if (!isShown && !placed.has(node.id) && beat > moved.from.session - SAME_BEAT)
-        ctx.submit({ op: 'set', id: node.id, props: { [key]: beat + moved.by } })
+      const isShown = liveOf(ctx, node.id)?.props[key] === beat
+      if (!isShown && !placed.has(node.id) && beat > from - SAME_BEAT)
+        ctx.submit({ op: 'set', id: node.id, props: { [key]: beat + by } })
     }
   }
 
@@ -320,8 +333,6 @@ export class SongPlaces implements SongTimes {
   /** The session has the clips there already. That is the person's doing only if others have moved other time as far. */
   private isRepeat({ ids, from, by }: MovedClips): boolean {
     const { client, ids: known, shadow, changedInMaking } = this.ctx
-    // Where all clips lay across the place, only what was cut off them has moved.
-    if (!ids.some((id) => shadow.has(id))) return ids.every((id) => client.doc.has(known.toDoc(id)))
     const isThere = ids.every((id) => {
       const start = client.doc.get(known.toDoc(id))?.props.start
       const before = changedInMaking.get(id)?.get('start') ?? shadow.prop(id, 'start')

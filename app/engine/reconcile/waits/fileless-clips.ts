@@ -11,6 +11,7 @@ const SHARED_WITHIN_MS = 60_000
 export class FilelessClips {
   private readonly ctx: Pick<SyncContext, 'client' | 'problem' | 'solved'>
   private readonly timers: KeyedTimers<string>
+  /** By clip. Those of one track share a problem. */
   private readonly told = new Map<string, Problem>()
 
   constructor(ctx: FilelessClips['ctx'], clock: Clock) {
@@ -23,7 +24,8 @@ export class FilelessClips {
     for (const [id, problem] of this.told) {
       if (this.lacksFile(id)) continue
       this.told.delete(id)
-      this.ctx.solved(problem)
+      const isLast = !this.told.values().some(({ message }) => message === problem.message)
+      if (isLast) this.ctx.solved(problem)
     }
     for (const id of clips) {
       if (this.timers.has(id) || this.told.has(id)) continue
@@ -36,12 +38,13 @@ export class FilelessClips {
     return clip !== undefined && !isFileRef(clip.props.file)
   }
 
-  private tell(nodeId: string): void {
-    if (!this.lacksFile(nodeId)) return
-    const where = nodePath(this.ctx.client.doc, nodeId)
-    const message = `${where} isn't in your Live yet: its audio file couldn't be shared from the computer that has it.`
-    const problem = { nodeId, code: 'file', message }
-    this.told.set(nodeId, problem)
+  private tell(id: string): void {
+    if (!this.lacksFile(id)) return
+    const { doc } = this.ctx.client
+    const track = doc.get(id)!.parent!
+    const message = `${nodePath(doc, track)} isn't whole in your Live yet: an audio file couldn't be shared from the computer that has it.`
+    const problem = { nodeId: track, code: 'file', message }
+    this.told.set(id, problem)
     this.ctx.problem(problem)
   }
 }

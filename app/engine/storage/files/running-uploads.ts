@@ -25,11 +25,12 @@ export class RunningUploads {
   /** By session and content. */
   private readonly running = new Map<string, RunningUpload>()
 
+  /** True when the content was on its way already. */
   async join(
     key: string,
     sharer: Sharer,
     send: (upload: RunningUpload) => Promise<void>,
-  ): Promise<void> {
+  ): Promise<boolean> {
     const joined = this.running.get(key)
     const upload = joined ?? new RunningUpload()
     for (const { retry } of upload.sharers) if (retry !== sharer.retry) retry()
@@ -40,6 +41,7 @@ export class RunningUploads {
     }
     try {
       await upload.done
+      return joined !== undefined
     } finally {
       upload.sharers.delete(sharer)
     }

@@ -28,17 +28,13 @@ export class Uploads {
   }
 
   /** Resolves once the relay has the file; `since` is when its share began. */
-  send(file: SettledFile, wanted: () => boolean, since?: number): Promise<void> {
+  async send(file: SettledFile, wanted: () => boolean, since?: number): Promise<void> {
     const { relay, tell, clock } = this.context
     const { path, ref } = file
     const key = `${relay.api.baseUrl} ${relay.room} ${ref.sha256}`
-    return this.running.join(key, { wanted, tell, retry: this.retry }, async (upload) => {
-      const subject = {
-        id: `up:${path}`,
-        name: ref.name,
-        direction: 'up',
-        total: ref.size,
-      } as const
+    const subject = { id: `up:${path}`, name: ref.name, direction: 'up', total: ref.size } as const
+    const sharer = { wanted, tell, retry: this.retry }
+    const hasJoined = await this.running.join(key, sharer, async (upload) => {
       const report = new TransferReport(subject, upload.tell, clock)
       try {
         await this.upload(file, upload, report, since)
@@ -48,6 +44,7 @@ export class Uploads {
         throw error
       }
     })
+    if (hasJoined) new TransferReport(subject, tell, clock).done()
   }
 
   private async upload(
