@@ -36,7 +36,7 @@ import { SessionAutomation } from './session-automation.ts'
 
 const KIND_TIMEOUT_MS = 5000
 const LAST_BATCHES_MS = 3000
-const SHARE_KNOWN_MS = 5 * 60_000
+const SHARE_KNOWN_MS = 60_000
 
 const DEFAULT_PREFS: LivePrefs = {
   syncTransport: false,
