@@ -36,6 +36,15 @@ test('what Live does by itself is nobody’s edit', async (t) => {
   deepEqual(await told(() => ann.do.addInner({ id: rack, at: '0.1', device })), [
     'changed what is inside “Audio Effect Rack” on track “1-Operator”',
   ])
+  const gate = await ann.do.load({ track, device: 'Gate' })
+  await clock.runAsync('20 s')
+  const listen = { 'x:input_routing_type': '2-MIDI' }
+  deepEqual(await told(() => ann.do.set({ id: gate, props: listen })), [
+    'changed input routing type on “Gate” (track “1-Operator”)',
+  ])
+  deepEqual(await told(() => ann.do.addTracks({ name: 'First', index: 0 })), [
+    'added MIDI track “First”',
+  ])
 })
 
 test('a plug-in that two tracks lack is missed once, and no more once it is installed', async (t) => {

@@ -1,5 +1,5 @@
 // Property changes that nobody made by hand, or that say nothing to a musician.
-import { SONG_ID } from '../base/index.ts'
+import { SONG_ID, textOf } from '../base/index.ts'
 import type { Json } from '../base/index.ts'
 import type { Doc, DocChange, DocNode } from '../document/index.ts'
 import {
@@ -13,6 +13,7 @@ import {
   isSourceTrackKey,
   isStacksChordsKey,
   parseNestedSoundKey,
+  sourceNameKey,
 } from '../schema/index.ts'
 import type { NodeType } from '../schema/index.ts'
 import type { PropertyChange } from './property-lines.ts'
@@ -36,6 +37,9 @@ const FOLLOWING_KEYS: ReadonlySet<string> = new Set(
 
 /** Of a plug-in inside a rack: its kind, its name and what it needs. Its sound is reported. */
 const NESTED_SOUND_NOTES = 'knc'
+
+/** A device's way from or to a track: one choice changes several of these. */
+const ROUTING = /routing_(?:type|channel|track)$/
 
 /** What Live gives each new object, and reports a moment after it. */
 const START_VALUES: ReadonlyMap<string, Json> = new Map<string, Json>([
@@ -68,6 +72,7 @@ function isGiven(doc: Doc, { type }: DocNode, { key, value }: PropertyChange): b
   if (key === 'scale.on') return value === scaleMode
   if (key === 'scale.root') return value === rootNote
   if (key === 'scale.name') return SCALE_NAMES[Number(value)] === scaleName
+  if (ROUTING.test(key)) return /^(?:No (?:In|Out)put)?$/.test(textOf(value))
   return START_VALUES.get(key) === value
 }
 
@@ -86,11 +91,23 @@ function isReportedLate(type: NodeType, key: string): boolean {
   return type === 'clip' && (/^(?:fades|onsets|file)$/.test(key) || key.startsWith('ws:'))
 }
 
-const isFirstInside = (change: DocChange): boolean =>
-  change.kind === 'set' && change.prev === undefined && /^[cn]:/.test(change.key)
+/** Live numbers tracks anew whenever one comes, goes or moves. */
+const isRenumbered = ({ type }: DocNode, { key, value, prev }: PropertyChange): boolean => {
+  const [now, before] = [value, prev].map((name) => /^\d+([ -].*)$/.exec(textOf(name))?.[1])
+  return type === 'track' && key === 'name' && now !== undefined && now === before
+}
 
-/** After a change of its layout, Live reports all that a rack holds under new keys. */
-function racksReadAnew(changes: readonly DocChange[]): Set<string> {
+const isFirstInside = (change: DocChange): boolean =>
+  change.kind === 'set' &&
+  change.prev === undefined &&
+  /^[cnx]:/.test(change.key) &&
+  !ROUTING.test(change.key)
+
+/**
+ * Live reports several settings of a device for the first time: it has read them late or, after a change of
+ * a rack's layout, all that this holds under new keys. A person sets one.
+ */
+function devicesReadAnew(changes: readonly DocChange[]): Set<string> {
   const [once, again] = [new Set<string>(), new Set<string>()]
   for (const change of changes) {
     if (change.kind !== 'set' || !isFirstInside(change)) continue
@@ -100,6 +117,20 @@ function racksReadAnew(changes: readonly DocChange[]): Set<string> {
   return again
 }
 
+/** The devices' keys that name a track which they listened to before, and which is called otherwise now. */
+function renamedSources(changes: readonly DocChange[]): Set<string> {
+  const trackOf = (value: unknown): string | undefined => textOf(value).split(' ', 1)[0]
+  return new Set(
+    changes.flatMap((change) =>
+      change.kind === 'set' &&
+      isSourceTrackKey(change.key) &&
+      trackOf(change.prev) === trackOf(change.value)
+        ? `${change.id} ${sourceNameKey(change.key)}`
+        : [],
+    ),
+  )
+}
+
 /** The changes that somebody made; `doc` is the document after them. */
 export function reportedChanges(doc: Doc, changes: readonly DocChange[]): DocChange[] {
   const healed = new Set(
@@ -107,10 +138,12 @@ export function reportedChanges(doc: Doc, changes: readonly DocChange[]): DocCha
       change.kind === 'set' && change.key === 'presetSig' ? change.id : [],
     ),
   )
-  const layouts = racksReadAnew(changes)
+  const readAnew = devicesReadAnew(changes)
+  const renamed = renamedSources(changes)
   return changes.filter((change) => {
     if (change.kind !== 'set') return true
-    if (layouts.has(change.id) && isFirstInside(change)) return false
+    if (readAnew.has(change.id) && isFirstInside(change)) return false
+    if (renamed.has(`${change.id} ${change.key}`)) return false
     if (healed.has(change.id) && HEAL_KEYS.includes(change.key)) return false
     const node = doc.get(change.id)
     return !node || !isUnreported(doc, node, change)
@@ -123,7 +156,7 @@ function isUnreported(doc: Doc, node: DocNode, change: PropertyChange): boolean 
   if (prev === undefined && (FOLLOWING_KEYS.has(key) || isNestedSoundKey(key))) return true
   if (prev === undefined && (isGiven(doc, node, change) || isReportedLate(node.type, key)))
     return true
-  if (isInstrumentsRouting(node, change)) return true
+  if (isInstrumentsRouting(node, change) || isRenumbered(node, change)) return true
   if (node.type === 'clip') return isRenderKey(key) || isClipCopyKey(key)
   if (node.type !== 'device') return false
   const nested = parseNestedSoundKey(key)
