@@ -50,6 +50,7 @@ export class MissingPlugins {
 
   notePlan(): void {
     this.due.clear()
+    this.noteFound()
   }
 
   add(docId: string): void {
@@ -71,13 +72,17 @@ export class MissingPlugins {
 
   /** Marks them all dirty, without starting a run. */
   markAll(): void {
-    const { lackedPlugins, client } = this.ctx
-    for (const id of lackedPlugins) {
-      if (client.doc.has(id) && !liveOf(this.ctx, id)) {
-        this.due.add(id)
-        this.dirty.mark(id)
-      } else lackedPlugins.delete(id)
+    this.noteFound()
+    for (const id of this.ctx.lackedPlugins) {
+      this.due.add(id)
+      this.dirty.mark(id)
     }
+  }
+
+  private noteFound(): void {
+    const { lackedPlugins, client } = this.ctx
+    for (const id of lackedPlugins)
+      if (!client.doc.has(id) || liveOf(this.ctx, id)) lackedPlugins.delete(id)
     for (const [name, problem] of this.told) {
       if (lackedPlugins.has(problem.nodeId)) continue
       this.told.delete(name)
