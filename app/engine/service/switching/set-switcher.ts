@@ -67,11 +67,14 @@ export class SetSwitcher implements Flow {
   private readonly ctx: ServiceContext
   private readonly deps: SwitcherDeps
   private readonly control: LiveControl
+  /** The notice about a Set that Live didn't open. */
+  private unopened: string | undefined
 
   constructor(ctx: ServiceContext, deps: SwitcherDeps) {
     this.ctx = ctx
     this.deps = deps
     this.control = new LiveControl(ctx, deps)
+    ctx.events.on('sessionStarted', () => ctx.store.dismiss(this.unopened))
   }
 
   /**
@@ -199,7 +202,7 @@ export class SetSwitcher implements Flow {
       log.info(`stopped waiting for Live to ${closing ? 'close' : 'open a Set'}`, { room })
     } else if (error instanceof OpenTimedOut) {
       log.warn("Live didn't open a session's Set in time", { room })
-      store.notice(timedOutNotice(plan))
+      this.unopened = store.notice(timedOutNotice(plan))
     } else {
       log.warn("Live wasn't switched to a session's Set", { room, error: messageOf(error) })
       throw refusalOf(plan, error)
