@@ -81,6 +81,7 @@ export class SetSaves {
   private readonly store: SessionStore
   private readonly sources: Sources
 
+  private isStarted = false
   /** The Set's file as it was last seen. */
   private seen: Seen | undefined
   private looking: Promise<void> | undefined
@@ -96,6 +97,7 @@ export class SetSaves {
 
   /** After every pairing: which of Live's changes an earlier save has isn't known. */
   start(): void {
+    this.isStarted = true
     this.seen = undefined
     this.ctx.shadow.beforeChange = () => {
       // A failed write is repeated with the next point.
@@ -104,6 +106,7 @@ export class SetSaves {
   }
 
   stop(): void {
+    this.isStarted = false
     this.noteReplaced()
     this.ctx.shadow.beforeChange = undefined
     this.endLostWatch()
@@ -257,7 +260,8 @@ export class SetSaves {
 
   private async lookOnce(): Promise<void> {
     const { clock, shadow, ids, status } = this.ctx
-    if (!status.ready) return
+    // Before the start, the mirror would go into pieces in one go.
+    if (!status.ready || !this.isStarted) return
     const lanes = this.sources.lanes()
     const atSave = {
       live: shadow.snapshot(),
