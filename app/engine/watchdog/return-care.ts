@@ -114,10 +114,12 @@ export class ReturnCare {
     const version = `${baselineVersion} ${ctx.clipsFromSession.size}`
     if (this.cached?.version === version) return this.cached.record
     const entries = [...this.base].filter(([id]) => this.has(id))
-    for (const id of ctx.clipsFromSession.keys()) {
+    // Most of what was made are notes.
+    for (const live of ctx.shadow.exceptNotes()) {
+      const id = ctx.ids.toDoc(live.id)
+      if (!ctx.clipsFromSession.has(id) || this.has(id) || objects.get(id)?.look) continue
       const node = this.scope.node(id)
-      const isKnown = this.has(id) || objects.get(id)?.look
-      if (node && isWatchedKind(node) && !isKnown) entries.push([id, UNSEEN])
+      if (node && isWatchedKind(node)) entries.push([id, UNSEEN])
     }
     for (const [id, { agreed, volatile }] of objects) {
       if (!agreed || this.has(id)) continue
