@@ -100,6 +100,19 @@ test("a song made from the session's Set is merged only if its person says so", 
   await settle()
   deepEqual([trackNames(ann).includes('Accordion'), trackNames(ann).length], [true, 4])
   assertSameSets(ann, ben)
+
+  // As well into another session that the song goes on in.
+  for (const app of [ben, ann]) await app.call('session.leave')
+  await saveAs(ben, 'Polka')
+  await ben.do.addTracks({ name: 'Tuba' })
+  await ben.do.save({})
+  await ann.call('session.host', { fresh: true })
+  await ben.call('session.join', { link: ann.link })
+  const { id, merges } = ben.state.opening!
+  await ben.call('opening.confirm', { id })
+  await settle()
+  deepEqual([merges, trackNames(ann).includes('Tuba'), trackNames(ann).length], ['Polka', true, 5])
+  assertSameSets(ann, ben)
 })
 
 test('a backup that Live made is opened to look at, and no session goes on in it', async (t) => {

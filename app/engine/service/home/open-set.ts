@@ -75,19 +75,19 @@ export class OpenSet implements Flow {
     const match = await this.matchOpenSet(welcome)
     const record = recordOf(match)
     if (record?.room === room) return match.original ? 'copy' : 'own'
-    if (await this.formerOf(room, welcome)) return 'own'
+    if (await this.formerOf(room, welcome)) return match.original ? 'copy' : 'own'
     if (record || welcome.set.room !== room) return undefined
     const isCopy =
       !(await this.wasSetOf(room, welcome)) && (await canResume(this.ctx, room, welcome))
     return isCopy ? 'copy' : 'own'
   }
 
-  /** The other session of the same song in which the open Set was last: it goes on here with what was done there. */
+  /** The other session of the same song that the open Set comes from: it goes on here with what was done there. */
   async formerOf(room: string, welcome: Welcome): Promise<string | undefined> {
     const match = await this.matchOpenSet(welcome)
     const record = recordOf(match)
     const former = record?.room ?? welcome.set.room
-    if (!former || former === room || match.original) return undefined
+    if (!former || former === room) return undefined
     if (!record && !(await this.wasSetOf(former, welcome))) return undefined
     return (await this.deps.songs.isSame(former, room)) ? former : undefined
   }

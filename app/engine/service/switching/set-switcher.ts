@@ -36,7 +36,7 @@ export interface SwitcherDeps {
   hostWait: Pick<HostWait, 'joinWhenThere'>
   guards: Pick<StartGuards, 'assertStorage' | 'assertSwitchable' | 'assertIdle' | 'idleOrStartable'>
   lives: Pick<KnownLives, 'liveTarget'>
-  openSet: Pick<OpenSet, 'standsTo'>
+  openSet: Pick<OpenSet, 'standsTo' | 'formerOf'>
   watcher: Pick<LiveWatcher, 'bridge' | 'openSetEmpty'>
   hosting: Pick<HostFlow, 'host'>
   joining: Pick<JoinFlow, 'join'>
@@ -125,11 +125,10 @@ export class SetSwitcher implements Flow {
   ): Promise<string | false> {
     const isViewer = after.kind !== 'resume' && after.found.role === 'viewer'
     if (!welcome || isViewer || isLivesBackup(welcome.set.path)) return false
-    return (
-      (await this.deps.openSet.standsTo(session.id, welcome)) === 'copy' &&
-      (await canResume(this.ctx, session.id, welcome)) &&
-      (welcome.set.name || UNTITLED)
-    )
+    const { openSet } = this.deps
+    if ((await openSet.standsTo(session.id, welcome)) !== 'copy') return false
+    const room = (await openSet.formerOf(session.id, welcome)) ?? session.id
+    return (await canResume(this.ctx, room, welcome)) && (welcome.set.name || UNTITLED)
   }
 
   private async mergeOpenSet(plan: SwitchPlan): Promise<void> {
