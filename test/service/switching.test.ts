@@ -11,8 +11,11 @@ import {
 import { dirname, join, relative } from 'node:path'
 import { test } from 'node:test'
 import type { TestContext } from 'node:test'
+import { Doc } from '@vantoro/core'
 import { parseLink } from '../../app/engine/access/index.ts'
+import { KnownSessions, SessionStore } from '../../app/engine/session/index.ts'
 import { factorySetPlaces } from '../../app/engine/setup/index.ts'
+import { RelayApi } from '../../app/engine/storage/index.ts'
 import { temporaryFolder } from '../../app/engine/temporary-folder.testing.ts'
 import { SYSTEMS, assertSameSets, describeSet, differencesBetween } from '../world/index.ts'
 import { apps, saveAs, trackNames } from './apps.ts'
@@ -204,6 +207,28 @@ test('joining with another song open makes a new Set, and leaves that song alone
     'Live has saved it as a project',
   )
   deepEqual(readFileSync(song), before)
+})
+
+test('a session that only says that it is of the open song neither gets nor replaces it', async (t) => {
+  const { ben, room, add, relay, clock } = await joined(t)
+  const song = trackNames(ben)
+  await ben.call('session.leave')
+  const stranger = await add('stranger', { env: { KESTRIN_RELAY_URL: relay.url } })
+  await stranger.call('session.host', { name: 'Other' })
+  const { computer } = stranger
+  const link = parseLink(stranger.link)!
+  const known = new KnownSessions(SessionStore.forRoom(link.room, computer))
+  const doc = Doc.empty().toSnapshot()
+  await clock.finish(known.note({ room, seq: 999_999, at: clock.now(), doc }))
+  const api = new RelayApi(link.server, { computer })
+  await clock.finish(known.exchange({ api, key: link.key, author: 'stranger' }))
+
+  const joining = ben.call('session.join', { link: stranger.link })
+  await ben.until(({ session }) => session?.joining?.stage === 'replace')
+  await ben.call('session.replace', { id: ben.view.joining!.replace!.id, use: false })
+  await joining.catch(() => {})
+  deepEqual(trackNames(ben), song)
+  ok(!trackNames(stranger).some((name) => song.includes(name)))
 })
 
 test("whoever opens a former session of the host's Set reads that the song goes on, and gets no link", async (t) => {

@@ -224,10 +224,13 @@ export class Pairing {
    * the points of that session say what the person has done since.
    */
   private async takeUpFormer(checkWanted: () => void): Promise<boolean> {
-    const { bridge, log } = this.ctx
+    const { bridge, client, log } = this.ctx
     const { former, store, resumer } = this.options
     const last = store && (await former?.loadLatest())
     if (!former || !store || !last) return false
+    // Any session can say that it is of the same song. Only one that goes on from it has something of it.
+    const isOfSong = last.doc.nodes.some(({ id, type }) => type === 'track' && client.doc.has(id))
+    if (!isOfSong) return false
     await this.options.shareKnown?.()
     const known = new KnownSessions(former, log)
     const now = { ...last, room: known.room }
