@@ -8,7 +8,7 @@ import {
   utimesSync,
   writeFileSync,
 } from 'node:fs'
-import { dirname, join, relative } from 'node:path'
+import { basename, dirname, join, relative } from 'node:path'
 import { test } from 'node:test'
 import type { TestContext } from 'node:test'
 import { Doc } from '@vantoro/core'
@@ -18,7 +18,7 @@ import { factorySetPlaces } from '../../app/engine/setup/index.ts'
 import { RelayApi } from '../../app/engine/storage/index.ts'
 import { temporaryFolder } from '../../app/engine/temporary-folder.testing.ts'
 import { SYSTEMS, assertSameSets, describeSet, differencesBetween } from '../world/index.ts'
-import { apps, saveAs, trackNames } from './apps.ts'
+import { apps, saveAs, together, trackNames } from './apps.ts'
 import type { App } from './apps.ts'
 import { connected, setUpApp } from './workstation-app.ts'
 
@@ -296,6 +296,24 @@ test("another friend hosts, then the first one again: the song has everybody's w
   await ben.call('recent.open', { id: room })
   await evening('After hours', 'From home', 'Tuesday', ...kept)
   equal(ann.view.id, room)
+})
+
+test('a jam keeps the name that it got after its next host had left', async (t) => {
+  const { ann, ben, settle } = await together(t)
+  await ben.do.save({})
+  await ben.call('session.leave')
+  await saveAs(ann, 'Jam')
+  await ann.call('session.leave')
+  await ben.call('session.host', { fresh: true })
+  await ann.call('session.join', { link: ben.link })
+  await settle()
+  deepEqual(
+    [ann, ben].map((app) => [basename(pathOf(app)), app.view.conflicts]),
+    [
+      ['Jam.als', []],
+      ['Jam.als', []],
+    ],
+  )
 })
 
 test('somebody goes on with the same files on another computer, and no work stays behind', async (t) => {

@@ -6,7 +6,7 @@ import { SET_NAME_KEY, SET_NAME_TITLE_KEY, messageOf } from '@vantoro/core'
 import type { Cancel } from '@vantoro/core'
 import type { LiveSet } from '../../live/index.ts'
 import { isSessionsSet, localSetName, sameSetName } from '../../setup/index.ts'
-import { setNameOfPath } from '../set-names.ts'
+import { UNTITLED, setNameOfPath } from '../set-names.ts'
 import { SetSaver } from './set-saver.ts'
 import type { SaveOutcome } from './set-saver.ts'
 import { adaptedNotice, cannotSaveAs, refusedRenameLine, sameStatus, savedLine } from './texts.ts'
@@ -54,8 +54,10 @@ export class SetNameFollower {
     this.role = role
     if (role === 'host') {
       const { mine } = this
+      // Nobody has given that name: a Set that is made for an unnamed song has it.
+      const isGiven = mine && mine !== UNTITLED && !this.isSessionsName(mine)
       const props = {
-        ...(mine && !this.isSessionsName(mine) && { [SET_NAME_KEY]: mine }),
+        ...(isGiven && { [SET_NAME_KEY]: mine }),
         ...(title !== undefined &&
           title !== this.deps.doc().title && { [SET_NAME_TITLE_KEY]: title }),
       }
