@@ -109,6 +109,7 @@ export {
   foldPath,
   localDay,
   namesIn,
+  parseZippedJson,
   parseLargeJson,
   privateDir,
   putFileAtomicSync,

@@ -1,8 +1,12 @@
 // Parses JSON of many megabytes, such as a large Set's nodes, without holding the event loop. Nearly all
 // of such a text stands in a few long lists, which are parsed a slice in each turn.
 import { setImmediate as nextTurn } from 'node:timers/promises'
+import { promisify } from 'node:util'
+import { gunzip } from 'node:zlib'
 
 const SLICE_BYTES = 256 * 1024
+/** Deflate packs no better than this. */
+const BEST_RATIO = 1032
 const [QUOTE, BACKSLASH, COMMA, LIST] = Buffer.from('"\\,[')
 
 /** What each byte does to the depth of nesting. */
@@ -45,6 +49,21 @@ export async function parseLargeJson(
   return JSON.parse(outline + text(from), (_key, value: unknown) =>
     Array.isArray(value) ? lists[value[0] as number] : value,
   )
+}
+
+/** The same for gzipped text of at most `limit` bytes. */
+export async function parseZippedJson(
+  zipped: Buffer,
+  { limit, ...options }: LargeJsonOptions & { limit?: number } = {},
+): Promise<unknown> {
+  // One buffer of the size that stands at the end of the file: joining thousands would hold the event loop.
+  const size = zipped.length < 4 ? 0 : zipped.readUInt32LE(zipped.length - 4)
+  const most = Math.min(size, BEST_RATIO * zipped.length, limit ?? Infinity)
+  const bytes = await promisify(gunzip)(zipped, {
+    chunkSize: Math.max(most, 64) + 1,
+    ...(limit && { maxOutputLength: limit }),
+  })
+  return parseLargeJson(bytes, options)
 }
 
 function nextList(bytes: Buffer, from: number): number {

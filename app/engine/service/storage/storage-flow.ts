@@ -99,8 +99,12 @@ export class StorageFlow implements Flow {
         return {
           room: link.room,
           name: view.name,
-          doc: () => session.client.doc.all(),
-          live: () => session.sync.shadow.nodes.values(),
+          doc: () =>
+            session.client.doc
+              .all()
+              .values()
+              .filter(({ type }) => type !== 'note'),
+          live: () => session.sync.shadow.exceptNotes(),
         }
       },
       live: () => live.welcome ?? null,

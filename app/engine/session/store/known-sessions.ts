@@ -6,10 +6,10 @@ import { mkdir, readFile, readdir, rm, utimes } from 'node:fs/promises'
 import { basename, join } from 'node:path'
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import { promisify } from 'node:util'
-import { gunzip, gzip } from 'node:zlib'
+import { gzip } from 'node:zlib'
 import { Doc, isPlainObject, messageOf, noopLogger } from '@vantoro/core'
 import type { DocSnapshot, Logger } from '@vantoro/core'
-import { parseLargeJson, replaceFile } from '../../live/index.ts'
+import { parseZippedJson, replaceFile } from '../../live/index.ts'
 import type { Computer } from '../../live/index.ts'
 import type { RelayApi } from '../../storage/index.ts'
 import type { SessionStore } from './session-store.ts'
@@ -154,8 +154,7 @@ export class KnownSessions {
     session: Pick<KnownSession, 'room' | 'seq'>,
   ): Promise<KnownSession> {
     const bytes = await readFile(join(this.dir, name))
-    const text = await promisify(gunzip)(bytes, { maxOutputLength: MOST_UNZIPPED })
-    const stored = await parseLargeJson(text)
+    const stored = await parseZippedJson(bytes, { limit: MOST_UNZIPPED })
     if (!isPlainObject(stored) || typeof stored.at !== 'number') throw new Error('unknown format')
     const doc = stored.doc as DocSnapshot
     // Throws when it isn't a valid document.

@@ -3,12 +3,10 @@
 import { constants } from 'node:fs'
 import { copyFile, mkdir, readFile, readdir, rm, rmdir, stat, utimes } from 'node:fs/promises'
 import { basename, join } from 'node:path'
-import { promisify } from 'node:util'
-import { gunzip } from 'node:zlib'
 import { errorCode, isPlainObject, messageOf, noopLogger } from '@vantoro/core'
 import type { Logger } from '@vantoro/core'
 import {
-  parseLargeJson,
+  parseZippedJson,
   readWhileHeld,
   replaceFile,
   samePath,
@@ -309,8 +307,7 @@ export class SessionStore {
     retries?: number,
   ): Promise<ResumePoint | null> {
     try {
-      const json = await promisify(gunzip)(await this.read(file, retries))
-      const stored = await parseLargeJson(json)
+      const stored = await parseZippedJson(await this.read(file, retries))
       if (isPoint(stored)) {
         // Earlier versions of the app wrote these; they must not be written on.
         for (const field of ['lanesHeld', 'held']) Reflect.deleteProperty(stored, field)

@@ -1,8 +1,6 @@
 // Which files the stored sessions name, read from their resume points.
 import { readFile, readdir } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
-import { promisify } from 'node:util'
-import { gunzip } from 'node:zlib'
 import {
   SHA256_RE,
   errorCode,
@@ -13,7 +11,7 @@ import {
   listOf,
 } from '@vantoro/core'
 import type { Logger } from '@vantoro/core'
-import { parseLargeJson, readJsonToReplace } from '../../live/index.ts'
+import { parseLargeJson, parseZippedJson, readJsonToReplace } from '../../live/index.ts'
 import { normPath, totalSize, walk } from '../disk/index.ts'
 import type { WalkedFile } from '../disk/index.ts'
 
@@ -88,7 +86,7 @@ const isNoteNode = (item: unknown): boolean =>
   isPlainObject(item) && item.type === 'note' && item.op === undefined
 
 async function parsePoint(rel: string, bytes: Buffer): Promise<unknown> {
-  if (rel !== CHANGES) return parseLargeJson(await promisify(gunzip)(bytes), { skips: isNoteNode })
+  if (rel !== CHANGES) return parseZippedJson(bytes, { skips: isNoteNode })
   const whole = bytes.subarray(0, bytes.lastIndexOf('\n'))
   const list = Buffer.from(`[${whole.toString().replaceAll('\n', ',')}]`)
   const lines = listOf(await parseLargeJson(list))

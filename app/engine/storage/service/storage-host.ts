@@ -30,6 +30,7 @@ export interface StorageHost {
   running(): {
     room: string
     name: string
+    /** Without notes, which name no files. */
     doc(): Iterable<unknown>
     live(): Iterable<unknown>
   } | null
