@@ -137,7 +137,7 @@ export class Capture {
       // A busy Live is tried again and again: if each try began the wait anew, no change would settle.
       if (live && !shares.sharing(live.id)) shares.contents.changed(live)
     }
-    ctx.delaysContents = (docId, liveId) => shares.contents.delaysLoad(docId, liveId)
+    ctx.delaysLoad = (docId) => shares.contents.loadWaits.delaysLoad(docId)
     ctx.contentsUnshared = (liveId) => shares.sharing(liveId)
     plugins.inner.onInnerLoaded = (docId) => shares.racks.loaded(docId)
   }
@@ -322,11 +322,6 @@ export class Capture {
   /** Whether a share of the device's contents is settling or being exported. */
   sharing(liveId: string): boolean {
     return this.shares.sharing(liveId)
-  }
-
-  /** Whether a collaborator's contents of the device wait for a sound that was changed inside it. */
-  delaysLoad(docId: string): boolean {
-    return this.shares.racks.loadWaits.delaysLoad(docId)
   }
 
   soundRetrying(liveId: string, slot?: string): boolean {

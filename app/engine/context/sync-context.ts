@@ -152,8 +152,8 @@ export interface SyncContext extends SharedState {
   /** The person's new object will be created in the document once its file or its id is there. */
   awaitsCreate?: (live: LiveNode) => boolean
   contentsLoadedOver?: (docId: string, liveId: string, sha256: string) => void
-  /** Whether a collaborator's contents are loaded into the device a moment later. */
-  delaysContents?: (docId: string, liveId: string) => boolean
+  /** Whether what the person has changed inside the device is shared first. */
+  delaysLoad?: (docId: string) => boolean
   contentsNoted?: (docId: string, liveId: string) => void
   /** Live has loaded contents into the device, or hasn't: then what changed inside is the person's. */
   contentsLoadEnded?: (docId: string) => void

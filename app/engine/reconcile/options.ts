@@ -62,7 +62,8 @@ export interface ReconcilerEvents {
   loopRecheck(docId: string): void
   pauseWait(count: number): void
   takeMoved(move: TakeMove): void
-  presetHold?(node: DocNode): 'heal' | 'wait' | null | undefined
+  /** A collaborator's copy of the device is to be loaded: now, or later. */
+  claimHold?(node: DocNode): 'heal' | 'wait' | null | undefined
   /** A device's contents were loaded over it. */
   reloaded?(docId: string, sha256: string): void
   clipCopy?(node: DocNode): { path: string; sha: string } | null | undefined

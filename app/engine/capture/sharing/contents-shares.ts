@@ -4,7 +4,6 @@ import { isFileRef, listOf, messageOf } from '@vantoro/core'
 import type { DocNode, FileRef } from '@vantoro/core'
 import {
   CONTENTS,
-  KeyedTimers,
   heldPreset,
   fileHash,
   innerPlugins,
@@ -31,14 +30,12 @@ import type { CaptureScope } from '../scope.ts'
 import type { ContentsSettling } from './contents-settling.ts'
 import { changeLostNotice, healReturnNames, unsharedNotice } from './device-notices.ts'
 import { chainsExported } from './exported-chains.ts'
+import type { InnerSoundShares } from './inner-sound-shares.ts'
+import { LoadWaits } from './load-waits.ts'
 import type { RackPlugins } from './rack-plugins.ts'
 import { ShareFlow } from './share-flow.ts'
 import type { ExportResult, FlowDescription, Target } from './share-flow.ts'
 import { UNSURE } from './share-keys.ts'
-
-/** For so long a collaborator's contents wait for the export of what they would undo. */
-const LONGEST_DELAY_MS = 10_000
-const DELAY_LOOK_MS = 500
 
 interface ContentsStart {
   digest: string | undefined
@@ -47,7 +44,8 @@ interface ContentsStart {
 
 export interface ContentsDeps {
   settling: ContentsSettling
-  racks: Pick<RackPlugins, 'carrySounds' | 'contentsShared' | 'contentsFailed' | 'loadWaits'>
+  racks: Pick<RackPlugins, 'carrySounds' | 'contentsShared' | 'contentsFailed'>
+  innerSounds: InnerSoundShares
   creates: Pick<Creates, 'submit'>
   /** A new device has reached the document. */
   created: (live: LiveNode) => void
@@ -65,6 +63,7 @@ export class ContentsShares implements FlowDescription<ContentsStart, PreparedPr
   readonly kind = 'preset'
   readonly failureLog = 'what changed in a device could not be shared'
   readonly flow: ShareFlow<ContentsStart, PreparedPreset>
+  readonly loadWaits: LoadWaits
   private readonly scope: CaptureScope
   private readonly presets: PresetManager
   private readonly records: PresetRecords
@@ -82,17 +81,15 @@ export class ContentsShares implements FlowDescription<ContentsStart, PreparedPr
   private readonly overtaken = new Set<string>()
   /** By device: its own files of the changes that stay here until the session's newer contents are loaded. */
   private readonly staying = new Map<string, FileRef[]>()
-  // By document id.
-  private readonly delays: KeyedTimers
-  private readonly delayedSince = new Map<string, number>()
 
   constructor(scope: CaptureScope, deps: ContentsDeps) {
     this.scope = scope
     this.presets = scope.managers.presets
     this.records = this.presets.records
     this.deps = deps
-    this.delays = new KeyedTimers(scope.ctx.clock)
     this.flow = new ShareFlow(scope, this)
+    const isExporting = (target: Target): boolean => this.flow.isChanging(target)
+    this.loadWaits = new LoadWaits(scope, isExporting, deps.innerSounds)
   }
 
   changed(live: LiveNode): void {
@@ -253,29 +250,12 @@ export class ContentsShares implements FlowDescription<ContentsStart, PreparedPr
     this.overtaken.add(id)
   }
 
-  /**
-   * Whether a collaborator's contents are to be loaded a moment later: once the person's own are exported,
-   * they can read what is undone.
-   */
-  delaysLoad(docId: string, liveId: string): boolean {
-    const { clock } = this.scope.ctx
-    const since = this.delayedSince.get(docId) ?? clock.monotonic()
-    const isBusy = this.flow.busy({ live: { id: liveId } }) && !this.firstLooks.has(liveId)
-    if (!isBusy || clock.monotonic() - since > LONGEST_DELAY_MS) {
-      this.delayedSince.delete(docId)
-      return false
-    }
-    this.delayedSince.set(docId, since)
-    this.delays.set(docId, DELAY_LOOK_MS, () => this.scope.giveBack(docId))
-    return true
-  }
-
   /** The Reconciler loaded a collaborator's contents: a change that was still to be shared is gone. */
   loadedOver(docId: string, liveId: string, sha256: string): void {
     const slot = { live: { id: liveId } }
     const stayed = this.staying.get(docId)
     this.staying.delete(docId)
-    const lostSound = this.deps.racks.loadWaits.lostSound(docId)
+    const lostSound = this.loadWaits.loaded(docId)
     const isOvertaken = this.overtaken.delete(docId)
     if (!this.flow.busy(slot) && !stayed && !lostSound && !isOvertaken) return
     this.flow.cancel(slot)
@@ -304,10 +284,11 @@ export class ContentsShares implements FlowDescription<ContentsStart, PreparedPr
     this.crossed.delete(docId)
     this.staying.delete(docId)
     this.overtaken.delete(docId)
+    this.loadWaits.forget(docId)
   }
 
   stop(): void {
-    this.delays.clear()
+    this.loadWaits.stop()
   }
 
   private create(

@@ -27,7 +27,6 @@ import type { LiveNode } from '../../live/index.ts'
 import { textOf } from '../scope.ts'
 import type { CaptureScope } from '../scope.ts'
 import type { InnerSoundShares } from './inner-sound-shares.ts'
-import { LoadWaits } from './load-waits.ts'
 import { MissingInners } from './missing-inners.ts'
 import type { RackLayouts } from './rack-layouts.ts'
 import { rackSig } from './share-keys.ts'
@@ -40,7 +39,6 @@ const soundKeys = ({ props }: DocNode): string[] =>
   Object.keys(props).filter((key) => props[key] !== null && isNestedSoundKey(key))
 
 export class RackPlugins {
-  readonly loadWaits: LoadWaits
   private readonly scope: CaptureScope
   private readonly plugins: PluginStateManager
   private readonly records: PresetRecords
@@ -70,7 +68,6 @@ export class RackPlugins {
     this.remakes = new KeyedTimers(scope.ctx.clock)
     this.formerSounds = new KeyedTimers(scope.ctx.clock)
     this.unnamed = new KeyedTimers(scope.ctx.clock)
-    this.loadWaits = new LoadWaits(scope, sounds)
     this.missing = new MissingInners(scope)
   }
 
@@ -126,7 +123,6 @@ export class RackPlugins {
 
   /** The app loaded contents into the rack. */
   loaded(docId: string): void {
-    this.loadWaits.loaded(docId)
     const live = this.scope.liveOf(docId)
     if (!live) return
     this.endRemake(docId)
@@ -188,14 +184,12 @@ export class RackPlugins {
     this.decided.delete(docId)
     this.unnamed.cancel(docId)
     this.layouts.forget(docId)
-    this.loadWaits.forget(docId)
   }
 
   stop(): void {
     this.remakes.clear()
     this.formerSounds.clear()
     this.unnamed.clear()
-    this.loadWaits.stop()
     this.missing.stop()
   }
 

@@ -56,6 +56,7 @@ export class Shares {
     this.contents = new ContentsShares(scope, {
       settling: this.settling,
       racks: this.racks,
+      innerSounds: this.innerSounds,
       creates,
       created: (live) => this.wordsChanged(live),
     })

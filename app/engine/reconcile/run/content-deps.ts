@@ -10,9 +10,9 @@ import type { PluginSounds } from '../results/plugin-sounds.ts'
 const WAIT = { kind: 'wait' } as const
 
 export function contentDeps(
-  ctx: Pick<SyncContext, 'folder' | 'building' | 'delaysContents' | 'ids'>,
+  ctx: Pick<SyncContext, 'folder' | 'building' | 'delaysLoad'>,
   { samples, presets, plugins, blobs, loops, grooves }: Managers,
-  events: Pick<ReconcilerEvents, 'presetHold' | 'clipCopy'>,
+  events: Pick<ReconcilerEvents, 'claimHold' | 'clipCopy'>,
   sounds: Pick<PluginSounds, 'plan' | 'isResoundDue'>,
 ): ContentDeps {
   const keeps = (docId: string, kind: ShareKind, slot?: string): boolean =>
@@ -32,9 +32,8 @@ export function contentDeps(
   if (presets.canReload) {
     deps.heldPreset = (node) => heldPreset(presets.records, node)
     deps.presetHold = (node) => {
-      const waits =
-        keeps(node.id, 'preset') || ctx.delaysContents?.(node.id, ctx.ids.toLive(node.id))
-      return waits ? 'wait' : events.presetHold?.(node)
+      const isAhead = keeps(node.id, 'preset') || ctx.delaysLoad?.(node.id)
+      return isAhead ? 'wait' : events.claimHold?.(node)
     }
   }
   if (plugins.available) {

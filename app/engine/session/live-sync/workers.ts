@@ -546,8 +546,7 @@ export class Workers {
           run.emit('applied', stats)
           this.render.touched()
         },
-        presetHold: (node) =>
-          this.capture.delaysLoad(node.id) ? 'wait' : this.watchdog?.hold(node),
+        claimHold: (node) => this.watchdog?.hold(node),
         reloaded: (docId, sha) => this.watchdog?.reloaded(docId, sha),
         clipCopy: (node) => this.watchdog?.clipCopy(node),
         clipCopied: (...answer) => this.watchdog?.clipCopied(...answer),
