@@ -143,6 +143,11 @@ export function captureRig(t: TestContext, folder?: Partial<FolderLedgerPort>) {
     recordCarried: () => world.recordCarried,
     firstReadMine: (_, props) => mineFirst.push(props),
     kept: () => false,
+    pointsInLive: () => undefined,
+    contentsGaveWay: () => {},
+    get capture() {
+      return capture
+    },
   }
   ctx.status.ready = true
 

@@ -119,26 +119,6 @@ export class Capture {
       publishFocus: (focus) => this.presence.publish(focus),
       forget: (liveId, docId) => this.unwatch(liveId, docId),
     })
-
-    ctx.structureApplied = () => {
-      trackers.holds.askNotTakenAgain()
-      trackers.holds.completeTracks()
-    }
-    ctx.awaitsCreate = (live) =>
-      this.intake.early.has(live.id) || this.newObjects.awaitsCreate(live)
-    ctx.contentsLoadedOver = (docId, liveId, sha256) =>
-      shares.contents.loadedOver(docId, liveId, sha256)
-    ctx.contentsNoted = (docId, liveId) => {
-      const live = ctx.shadow.get(liveId)
-      if (live) shares.settling.noteRackSig(live, docId)
-    }
-    ctx.contentsLoadEnded = (docId) => {
-      const live = scope.liveOf(docId)
-      // A busy Live is tried again and again: if each try began the wait anew, no change would settle.
-      if (live && !shares.sharing(live.id)) shares.contents.changed(live)
-    }
-    ctx.delaysLoad = (docId) => shares.contents.loadWaits.delaysLoad(docId)
-    ctx.contentsUnshared = (liveId) => shares.sharing(liveId)
     plugins.inner.onInnerLoaded = (docId) => shares.racks.loaded(docId)
   }
 
@@ -194,6 +174,11 @@ export class Capture {
     if (!this.intake.early.hold(live)) this.intake.onLiveUpsert(live, up)
   }
 
+  /** The person's new object will be created in the document once its file or its id is there. */
+  awaitsCreate(live: LiveNode): boolean {
+    return this.intake.early.has(live.id) || this.newObjects.awaitsCreate(live)
+  }
+
   /** Whether Live's word, though known, stands for the person's work or may turn out to. */
   inDoubt(slot: SharedSlot, word: string): boolean {
     return this.shares.inDoubt(slot, word)
@@ -219,6 +204,12 @@ export class Capture {
       const inside = this.scope.ctx.shadow.children(live.id)
       return this.shares.isBusy(live) || inside.some((one) => this.newObjects.awaitsCreate(one))
     })
+  }
+
+  /** Live has made or deleted tracks, returns or scenes for the session. */
+  structureApplied(): void {
+    this.trackers.holds.askNotTakenAgain()
+    this.trackers.holds.completeTracks()
   }
 
   shareFreezes(): void {
@@ -322,6 +313,28 @@ export class Capture {
   /** Whether a share of the device's contents is settling or being exported. */
   sharing(liveId: string): boolean {
     return this.shares.sharing(liveId)
+  }
+
+  /** Whether what the person has changed inside the device is shared before others' contents are loaded. */
+  delaysLoad(docId: string): boolean {
+    return this.shares.contents.loadWaits.delaysLoad(docId)
+  }
+
+  contentsLoadedOver(docId: string, liveId: string, sha256: string): void {
+    this.shares.contents.loadedOver(docId, liveId, sha256)
+  }
+
+  /** Live has loaded contents into the device, or hasn't: then what changed inside is the person's. */
+  contentsLoadEnded(docId: string): void {
+    const live = this.scope.liveOf(docId)
+    // A busy Live is tried again and again: if each try began the wait anew, no change would settle.
+    if (live && !this.sharing(live.id)) this.shares.contents.changed(live)
+  }
+
+  /** What the device holds now is known. */
+  contentsNoted(docId: string, liveId: string): void {
+    const live = this.scope.ctx.shadow.get(liveId)
+    if (live) this.shares.settling.noteRackSig(live, docId)
   }
 
   soundRetrying(liveId: string, slot?: string): boolean {

@@ -10,7 +10,7 @@ export * from './moved-time.ts'
 export * from './problems.ts'
 export * from './shared-switches.ts'
 export { createSharedState, isViewer } from './sync-context.ts'
-export type { InStep, LiveWrite, SyncContext } from './sync-context.ts'
+export type { CapturePort, InStep, LiveWrite, SyncContext } from './sync-context.ts'
 export type * from './content-managers.ts'
 export type {
   ApplyStatePlan,

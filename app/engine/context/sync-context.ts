@@ -11,7 +11,8 @@ import type {
   Props,
   SyncClient,
 } from '@vantoro/core'
-import type { Computer, IdMap, LiveBridge, LiveNode, ParamRenames, Shadow } from '../live/index.ts'
+import type { Capture } from '../capture/index.ts'
+import type { Computer, IdMap, LiveBridge, ParamRenames, Shadow } from '../live/index.ts'
 import type { FolderLedgerPort } from './folder-ledger-port.ts'
 import type { Problem } from './problems.ts'
 import type { SharedSwitches } from './shared-switches.ts'
@@ -75,6 +76,18 @@ export const createSharedState = (): SharedState => ({
   status: { ready: false, changedAt: 0 },
 })
 
+/** What the other workers tell and ask `Capture`. */
+export type CapturePort = Pick<
+  Capture,
+  | 'awaitsCreate'
+  | 'contentsLoadEnded'
+  | 'contentsLoadedOver'
+  | 'contentsNoted'
+  | 'delaysLoad'
+  | 'sharing'
+  | 'structureApplied'
+>
+
 export interface SyncContext extends SharedState {
   readonly computer: Computer
   /** The computer's. */
@@ -87,6 +100,7 @@ export interface SyncContext extends SharedState {
   readonly log: Logger
   readonly switches: SharedSwitches
   readonly folder: FolderLedgerPort
+  readonly capture: CapturePort
 
   /**
    * The only way for a worker's operation into the session. `making`: keys that Live may have set by
@@ -142,23 +156,9 @@ export interface SyncContext extends SharedState {
   readonly lanesLive?: () => boolean
 
   /** Of a lane or an envelope that isn't in the mirror: what Live has there. */
-  pointsInLive?: (docId: string) => Point[] | undefined
-
+  readonly pointsInLive: (docId: string) => Point[] | undefined
   /** The person's contents of a device gave way to a collaborator's, and are about to be loaded over. */
-  contentsGaveWay?: () => void
-
-  // Installed by `Capture`'s constructor.
-  structureApplied?: () => void
-  /** The person's new object will be created in the document once its file or its id is there. */
-  awaitsCreate?: (live: LiveNode) => boolean
-  contentsLoadedOver?: (docId: string, liveId: string, sha256: string) => void
-  /** Whether what the person has changed inside the device is shared first. */
-  delaysLoad?: (docId: string) => boolean
-  contentsNoted?: (docId: string, liveId: string) => void
-  /** Live has loaded contents into the device, or hasn't: then what changed inside is the person's. */
-  contentsLoadEnded?: (docId: string) => void
-  /** A change of the person's inside the device is still to be shared. */
-  contentsUnshared?: (liveId: string) => boolean
+  readonly contentsGaveWay: () => void
 }
 
 export const isViewer = ({ client }: Pick<SyncContext, 'client'>): boolean =>

@@ -94,6 +94,17 @@ export async function rig(
     contentsPreviewed: () => false,
     recordCarried: () => false,
     kept: () => false,
+    pointsInLive: () => undefined,
+    contentsGaveWay: nothing,
+    capture: {
+      awaitsCreate: () => false,
+      contentsLoadEnded: nothing,
+      contentsLoadedOver: nothing,
+      contentsNoted: nothing,
+      delaysLoad: () => false,
+      sharing: () => false,
+      structureApplied: nothing,
+    },
     ...context,
   }
   const samples = new Samples(ctx, undefined, {

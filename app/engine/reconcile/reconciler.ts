@@ -106,7 +106,7 @@ export class Reconciler {
     dirty.markEach(doc.all())
     for (const live of ctx.shadow.nodes.values()) {
       const docId = docIdOfLive(ctx.ids, live)
-      if (doc.has(docId) || ctx.awaitsCreate?.(live)) continue
+      if (doc.has(docId) || ctx.capture.awaitsCreate(live)) continue
       dirty.mark(docId, removalOf(ctx, live))
       // While its removal waits, a report of it must not bring it back into the session as new.
       if (!ctx.localOnly.has(live.id)) this.parts.changes.noteDelete(docId, live.id)

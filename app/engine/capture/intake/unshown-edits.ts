@@ -43,7 +43,7 @@ function changesOf({ id, props }: DocNode, shown: DocNode): SetOp[] {
 
 function isDrawn({ ctx }: CaptureScope, envelope: DocNode): boolean {
   const live = ctx.shadow.get(ctx.ids.liveIdOf(envelope)) as DocNode | undefined
-  const points = live ? pointsOf(live) : (ctx.pointsInLive?.(envelope.id) ?? [])
+  const points = live ? pointsOf(live) : (ctx.pointsInLive(envelope.id) ?? [])
   return samePoints(ownPoints(points), ownPoints(pointsOf(envelope)))
 }
 

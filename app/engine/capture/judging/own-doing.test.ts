@@ -54,8 +54,8 @@ test("a value that Live doesn't take is written again once, and after a change o
     rig.clock.run('5 s')
   }
   assert.deepEqual(dirtyAt(rig), [2000])
-  rig.ctx.structureApplied?.()
-  rig.ctx.structureApplied?.()
+  rig.capture.structureApplied()
+  rig.capture.structureApplied()
   assert.deepEqual(dirtyAt(rig), [15_000])
 })
 

@@ -73,7 +73,7 @@ for (const [name, digest, because] of LIVES_OWN) {
 
 for (const loadedFirst of [false, true]) {
   test(`a change that crosses a collaborator's gives way ${loadedFirst ? 'to their load' : 'at its end'}, told once`, async (t) => {
-    const { change, clock, exports, sets, notices, doc, presets, ctx } = rack(t)
+    const { change, clock, exports, sets, notices, doc, presets, capture } = rack(t)
     change('mine')
     clock.run('2 s')
     const op = { op: 'set', id: 'rack', props: { preset: fileRef(2) } } as const
@@ -86,7 +86,7 @@ for (const loadedFirst of [false, true]) {
       committed: result.changes,
       batch,
     })
-    const load = () => ctx.contentsLoadedOver?.('rack', 'rack', fileRef(2).sha256)
+    const load = () => capture.contentsLoadedOver('rack', 'rack', fileRef(2).sha256)
     if (loadedFirst) load()
     await exports[0]!.end(preset(3))
     // The session may go back to what this device held before the change: that must be loaded as well.
@@ -98,12 +98,12 @@ for (const loadedFirst of [false, true]) {
 }
 
 test("a load over a device whose first digest has just come undoes nothing of the person's", (t) => {
-  const { both, report, presets, ctx, notices, capture } = captureRig(t)
+  const { both, report, presets, notices, capture } = captureRig(t)
   both('rack', 'device', 'midi', { ...RACK, preset: fileRef(2) })
   t.mock.method(presets.records, 'changedBy', () => 'Ben')
   report('rack', { _digest: KNOWN })
   assert.equal(capture.sharing('rack'), true)
-  ctx.contentsLoadedOver?.('rack', 'rack', fileRef(2).sha256)
+  capture.contentsLoadedOver('rack', 'rack', fileRef(2).sha256)
   assert.deepEqual([capture.sharing('rack'), notices], [false, []])
 })
 

@@ -403,7 +403,7 @@ export class ContentsShares implements FlowDescription<ContentsStart, PreparedPr
       { node: id },
     )
     records.noteGaveWay(id)
-    ctx.contentsGaveWay?.()
+    ctx.contentsGaveWay()
     const others = new Set([before, presetFiles].flatMap(listOf).filter(isFileRef).map(fileHash))
     const own = files.filter(({ sha256 }) => !others.has(sha256))
     if (crossing.isDue) this.tellUndone(id, preset.sha256, crossing.by, own)

@@ -23,15 +23,7 @@ import type { Successes } from './successes.ts'
 
 type Context = Pick<
   SyncContext,
-  | 'client'
-  | 'shadow'
-  | 'ids'
-  | 'unpaired'
-  | 'failed'
-  | 'folder'
-  | 'problem'
-  | 'log'
-  | 'structureApplied'
+  'client' | 'shadow' | 'ids' | 'unpaired' | 'failed' | 'folder' | 'problem' | 'log' | 'capture'
 >
 
 interface Parts {
@@ -284,7 +276,7 @@ export class CommandResults {
     const deleted = new Set(
       done.filter(({ kind }) => kind === 'delete').map(({ before }) => before?.type),
     )
-    if ([...created, ...deleted].some(isStructural)) this.ctx.structureApplied?.()
+    if ([...created, ...deleted].some(isStructural)) this.ctx.capture.structureApplied()
     if (done.some((outcome) => freesSlot(outcome, this.ctx)) && waiting.wake('slot', 'lane'))
       dirty.soon()
     if ((created.has('scene') || created.has('track')) && waiting.wake('last')) dirty.soon()

@@ -27,16 +27,7 @@ const LOOP_AGAIN_MS = 60_000
 
 type Context = Pick<
   SyncContext,
-  | 'bridge'
-  | 'client'
-  | 'shadow'
-  | 'ids'
-  | 'log'
-  | 'personAgo'
-  | 'problem'
-  | 'contentsLoadedOver'
-  | 'contentsNoted'
-  | 'contentsUnshared'
+  'bridge' | 'client' | 'shadow' | 'ids' | 'log' | 'personAgo' | 'problem' | 'capture'
 >
 
 interface Parts {
@@ -149,9 +140,9 @@ export class ContentResults {
     // The node may have had another object in this Live. Taken for changes of that one, the new
     // object's empty contents would be shared over the session's.
     if (cmd.c === 'create') for (const manager of [plugins, blobs, loops]) manager?.forget(docId)
-    else if (loads !== undefined) ctx.contentsLoadedOver?.(docId, cmd.id, loads)
+    else if (loads !== undefined) ctx.capture.contentsLoadedOver(docId, cmd.id, loads)
     // With a change of the person's waiting, the digest is that change's: noted, it would never be shared.
-    else if (!('name' in cmd.props) || ctx.contentsUnshared?.(cmd.id)) return
+    else if (!('name' in cmd.props) || ctx.capture.sharing(cmd.id)) return
 
     const live = ctx.shadow.get(cmd.id)
     const { records } = presets
@@ -175,7 +166,7 @@ export class ContentResults {
     records.noteKnown(docId, { digest: textProp(live, CONTENTS), key })
     // Only now is the rack known to be the session's: whose plug-ins have no sound there are shared with theirs.
     if (loads !== undefined) plugins.inner.noteInnerLoaded(docId)
-    ctx.contentsNoted?.(docId, cmd.id)
+    ctx.capture.contentsNoted(docId, cmd.id)
   }
 
   /** Live kept what the device held: a change of the person's inside must not replace the session's. */

@@ -10,7 +10,7 @@ import type { PluginSounds } from '../results/plugin-sounds.ts'
 const WAIT = { kind: 'wait' } as const
 
 export function contentDeps(
-  ctx: Pick<SyncContext, 'folder' | 'building' | 'delaysLoad'>,
+  ctx: Pick<SyncContext, 'folder' | 'building' | 'capture'>,
   { samples, presets, plugins, blobs, loops, grooves }: Managers,
   events: Pick<ReconcilerEvents, 'claimHold' | 'clipCopy'>,
   sounds: Pick<PluginSounds, 'plan' | 'isResoundDue'>,
@@ -32,7 +32,7 @@ export function contentDeps(
   if (presets.canReload) {
     deps.heldPreset = (node) => heldPreset(presets.records, node)
     deps.presetHold = (node) => {
-      const isAhead = keeps(node.id, 'preset') || ctx.delaysLoad?.(node.id)
+      const isAhead = keeps(node.id, 'preset') || ctx.capture.delaysLoad(node.id)
       return isAhead ? 'wait' : events.claimHold?.(node)
     }
   }

@@ -24,7 +24,7 @@ type Context = Pick<
   | 'clipsFromSession'
   | 'clipPaths'
   | 'wroteInto'
-  | 'contentsLoadEnded'
+  | 'capture'
 >
 
 export class WriteJournal {
@@ -75,7 +75,7 @@ export class WriteJournal {
     this.loading.clear()
     for (const id of loaded) {
       this.managers.presets.records.noteLoadEnded(id)
-      this.ctx.contentsLoadEnded?.(id)
+      this.ctx.capture.contentsLoadEnded(id)
     }
   }
 

@@ -10,14 +10,14 @@ import { carriedKey } from '../../return/index.ts'
 import type { Notices } from './notices.ts'
 import type { LiveSyncOptions } from './options.ts'
 import { LiveOutputLatency } from './output-latency.ts'
-import type { Workers } from './workers.ts'
+import type { Run, Workers } from './workers.ts'
 
 export function createContext(
   bridge: LiveBridge,
   client: SyncClient,
   options: LiveSyncOptions,
   notices: Notices,
-  folder: SyncContext['folder'],
+  run: Run,
   workers: () => Workers,
 ): SyncContext {
   const { computer, logger: log = noopLogger, lanesLive } = options
@@ -43,7 +43,10 @@ export function createContext(
     ids,
     renames,
     log,
-    folder,
+    folder: run.folder,
+    get capture() {
+      return workers().capture
+    },
     switches: new SharedSwitches(),
     ...(lanesLive && { lanesLive }),
 
@@ -78,6 +81,8 @@ export function createContext(
     recordCarried: (docId) => workers().conflicts.previewsOwn(docId, carriedKey),
     firstReadMine: (docId, props) => workers().firstReads.mergeAsMine(docId, props),
     kept: (docId, key) => workers().returning.kept.isKept(docId, key),
+    pointsInLive: (docId) => run.pointsInLive(docId),
+    contentsGaveWay: () => run.contentsGaveWay(),
   }
 }
 

@@ -72,6 +72,8 @@ export class LiveSync extends Emitter<LiveSyncEvents> {
       pauseForResync: () => this.pauseForResync(),
       returnPending: () => this.resumer.returnUnmerged,
       waitTold: (wait) => questions.waitTold(wait),
+      pointsInLive: (docId) => this.lanesSource?.()?.pointsBefore(docId),
+      contentsGaveWay: () => this.persistence?.saves.noteAgreed(),
     })
     this.notices = new Notices({
       bridge,
@@ -86,7 +88,7 @@ export class LiveSync extends Emitter<LiveSyncEvents> {
       client,
       options,
       this.notices,
-      ledger,
+      run,
       () => this.workers,
     ))
     const set = (this.set = new PairedSet(ctx, options.marker))
@@ -118,8 +120,6 @@ export class LiveSync extends Emitter<LiveSyncEvents> {
         watch: () => workers.watchdog?.baselines(),
         told: (id) => bridge.notePoint(id),
       })
-    ctx.pointsInLive = (docId) => this.lanesSource?.()?.pointsBefore(docId)
-    ctx.contentsGaveWay = () => this.persistence?.saves.noteAgreed()
     const resumer = (this.resumer = new Resumer(ctx, {
       me: workers.me,
       set,

@@ -53,6 +53,8 @@ export interface Run extends Pick<Emitter<LiveSyncEvents>, 'emit'> {
   /** A return is reading Live or has not merged yet. */
   returnPending: () => boolean
   waitTold: (wait: ReturnWait) => WaitHandle
+  pointsInLive: SyncContext['pointsInLive']
+  contentsGaveWay: SyncContext['contentsGaveWay']
 }
 
 export class Workers {

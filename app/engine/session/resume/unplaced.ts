@@ -14,7 +14,7 @@ export function unsharedObjects(ctx: SyncContext): string[] {
   const refused = [...localOnly].flatMap((liveId) => shadow.get(liveId) ?? [])
   const waiting = shadow
     .exceptNotes()
-    .filter((live) => ctx.awaitsCreate?.(live) || live.props._recording)
+    .filter((live) => ctx.capture.awaitsCreate(live) || live.props._recording)
   return [...new Set([...refused, ...waiting])]
     .map((live) => docIdOfLive(ids, live))
     .filter((id) => !client.doc.has(id))
