@@ -5,8 +5,8 @@ import { promisify } from 'node:util'
 import { gunzip } from 'node:zlib'
 
 const SLICE_BYTES = 256 * 1024
-/** Deflate packs no better than this. */
-const BEST_RATIO = 1032
+/** Zipped JSON is seldom smaller than this part of its text. */
+const RATIO = 16
 const [QUOTE, BACKSLASH, COMMA, LIST] = Buffer.from('"\\,[')
 
 /** What each byte does to the depth of nesting. */
@@ -56,11 +56,10 @@ export async function parseZippedJson(
   zipped: Buffer,
   { limit, ...options }: LargeJsonOptions & { limit?: number } = {},
 ): Promise<unknown> {
-  // One buffer of the size that stands at the end of the file: joining thousands would hold the event loop.
-  const size = zipped.length < 4 ? 0 : zipped.readUInt32LE(zipped.length - 4)
-  const most = Math.min(size, BEST_RATIO * zipped.length, limit ?? Infinity)
+  // In one buffer or a few: joining thousands would hold the event loop. The size that stands at the end of the
+  // file is that of its last member alone, and a resume point has one for each piece.
   const bytes = await promisify(gunzip)(zipped, {
-    chunkSize: Math.max(most, 64) + 1,
+    chunkSize: Math.max(RATIO * zipped.length, 64),
     ...(limit && { maxOutputLength: limit }),
   })
   return parseLargeJson(bytes, options)
