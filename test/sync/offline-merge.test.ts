@@ -472,6 +472,53 @@ test('what a relay lost comes back also after others have worked past it', () =>
   close()
 })
 
+for (const evenings of [
+  ['alone', 'away', 'all'],
+  ['away', 'alone', 'away', 'all'],
+] as const) {
+  test(`what was done on one of two computers stays when a friend was on the other: ${evenings.join()}`, () => {
+    const { ann, ben, clock, relay, settle, close } = world()
+    const work = (peer: Peer, name: string): void => {
+      const props = { kind: 'midi', name }
+      peer.submit([{ op: 'create', id: name, type: 'track', parent: 'song', order: 'a5', props }])
+      clock.run('10 min')
+    }
+    const copied = relay.room.currentSeq
+    let onOther = (): void => {}
+    const changeComputer = (): void => {
+      relay.kill()
+      const here = relay.loseBatchesAfter(copied)
+      onOther()
+      onOther = here
+      relay.start()
+    }
+    for (const [day, who] of evenings.entries()) {
+      for (const peer of [ann, ben]) peer.cut()
+      clock.run('20 h')
+      if (who === 'away') changeComputer()
+      if (who !== 'away') ann.join()
+      if (who !== 'alone') ben.join()
+      clock.run('1 min')
+      if (who === 'alone') work(ann, `alone${day}`)
+      if (who !== 'away') continue
+      for (let n = 0; n < 4; n++) work(ben, `away${day}-${n}`)
+      ben.dropConnection()
+      work(ben, `away${day}-4`)
+      changeComputer()
+    }
+    settle()
+    const made = evenings.flatMap((who, day) =>
+      who === 'alone' ? `alone${day}` : who === 'away' ? [`away${day}-0`, `away${day}-4`] : [],
+    )
+    deepEqual(
+      made.filter((id) => !relay.doc.has(id)),
+      [],
+    )
+    assertSame(ann, ben, relay)
+    close()
+  })
+}
+
 test('a session without room for new objects takes the rest, and says what it could not take', () => {
   const pair = world({
     relay: {

@@ -91,9 +91,15 @@ export class WorldRelay {
     return () => tries
   }
 
-  /** A power cut took what wasn't on disk yet, or older data was put back. */
-  loseBatchesAfter(seq: number): void {
-    this.store['db'].exec(`DELETE FROM batches WHERE seq > ${seq}`)
+  /** A power cut took what wasn't on disk yet, or older data was put back. Gives a call that adds the lost batches. */
+  loseBatchesAfter(seq: number): () => void {
+    const db = this.store['db']
+    const rows = db.prepare('SELECT * FROM batches WHERE seq > ?').all(seq)
+    db.exec(`DELETE FROM batches WHERE seq > ${seq}`)
+    return () => {
+      for (const row of rows.map((one) => Object.values(one)))
+        db.prepare(`INSERT INTO batches VALUES (${row.map(() => '?').join()})`).run(...row)
+    }
   }
 
   start(): void {

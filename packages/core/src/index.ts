@@ -363,6 +363,7 @@ export {
 export type { Conflict, CopiedClip, Cut, Same, TimePart, TimeStep } from './merge/index.ts'
 export { SyncClient } from './client/index.ts'
 export type {
+  BatchDate,
   ClientSocket,
   KeptWork,
   MissedBatch,

@@ -17,7 +17,7 @@ import { EditionRefusedError, liveInfoOf } from '../../setup/index.ts'
 import { FileSync, NetWatch, RelayApi } from '../../storage/index.ts'
 import { LiveSync, NOTE_LENGTH } from '../live-sync/index.ts'
 import { takesBegun } from '../resume/index.ts'
-import { KnownSessions, SessionStore } from '../store/index.ts'
+import { KnownSessions, SessionStore, batchDatesOf } from '../store/index.ts'
 import type { ResumePoint } from '../store/index.ts'
 import { UndoHistory, hiddenIn, lackedIn, pairReturned } from '../undo/index.ts'
 import type { TakesBegun } from '../undo/index.ts'
@@ -475,7 +475,8 @@ export class Session extends Emitter<SessionEvents> {
   /** Joining then fetches only what came after the point. */
   private async restore(point: ResumePoint): Promise<void> {
     try {
-      this.client.restore({ snapshot: point.doc, seq: point.seq, at: point.at })
+      const { doc: snapshot, seq } = point
+      this.client.restore({ snapshot, seq, batchDates: batchDatesOf(point) })
       this.sync.restore(point)
       this.takesBegun = await takesBegun(point, this.store!)
     } catch (error) {

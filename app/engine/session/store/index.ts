@@ -2,7 +2,13 @@
 export { KnownSessions, commonPast, roomsKnownAt } from './known-sessions.ts'
 export type { KnownSession, SharedAt } from './known-sessions.ts'
 export { Persistence } from './persistence.ts'
-export { consumedOf, pointAgreesNothing, pointLanes, watchOf } from './resume-point.ts'
+export {
+  batchDatesOf,
+  consumedOf,
+  pointAgreesNothing,
+  pointLanes,
+  watchOf,
+} from './resume-point.ts'
 export type {
   Consumed,
   ResumePoint,

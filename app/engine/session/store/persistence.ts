@@ -224,6 +224,7 @@ export class Persistence {
     const previews = this.previews()
     return {
       seq: client.seq,
+      batchDates: client.batchDates,
       doc: client.confirmedDoc.snapshotInPieces(),
       pending: this.pending(),
       ...(previews && { previews }),

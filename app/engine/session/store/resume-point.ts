@@ -1,7 +1,7 @@
 // A resume point: the session and Live at one moment, which a later return is merged against. This is
 // its stored form and the lenient readers of its optional fields.
-import { inPieces, isPlainObject } from '@vantoro/core'
-import type { Doc, DocOp, DocSnapshot, Props } from '@vantoro/core'
+import { inPieces, isFiniteNumber, isPlainObject } from '@vantoro/core'
+import type { BatchDate, Doc, DocOp, DocSnapshot, Props } from '@vantoro/core'
 import type { FileStamp, IdMap, LiveSnapshot, Shadow } from '../../live/index.ts'
 import type { LaneRecord } from '../../reconcile/index.ts'
 
@@ -34,6 +34,8 @@ export interface ResumePoint {
   at: number
   /** The last batch contained in `doc`. */
   seq: number
+  /** When some of the batches up to that one were made. */
+  batchDates?: BatchDate[]
   /** The confirmed document. */
   doc: DocSnapshot
   /** Own operations that the relay had not confirmed. */
@@ -101,6 +103,14 @@ export function isPoint(value: unknown): value is ResumePoint {
     Array.isArray(live.nodes) &&
     isPlainObject(live.orders) &&
     Array.isArray(ids)
+  )
+}
+
+/** Earlier versions of the app noted only when the point was taken. */
+export function batchDatesOf({ batchDates, seq, at }: ResumePoint): BatchDate[] {
+  if (!Array.isArray(batchDates)) return [{ seq, at }]
+  return batchDates.filter(
+    (one: unknown) => isPlainObject(one) && isFiniteNumber(one.seq) && isFiniteNumber(one.at),
   )
 }
 

@@ -24,7 +24,7 @@ const SOUNDS_MS = 20_000
 const [WRITTEN, SHARED] = [1, 2]
 
 /** The part of a point that is the session's. It may be newer than the save; Live's part may not. */
-export type SessionNow = Pick<TakenPoint, 'seq' | 'doc' | 'pending' | 'previews'>
+export type SessionNow = Pick<TakenPoint, 'seq' | 'batchDates' | 'doc' | 'pending' | 'previews'>
 
 interface Sources {
   instance(): string | undefined

@@ -38,6 +38,7 @@ import { DocumentSync } from './document-sync.ts'
 import type { HeldPreview } from './held-previews.ts'
 import { HostRequests, NOT_CONNECTED, OLD_SERVER } from './host-requests.ts'
 import { LostBatches } from './lost-batches.ts'
+import type { BatchDate } from './lost-batches.ts'
 import { OwnPresence } from './own-presence.ts'
 import { PeerTable } from './peer-table.ts'
 import { RelayClock } from './relay-clock.ts'
@@ -80,8 +81,6 @@ export class SyncClient extends Emitter<SyncEvents> {
   private joined = false
   private wantsSnapshot = false
   private readonly lost = new LostBatches()
-  /** When this client last saw the session, in the relay's time as far as that is known. */
-  private seenAt = 0
   private failures: number[] = []
 
   constructor(options: SyncClientOptions) {
@@ -132,11 +131,8 @@ export class SyncClient extends Emitter<SyncEvents> {
         text: (text) => this.receive(text),
         direct: (bytes) => this.receiveDirect(bytes),
         ping: () => this.ping(),
-        lost: () => {
-          const now = this.clock.now()
-          if (this.status === 'synced') this.seenAt = this.toRelayTime(now) ?? now
-          this.requests.failAll('The connection to the session was lost. Try again in a moment.')
-        },
+        lost: () =>
+          this.requests.failAll('The connection to the session was lost. Try again in a moment.'),
         replaced: () => this.fail(REPLACED),
         waitingSince: () => {
           return this.documents.outbox.pending.find(({ sentAt }) => sentAt !== undefined)?.sentAt
@@ -224,11 +220,11 @@ export class SyncClient extends Emitter<SyncEvents> {
   }
 
   /** Starts from a document stored earlier, so that only what was missed is fetched. */
-  restore(state: { snapshot: DocSnapshot; seq: number; at?: number }): void {
+  restore(state: { snapshot: DocSnapshot; seq: number; batchDates: readonly BatchDate[] }): void {
     if (this.status !== 'idle') throw new Error('restore() must be called before connect()')
     this.documents.restore(state.snapshot, state.seq)
     this.joined = true
-    this.seenAt = state.at ?? 0
+    this.lost.dates = [...state.batchDates]
   }
 
   // ---- the documents ----
@@ -245,6 +241,11 @@ export class SyncClient extends Emitter<SyncEvents> {
 
   get seq(): number {
     return this.documents.replica.seq
+  }
+
+  /** To be restored with the document: they tell this session from another copy of it. */
+  get batchDates(): BatchDate[] {
+    return [...this.lost.dates]
   }
 
   get lastCatchup(): BatchRecord[] | null {
@@ -486,7 +487,9 @@ export class SyncClient extends Emitter<SyncEvents> {
         this.handleWelcome(message)
         break
       case 'batch':
-        if (this.joined) this.documents.handleBatch(message)
+        if (!this.joined) break
+        this.documents.handleBatch(message)
+        if (message.seq === this.seq) this.lost.note(message)
         break
       case 'ack':
         this.documents.handleAck(message)
@@ -533,7 +536,7 @@ export class SyncClient extends Emitter<SyncEvents> {
     const before = this.confirmedDoc
     // Others may have taken it past our own number while that was being asked.
     const isOlder = this.mayMerge && (welcome.seq < this.seq || this.lost.isAsking)
-    const othersWorked = isOlder && this.lost.othersWorked(welcome, this.seenAt)
+    const othersWorked = isOlder && this.lost.othersWorked(welcome)
     if (othersWorked === null) {
       this.resynchronise('the session came back without its newest changes', true)
       return
@@ -558,6 +561,10 @@ export class SyncClient extends Emitter<SyncEvents> {
       return
     }
     if (work && isOlder) documents.bringBack(work, before, othersWorked)
+    if (isOlder) this.lost.startAnew()
+    const now = this.clock.now()
+    const wholeSession = { seq: welcome.seq, at: this.toRelayTime(now) ?? now }
+    for (const batch of welcome.catchup ?? [wholeSession]) this.lost.note(batch)
     const returning = this.joined
     this.joined = true
     this.wantsSnapshot = false
