@@ -29,6 +29,8 @@ export interface ResumePoint {
   /** Only 3 is written. Version 1 agrees on nothing; before 3 held previews stand in `pending`. */
   version: 1 | 2 | 3
   id?: string
+  /** The session that it is of. Earlier versions of the app didn't say. */
+  room?: string
   /** The id of the point written just before. */
   prev?: string
   at: number

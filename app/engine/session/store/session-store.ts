@@ -72,6 +72,8 @@ async function newestFirst(dir: string, pattern: RegExp) {
 export class SessionStore {
   readonly dir: string
   readonly computer: Computer
+  /** Each point says whose it is: such files may be copied from one project to another. */
+  private readonly room: string
   private readonly log: Logger
   /** By file name: the last write queued. */
   private readonly writes = new Map<string, Promise<void>>()
@@ -82,6 +84,7 @@ export class SessionStore {
 
   constructor(dir: string, computer: Computer, log: Logger = noopLogger) {
     this.dir = dir
+    this.room = basename(dir)
     this.computer = computer
     this.log = log
     this.latest = new LatestPoint(computer, this.encoder)
@@ -116,7 +119,7 @@ export class SessionStore {
 
   saveLatest(point: TakenPoint): Promise<void> {
     return this.queueWrite(LATEST, (whole) =>
-      this.latest.write(point, { whole, changes: join(this.dir, CHANGES) }),
+      this.latest.write({ ...point, room: this.room }, { whole, changes: join(this.dir, CHANGES) }),
     )
   }
 
@@ -308,6 +311,10 @@ export class SessionStore {
   ): Promise<ResumePoint | null> {
     try {
       const stored = await parseZippedJson(await this.read(file, retries))
+      if (isPoint(stored) && (stored.room ?? this.room) !== this.room) {
+        log.warn('ignoring a session state file of another session', { file, room: stored.room })
+        return null
+      }
       if (isPoint(stored)) {
         // Earlier versions of the app wrote these; they must not be written on.
         for (const field of ['lanesHeld', 'held']) Reflect.deleteProperty(stored, field)
@@ -344,7 +351,8 @@ export class SessionStore {
 
   private savePoint(file: string, point: TakenPoint): Promise<void> {
     return this.queueWrite(file, async (path) => {
-      await replaceFile(path, this.encoder.encode(point), undefined, this.computer)
+      const data = this.encoder.encode({ ...point, room: this.room })
+      await replaceFile(path, data, undefined, this.computer)
     })
   }
 

@@ -89,7 +89,7 @@ test('a point that was kept apart is found by its id, and only the newest four s
   }
   await store.saveLatest(takenPoint(point('a/b', 'last')))
   await store.keepLeft()
-  deepEqual(await store.loadById('p2'), point('p2', 'before2'))
+  deepEqual(await store.loadById('p2'), { ...point('p2', 'before2'), room: basename(dir) })
   const found = ['p1', 'p5', 'before3', 'last', 'a/b'].map((id) => store.loadById(id))
   deepEqual(
     (await Promise.all(found)).map((one) => one?.id),
@@ -137,20 +137,23 @@ test('what changed since a point costs as much disk as it is long, and is part o
   equal(nameIn(await open().loadLatest()), 'take 5')
 })
 
-test('files that are missing, torn or of another format count as absent', async (t) => {
+test('files that are missing, torn, of another format or of another session count as absent', async (t) => {
   const { dir, store, warnings } = room(t)
   deepEqual([await store.loadLatest(), await store.loadPaired(), warnings], [null, null, []])
-  writeFileSync(
-    join(dir, 'latest.json.gz'),
-    gzipSync(JSON.stringify({ ...point('p'), version: 4 })),
-  )
+  const writeLatest = (fields: object): void => {
+    const json = JSON.stringify({ ...point('p'), ...fields })
+    writeFileSync(join(dir, 'latest.json.gz'), gzipSync(json))
+  }
+  writeLatest({ room: 'waltz' })
+  equal(await store.loadLatest(), null)
+  writeLatest({ version: 4 })
   writeFileSync(join(dir, 'saved.json.gz'), 'torn')
   const sha = 'a'.repeat(64)
   const owed = { owed: [sha, sha.toUpperCase()], of: { [sha]: { kind: 'sample' } } }
   writeFileSync(join(dir, 'owed.json'), JSON.stringify(owed))
   deepEqual([await store.loadLatest(), await store.loadSaved()], [null, null])
   deepEqual(await store.loadOwed(), { owed: [sha], at: {} })
-  equal(warnings.length, 2)
+  equal(warnings.length, 3)
 })
 
 test('files that can be read only later are not taken for absent, at a start even after a minute', async (t) => {
