@@ -12,9 +12,13 @@ import { matchSet, needsOf, recordOf } from '../records/match-set.ts'
 import type { Found, SetPlan } from '../records/match-set.ts'
 import { hostedName, projectName } from '../records/records.ts'
 import { canResume } from '../starting/set-backup.ts'
+import { baseName } from '../texts/session-texts.ts'
 import type { HostPreview, OfferedSession } from '../types/index.ts'
 import type { RecentSessions } from './recent-sessions.ts'
 import type { Songs } from './songs.ts'
+
+const HALF_SYNCED =
+  'If a program is still syncing its project, wait until that has finished before you start or join a session: only then can what you did be merged.'
 
 export interface OpenSetDeps {
   lives: Pick<KnownLives, 'fitFor' | 'refreshLives'>
@@ -51,19 +55,26 @@ export class OpenSet implements Flow {
   }
 
   async matchOpenSet(welcome: Welcome): Promise<SetPlan> {
-    const { records, computer, log, current } = this.ctx
+    const { records, computer, current } = this.ctx
     const { path, room } = welcome.set
-    if (path && room && !current) {
-      const take = () => SessionStore.forRoom(room, computer, log).takeFromBeside(path)
-      await this.taking.run(take).catch((error: unknown) => {
-        log.warn("what lies beside the Set wasn't read", { error: messageOf(error) })
-      })
-    }
+    if (path && room && !current) await this.takeFromBeside(room, path)
     return matchSet(welcome.set, await records.load(), {
       live: refOf(welcome),
       platform: computer.platform,
       stampOf,
     })
+  }
+
+  private async takeFromBeside(room: string, path: string): Promise<void> {
+    const { computer, log, store } = this.ctx
+    const title = `What belongs to “${baseName(path)}” can't be read`
+    const take = () => SessionStore.forRoom(room, computer, log).takeFromBeside(path)
+    try {
+      if (await this.taking.run(take)) store.removeNotices((notice) => notice.title === title)
+      else store.notice({ level: 'warning', title, body: HALF_SYNCED })
+    } catch (error) {
+      log.warn("what lies beside the Set wasn't read", { error: messageOf(error) })
+    }
   }
 
   /**

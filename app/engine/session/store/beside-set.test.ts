@@ -1,5 +1,5 @@
 import { deepEqual, equal } from 'node:assert/strict'
-import { cpSync, mkdirSync, rmSync, writeFileSync } from 'node:fs'
+import { cpSync, mkdirSync, rmSync, truncateSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { test } from 'node:test'
 import { Doc } from '@vantoro/core'
@@ -10,7 +10,7 @@ import { SessionStore } from './index.ts'
 import type { ResumePoint } from './index.ts'
 import { takenPoint } from './resume-point.ts'
 
-test("a computer takes what lies beside a Set if that is newer, and not of somebody else's Set", async (t) => {
+test("a computer takes what lies beside a Set if that is newer and can be read, and not of somebody else's Set", async (t) => {
   const clock = new ManualClock(Date.UTC(2026, 4, 1))
   const home = (name: string) => {
     const dir = temporaryFolder(t)
@@ -65,4 +65,13 @@ test("a computer takes what lies beside a Set if that is newer, and not of someb
   const sent = join(laptop.dir, 'Sent Project', 'Song "1".als')
   await carry(desk, laptop, sent)
   deepEqual(await laptop.known(), ['laptop-1', 'laptop-1'])
+
+  const tablet = home('Jam')
+  const state = join(dirname(desk.set), 'Ableton Project Info', 'Vantoro', 'jam')
+  await desk.work('desk-3')
+  truncateSync(join(state, 'latest.json.gz'), 100)
+  equal(await carry(desk, tablet), false)
+  await desk.work('desk-4')
+  equal(await carry(desk, tablet), true)
+  deepEqual(await tablet.known(), ['desk-4', 'desk-4'])
 })

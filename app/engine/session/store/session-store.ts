@@ -137,8 +137,8 @@ export class SessionStore {
     })
   }
 
-  /** The person may have gone on with the Set on another computer. */
-  async takeFromBeside(set: string): Promise<void> {
+  /** The person may have gone on with the Set on another computer. False when what came with it can't be read. */
+  async takeFromBeside(set: string): Promise<boolean> {
     const there = new SessionStore(folderBeside(set, this.dir), this.computer)
     const isNewer = async (file: string): Promise<boolean> => {
       const [theirs, own] = await Promise.all(
@@ -154,8 +154,8 @@ export class SessionStore {
         return undefined
       return takenPoint(asBeside(theirs, set))
     }
-    const latest =
-      (await isNewer(LATEST)) && (await wanted(await there.loadLatest(), await this.loadLatest()))
+    const theirs = (await isNewer(LATEST)) && (await there.loadLatest())
+    const latest = theirs && (await wanted(theirs, await this.loadLatest()))
     if (latest) {
       await this.keepLeft()
       await this.saveLatest(latest)
@@ -164,6 +164,7 @@ export class SessionStore {
     const saved =
       (await isNewer(SAVED)) && (await wanted(await there.loadSaved(), await this.loadSaved()))
     if (saved) await this.savePoint(SAVED, saved)
+    return theirs !== null
   }
 
   async saveLeft(id: string, point: TakenPoint): Promise<void> {
