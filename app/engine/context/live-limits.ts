@@ -1,6 +1,6 @@
 // The document can hold what one Live can't: two instruments on a track, two locators at one beat, or two
 // notes of one pitch at one time. Every peer decides by these rules what its Live shows.
-import { SONG_ID } from '@vantoro/core'
+import { SAME_BEAT, SONG_ID } from '@vantoro/core'
 import type { Doc, DocNode, Props } from '@vantoro/core'
 
 /** For nodes of the document and objects of Live alike. */
@@ -31,13 +31,10 @@ export function instrumentLosers(doc: Doc, order: Order = () => -1, parent?: str
   )
 }
 
-/** In beats: locators that lie closer are at one place. */
-const SAME_TIME = 1e-6
-
 /** At each beat, all locators but the latest. */
 export function locatorLosers(doc: Doc, order: Order = () => -1): Set<string> {
   const places = Map.groupBy(doc.children(SONG_ID, 'locator'), ({ props }) =>
-    Math.round(Number(props.time) / SAME_TIME),
+    Math.round(Number(props.time) / SAME_BEAT),
   )
   return new Set(places.values().flatMap((rivals) => earlierOnes(rivals, order)))
 }

@@ -1,6 +1,7 @@
 // When somebody inserts or deletes time, all that lies behind it moves. What was done before, or without having
 // seen that, goes on to mean the same place in the song.
 import {
+  SAME_BEAT,
   SONG_ID,
   arrangedClips,
   clipSpan,
@@ -9,13 +10,13 @@ import {
   isFileRef,
   movedPoint,
   movedPoints as movedInPlace,
-  movedTime as movedSince,
   pointsWithin,
+  timeMovedSince,
   zeroOf,
 } from '@vantoro/core'
 import type { Doc, DocChange, DocNode, DocOp, Point, SpliceOp, TimeStep } from '@vantoro/core'
 
-export { movedPoint } from '@vantoro/core'
+export { SAME_BEAT, movedPoint } from '@vantoro/core'
 
 /** The session's document, or Live's objects. */
 export type Song = Pick<Doc, 'get' | 'has' | 'children'>
@@ -25,7 +26,6 @@ export interface MovedTime {
   by: number
 }
 
-export const SAME_BEAT = 1e-6
 /** Until Live has told of what the person did. */
 export const TOLD_MS = 150
 /** Until Live has told of the automation that moved with clips. */
@@ -250,8 +250,9 @@ function joinedFrom(changes: readonly DocChange[], doc: Song, by: number): numbe
 }
 
 /**
- * Null when a clip stayed behind those that moved: somebody has dragged them. `doc` is the document afterwards, where
- * `later` are the clips that came or were dragged since.
+ * The time that one gesture has moved: what it changed tells that at once, where `timeMovedSince` has to compare two
+ * versions of the song. Null when a clip stayed behind those that moved: somebody has dragged them. `doc` is the
+ * document afterwards, where `later` are the clips that came or were dragged since.
  */
 export function movedTime(
   changes: readonly DocChange[],
@@ -413,7 +414,7 @@ export function draggedClips(changes: readonly DocChange[], doc: Song): DraggedC
 
 /** Also where as much came as went, which looks as if clips were dragged over others. Copies the document. */
 export function changedTimes(changes: readonly DocChange[], doc: Doc): ChangedTime | null {
-  const time = movedSince(docBefore(changes, doc), doc)
+  const time = timeMovedSince(docBefore(changes, doc), doc)
   if (!time) return null
   const { tracks, ...places } = time
   const others = doc.children(SONG_ID, 'track').filter(({ id }) => !tracks.has(id))

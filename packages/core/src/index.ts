@@ -299,6 +299,7 @@ export {
 } from './account/index.ts'
 export type { AccountStorage } from './account/index.ts'
 export {
+  SAME_BEAT,
   clipSpan,
   describeChanges,
   flashTargets,
@@ -344,7 +345,6 @@ export {
   moveOpOf,
   movedPoint,
   movedPoints,
-  movedTime,
   needsOf,
   partOf,
   partsBeside,
@@ -357,6 +357,7 @@ export {
   splitRefs,
   stepsAt,
   targetRef,
+  timeMovedSince,
   zeroOf,
   withoutCopies,
 } from './merge/index.ts'

@@ -1,19 +1,17 @@
 // Live keeps one note per pitch and start, and ends a note where the next of its pitch begins. Each peer
 // brings the notes that its own person made in line with that.
 import type { Doc, DocChange, DocNode, Json } from '@vantoro/core'
-import { isViewer, noteLimits } from '../../context/index.ts'
+import { SAME_BEAT, isViewer, noteLimits } from '../../context/index.ts'
 import type { SyncContext } from '../../context/index.ts'
 import type { CommandOf, LiveNode } from '../../live/index.ts'
 import type { DirtySet } from '../dirty-set.ts'
 import type { Answer } from '../run/answer-reading.ts'
 import { CorrectionLimit } from './correction-limit.ts'
 
-/** In beats. */
-const EPSILON = 1e-6
 const ALL_PITCHES = 'all'
 
 const isShorter = (duration: Json | undefined, { props }: DocNode): duration is number =>
-  typeof duration === 'number' && duration < Number(props.duration) - EPSILON
+  typeof duration === 'number' && duration < Number(props.duration) - SAME_BEAT
 
 type Context = Pick<SyncContext, 'client' | 'ids' | 'notesMadeHere' | 'submit'>
 

@@ -1,13 +1,10 @@
 // Arrangement clips and locators move in an order in which none lands on one that has yet to leave: Live
 // would cut the clip, or merge the locators.
-import { SONG_ID, clipSpan, isArrangementClip, spansOverlap } from '@vantoro/core'
+import { SAME_BEAT, SONG_ID, clipSpan, isArrangementClip, spansOverlap } from '@vantoro/core'
 import type { Props, Span } from '@vantoro/core'
 import { planned } from './plan-result.ts'
 import type { PlannedCommand } from './plan-result.ts'
 import type { Planning } from './planning.ts'
-
-/** In beats. */
-const SAME_TIME = 1e-6
 
 interface Placement {
   docId: string
@@ -69,7 +66,7 @@ export function emitLocatorMoves(p: Planning, updates: Set<PlannedCommand>): voi
     })
     updates.delete(update)
   }
-  emitFreeFirst(p, placements, ([a], [b]) => Math.abs(a - b) <= SAME_TIME, 'time')
+  emitFreeFirst(p, placements, ([a], [b]) => Math.abs(a - b) <= SAME_BEAT, 'time')
 }
 
 /**

@@ -14,11 +14,11 @@ import {
   isPlainObject,
   isPluginKnobKey,
   moveOpOf,
-  movedTime,
   pointsOf,
   recreateOps,
   specFor,
   stepsAt,
+  timeMovedSince,
 } from '@vantoro/core'
 import type { Doc, DocNode, DocOp, Json, Logger, NodeType, Point, Props } from '@vantoro/core'
 import { innerPlugins, lanedKeys, samePoints, sameValue, textProp } from '../../context/index.ts'
@@ -215,11 +215,11 @@ export function hasArrived(
 
 /** Behind time that the person has inserted, clips stand as if others had inserted as much elsewhere, or dragged them. */
 function isOtherTime(ops: readonly DocOp[], base: Doc, mine: Doc): boolean {
-  const own = movedTime(base, mine)
+  const own = timeMovedSince(base, mine)
   if (!own) return false
   const after = base.clone()
   for (const op of ops) after.apply(op)
-  const theirs = movedTime(base, after)
+  const theirs = timeMovedSince(base, after)
   if (theirs) return theirs.steps.some((step) => stepsAt(step, own).length === 0)
   return ops.every((op) => {
     const [before, now] = [base, mine].map((doc) => doc.get(op.id)?.props.start)

@@ -2,13 +2,12 @@
 // the person's new one, beside the node that it already is.
 import { NAME_OWN, SONG_ID, deriveId } from '@vantoro/core'
 import type { Doc, DocNode, Props } from '@vantoro/core'
+import { SAME_BEAT } from '../../context/index.ts'
 import { IdMap } from '../../live/index.ts'
 import type { LiveNode, Shadow } from '../../live/index.ts'
 import { resumeKeyOf } from '../../return/index.ts'
 import { adopt, heldIn, isUnheard, sameNotes } from '../pairing/index.ts'
 import { same } from './corrections.ts'
-
-const SAME_BEAT = 1e-5
 
 export interface KnownDocs {
   /** Live's mirror at the point, with the work that the relay had not confirmed. */

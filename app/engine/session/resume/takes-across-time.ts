@@ -1,6 +1,6 @@
 // A take that was recorded while away gets its file in the session after the merge, like any other. But where others have
 // inserted or deleted time inside it, the merge cuts it, and each part needs the file.
-import { movedTime } from '@vantoro/core'
+import { timeMovedSince } from '@vantoro/core'
 import type { Doc } from '@vantoro/core'
 import type { SyncContext } from '../../context/index.ts'
 import { fileToShare } from '../../storage/index.ts'
@@ -16,6 +16,6 @@ export function takesAcrossTime(
     return path ? [{ ...live, path }] : []
   })
   // Where it lay in their time isn't known here: the person may have moved time, too.
-  const isTimeMoved = takes.length > 0 && movedTime(point, client.confirmedDoc) !== null
+  const isTimeMoved = takes.length > 0 && timeMovedSince(point, client.confirmedDoc) !== null
   return isTimeMoved ? takes.map(({ id, path }) => [ids.toDoc(id), path]) : []
 }

@@ -1,9 +1,9 @@
 // The clips of the Arrangement, and where they lie.
 import { SONG_ID } from '../base/index.ts'
 import type { Doc, DocNode } from '../document/index.ts'
-import { isArrangementClip } from '../words/index.ts'
+import { SAME_BEAT, isArrangementClip } from '../words/index.ts'
 
-export const SAME_BEAT = 1e-5
+export { SAME_BEAT } from '../words/index.ts'
 
 export const near = (a: number, b: number): boolean => Math.abs(a - b) < SAME_BEAT
 

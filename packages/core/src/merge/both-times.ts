@@ -3,7 +3,7 @@
 import { SONG_ID } from '../base/index.ts'
 import type { Doc, DocNode } from '../document/index.ts'
 import { SAME_BEAT, near } from './arranged-clips.ts'
-import { movedTime, stepsAt, timeOf } from './followed-time.ts'
+import { stepsAt, timeMovedSince, timeOf } from './followed-time.ts'
 import type { MovedTime, TimeStep } from './followed-time.ts'
 import type { Work } from './types.ts'
 
@@ -93,7 +93,7 @@ export type Moves = Record<'ours' | 'theirs', SideMoves>
 
 /** Null unless somebody has moved time. */
 export function movesOf({ base, mine }: Work, session: Doc): Moves | null {
-  const [own, others] = [mine, session].map((doc) => movedTime(base, doc) ?? NO_TIME) as [
+  const [own, others] = [mine, session].map((doc) => timeMovedSince(base, doc) ?? NO_TIME) as [
     MovedTime,
     MovedTime,
   ]

@@ -1,7 +1,7 @@
 import { deepEqual } from 'node:assert/strict'
 import { test } from 'node:test'
 import { Doc } from '../document/index.ts'
-import { movedTime } from './followed-time.ts'
+import { timeMovedSince } from './followed-time.ts'
 import { movesOf } from './both-times.ts'
 import { inOneTime } from './one-time.ts'
 
@@ -41,7 +41,7 @@ const CASES: [what: string, before: number[], now: (number | null)[], beats: Bea
 
 for (const [what, before, now, beats] of CASES)
   test(`where beats are once time was ${what}`, () => {
-    const time = movedTime(arranged(before), arranged(now))
+    const time = timeMovedSince(arranged(before), arranged(now))
     const found = Object.keys(beats).map((beat) => [beat, time?.placeOf(Number(beat))])
     deepEqual(Object.fromEntries(found), beats)
   })
@@ -56,7 +56,7 @@ test('which rounds of a loop deleted time has taken, the other clips tell', () =
   loop(before, 'loop', 0, 0, 16)
   loop(now, 'loop', 0, 0, 4)
   loop(now, 'rest', 4, 8, 8)
-  const time = movedTime(before, now)
+  const time = timeMovedSince(before, now)
   deepEqual([time?.placeOf(5), time?.placeOf(9)], [null, 5])
 })
 
@@ -66,13 +66,13 @@ test('clips that were dragged move no time', () => {
     [0, 20, 24, 12],
     [8, 12, 0, 4],
   ])
-    deepEqual(movedTime(arranged([0, 4, 8, 12]), arranged(now)), null)
+    deepEqual(timeMovedSince(arranged([0, 4, 8, 12]), arranged(now)), null)
 })
 
 test('clips that begin elsewhere in what they play move no time', () => {
   const [before, now] = [arranged([0, 8, 12]), arranged([0, 8, 12])]
   for (const id of ['c001', 'c002']) now.apply({ op: 'set', id, props: { startMarker: 2 } })
-  deepEqual(movedTime(before, now), null)
+  deepEqual(timeMovedSince(before, now), null)
 })
 
 for (const [what, base, made, moved, start] of [

@@ -62,8 +62,8 @@ function isInManyRounds(clip: DocNode, { from, to }: Piece): boolean {
   return round > 0 && isInside
 }
 
-/** Null unless time was inserted or deleted since `base`. */
-export function movedTime(base: Doc, moved: Doc): MovedTime | null {
+/** Null unless time was inserted or deleted since `base`, maybe more than once and beside all sorts of other edits. */
+export function timeMovedSince(base: Doc, moved: Doc): MovedTime | null {
   const piecesOf = piecesIn(base, moved)
   const all = arrangedClips(base).flatMap((clip) =>
     piecesOf(clip).map((piece): Span & { isSure: boolean } => {

@@ -7,6 +7,7 @@ export type { ChangeLine, NoteCount, NoteVerb } from './line-list.ts'
 export { conflictLabel, nodePath } from './node-paths.ts'
 export { noteLine } from './note-tallies.ts'
 export {
+  SAME_BEAT,
   clipSpan,
   isArrangementClip,
   laneLosers,

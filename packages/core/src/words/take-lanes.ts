@@ -3,8 +3,8 @@
 import { SONG_ID, cloneValue, deriveId, envelopeId, keyBetween } from '../base/index.ts'
 import type { Doc, DocNode, DocOp } from '../document/index.ts'
 
-/** In beats: clips that only touch don't overlap. */
-const EPSILON = 1e-6
+/** What lies no further apart is at the same beat: clips that only touch don't overlap. */
+export const SAME_BEAT = 1e-6
 
 /** In beats. */
 export type Span = readonly [start: number, end: number]
@@ -26,7 +26,7 @@ export function clipSpan(clip: Pick<DocNode, 'props'>): Span {
 }
 
 export const spansOverlap = (a: Span, b: Span): boolean =>
-  a[0] < b[1] - EPSILON && b[0] < a[1] - EPSILON
+  a[0] < b[1] - SAME_BEAT && b[0] < a[1] - SAME_BEAT
 
 interface Take {
   id: string
@@ -54,7 +54,7 @@ function clashes(lane: DocNode[]): Take[][] {
   const groups: Take[][] = []
   let end = -Infinity
   for (const take of takes) {
-    if (take.span[0] < end - EPSILON) groups.at(-1)!.push(take)
+    if (take.span[0] < end - SAME_BEAT) groups.at(-1)!.push(take)
     else groups.push([take])
     end = Math.max(end, take.span[1])
   }
