@@ -223,7 +223,7 @@ export const WINDOW_STATES: Record<string, WindowState> = {
   'switch-manual': { state: opening('manual'), shows: 'Open a new Set in Live' },
   'switch-from-copy': {
     state: opening('ask', { closes: 'Sketch 4', merges: 'Sketch 4' }),
-    shows: 'was made from the Set of',
+    shows: 'come from the same one',
     press: ['Merge “Sketch 4”'],
     calls: ['opening.confirm', { id: 4, merge: true }],
   },

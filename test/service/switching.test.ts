@@ -118,6 +118,44 @@ test("a song made from the session's Set is merged only if its person says so", 
   assertSameSets(ann, ben)
 })
 
+for (const merge of [true, false]) {
+  test(`a song is hosted under a new name: ${merge ? 'it' : 'another one'}, as its other person says once`, async (t) => {
+    const { ann, ben, room, clock, settle } = await joined(t)
+    const song = pathOf(ann)
+    const names = (app: App) => trackNames(app).map((name) => (name as string).replace(/^\d+-/, ''))
+    const leave = async () => {
+      for (const app of [ben, ann]) {
+        await app.do.save({})
+        await app.call('session.leave')
+      }
+    }
+    await leave()
+    await ben.do.addTracks({ name: 'From home' })
+    await ben.do.save({})
+    await saveAs(ann, 'Jam v2', 'Jam')
+    await ann.do.erase({ id: ann.live.set.tree.order('tracks')[0]! })
+    await ann.call('session.host', { fresh: true })
+    await ben.call('session.join', { link: ann.link })
+    const { id, merges, set } = ben.state.opening!
+    deepEqual([merges, set], ['Jam', { name: 'Jam v2', fresh: true }])
+    await ben.call('opening.confirm', { id, merge })
+    await ben.do.addTracks({ name: 'Tuesday' })
+    await settle()
+    assertSameSets(ann, ben)
+    deepEqual([names(ann).includes('From home'), names(ann).length], [merge, merge ? 5 : 4])
+
+    await leave()
+    await ann.do.open({ path: song })
+    await clock.runAsync('5 s')
+    await ann.call('recent.open', { id: room })
+    await ben.call('session.join', { link: ann.link })
+    await settle()
+    assertSameSets(ann, ben)
+    ok(names(ann).includes('From home'))
+    deepEqual([names(ann).includes('Tuesday'), names(ann).length], [merge, 5])
+  })
+}
+
 test('a backup that Live made is opened to look at, and no session goes on in it', async (t) => {
   const { ann, ben, room, settle } = await joined(t)
   const song = pathOf(ann)
@@ -219,10 +257,18 @@ test('a session that only says that it is of the open song neither gets nor repl
   const link = parseLink(stranger.link)!
   const known = new KnownSessions(SessionStore.forRoom(link.room, computer))
   const doc = Doc.empty().toSnapshot()
-  await clock.finish(known.note({ room, seq: 999_999, at: clock.now(), doc }))
   const api = new RelayApi(link.server, { computer })
-  await clock.finish(known.exchange({ api, key: link.key, author: 'stranger' }))
+  const claim = async (seq: number, isMade?: true) => {
+    await clock.finish(known.note({ room, seq, at: clock.now(), doc, ...(isMade && { isMade }) }))
+    await clock.finish(known.exchange({ api, key: link.key, author: 'stranger' }))
+  }
+  await claim(999_998, true)
+  await ben.call('session.join', { link: stranger.link })
+  const { id, merges } = ben.state.opening!
+  equal(merges, 'Jam')
+  await ben.call('opening.cancel', { id })
 
+  await claim(999_999)
   const joining = ben.call('session.join', { link: stranger.link })
   await ben.until(({ session }) => session?.joining?.stage === 'replace')
   await ben.call('session.replace', { id: ben.view.joining!.replace!.id, use: false })

@@ -92,7 +92,7 @@ function openingWording(opening: Opening): Wording {
   const merge = merges && `Merge “${merges}”`
   const copy =
     merges &&
-    `“${merges}”, which is open, was made from the Set of ${name}. If it is the same song, what you did in it can be merged.`
+    `“${merges}” and the Set of ${name} come from the same one. If they are the same song, what you did in “${merges}” can be merged.`
   const closing = closes && `Live closes “${closes}” first, and asks you about unsaved changes.`
   switch (stage) {
     case 'ask':

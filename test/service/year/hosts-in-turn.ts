@@ -2,7 +2,7 @@
 // and one has two computers with the same Music folder. At the end the song has all that anybody made, once.
 import { deepEqual, equal, ok } from 'node:assert/strict'
 import { cpSync, existsSync, rmSync } from 'node:fs'
-import { join, relative } from 'node:path'
+import { dirname, join, relative } from 'node:path'
 import { HostedRelay } from '../../../stand-ins/cloud/index.ts'
 import { apps, saveAs } from '../apps.ts'
 import type { App } from '../apps.ts'
@@ -87,7 +87,7 @@ export async function runHostsInTurn(seed: number): Promise<void> {
         if (replace) {
           ok(replace.merge, `${app.name} may only replace the Set, or stay away`)
           await app.call('session.replace', { id: replace.id, use: false, merge: true })
-        } else await app.call('opening.confirm', { id: opening!.id })
+        } else await app.call('opening.confirm', { id: opening!.id, merge: true })
       }
       await entering
       await settle()
@@ -143,6 +143,12 @@ export async function runHostsInTurn(seed: number): Promise<void> {
       const own = host!.state.recent.filter(({ role }) => role === 'host')
       const again = own.length > 0 && random.chance(0.4) && random.pick(own)
       done.push(`week ${week}: ${host!.name} ${again ? 'resumes a session' : 'starts a new one'}`)
+      if (!again && random.chance(0.3)) {
+        const name = `Song v${week + 1}`
+        await host!.do.save({ path: join(dirname(host!.live.set.record.path!), `${name}.als`) })
+        await clock.runAsync('5 s')
+        done.push(`from “${name}”`)
+      }
       await enter(host!, () =>
         again
           ? host!.service.call('recent.open', { id: again.id })

@@ -151,6 +151,16 @@ export class Member {
     return asked.some(Boolean)
   }
 
+  /** Whether the Set of this name is the song's: the open one, or else another. */
+  private isNamed(name: string, song: Song): boolean {
+    const isIt = (path: string | undefined): boolean =>
+      path !== undefined && basename(path, '.als') === name && !isBackup(path)
+    if (name === 'Untitled' || isIt(this.path))
+      return (this.songs.at(this.path) ?? this.song) === song
+    const files = this.songs.filesIn(this.app.computer.homeDir).filter(([path]) => isIt(path))
+    return files.length > 0 && files.every(([, found]) => found === song)
+  }
+
   private async answer(wanted: Song): Promise<void> {
     const { live, state } = this.app
     const { opening } = state
@@ -167,7 +177,7 @@ export class Member {
       await this.save()
     } else if (stop ?? stalled) {
       this.start('session.replace', { id: (stop ?? stalled)!.id, use: false })
-    } else if (opening?.merges && isSame) {
+    } else if (opening?.merges && this.isNamed(opening.merges, wanted)) {
       this.start('opening.confirm', { id: opening.id, merge: true })
     } else if (opening?.stage === 'ask') {
       this.start('opening.confirm', { id: opening.id, merge: false })

@@ -23,7 +23,7 @@ const HALF_SYNCED =
 export interface OpenSetDeps {
   lives: Pick<KnownLives, 'fitFor' | 'refreshLives'>
   recent: Pick<RecentSessions, 'loadRecent'>
-  songs: Pick<Songs, 'isSame'>
+  songs: Pick<Songs, 'relation'>
 }
 
 export class OpenSet implements Flow {
@@ -86,21 +86,23 @@ export class OpenSet implements Flow {
     const match = await this.matchOpenSet(welcome)
     const record = recordOf(match)
     if (record?.room === room) return match.original ? 'copy' : 'own'
-    if (await this.formerOf(room, welcome)) return match.original ? 'copy' : 'own'
+    const former = await this.formerOf(room, welcome)
+    const isSame = former && (await this.deps.songs.relation(former, room)) === 'same'
+    if (former) return isSame && !match.original ? 'own' : 'copy'
     if (record || welcome.set.room !== room) return undefined
     const isCopy =
       !(await this.wasSetOf(room, welcome)) && (await canResume(this.ctx, room, welcome))
     return isCopy ? 'copy' : 'own'
   }
 
-  /** The other session of the same song that the open Set comes from: it goes on here with what was done there. */
+  /** The other session that the open Set comes from, if its song goes on here, or one was made from the other's. */
   async formerOf(room: string, welcome: Welcome): Promise<string | undefined> {
     const match = await this.matchOpenSet(welcome)
     const record = recordOf(match)
     const former = record?.room ?? welcome.set.room
     if (!former || former === room) return undefined
     if (!record && !(await this.wasSetOf(former, welcome))) return undefined
-    return (await this.deps.songs.isSame(former, room)) ? former : undefined
+    return (await this.deps.songs.relation(former, room)) && former
   }
 
   /** Without a record, what is kept of the session says so; it may have come from another computer with the Set. */

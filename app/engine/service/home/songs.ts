@@ -1,7 +1,9 @@
 // Which sessions are of one song: whoever hosts next may start another, which goes on from there.
 import { messageOf } from '@vantoro/core'
 import type { LinkParts } from '../../access/index.ts'
-import { KnownSessions, SessionStore, roomsKnownAt } from '../../session/index.ts'
+import { KnownSessions, SessionStore, relationOf, roomsKnownAt } from '../../session/index.ts'
+import type { KnownRooms } from '../../session/index.ts'
+import { stampOf } from '../../sets/index.ts'
 import { RelayApi } from '../../storage/index.ts'
 import type { ServiceContext } from '../base/index.ts'
 import type { SessionRecord } from '../records/records.ts'
@@ -9,7 +11,7 @@ import type { SessionRecord } from '../records/records.ts'
 export class Songs {
   private readonly ctx: ServiceContext
   /** By room: the other sessions that its relay names. */
-  private readonly told = new Map<string, string[]>()
+  private readonly told = new Map<string, KnownRooms>()
 
   constructor(ctx: ServiceContext) {
     this.ctx = ctx
@@ -25,25 +27,64 @@ export class Songs {
     }
   }
 
-  async isSame(room: string, other: string): Promise<boolean> {
-    const [one, two] = await Promise.all([this.roomsWith(room), this.roomsWith(other)])
-    return !one.isDisjointFrom(two)
+  /** "made": one was made from the other's Set, and whether it is the same song, this person has yet to say. */
+  async relation(room: string, other: string): Promise<'same' | 'made' | 'apart' | undefined> {
+    const relation = relationOf(await this.roomsWith(room), await this.roomsWith(other))
+    if (relation !== 'made') return relation
+    const { hosted, joined } = await this.ctx.records.load()
+    const said = saidOf([...hosted, ...joined], room, other)
+    return said === undefined ? 'made' : said ? 'same' : 'apart'
   }
 
-  /** That of the session, or else the last one of the song that has a Set here. */
-  async recordWithSet(room: string): Promise<SessionRecord | undefined> {
+  async noteAnswer(room: string, other: string, isSame: boolean): Promise<void> {
+    // That was asked of a mere copy.
+    if ((await this.relation(room, other)) === 'same') return
+    const { hosted, joined } = this.ctx.records
+    for (const file of [hosted, joined]) {
+      for (const [one, two] of [
+        [room, other],
+        [other, room],
+      ] as const) {
+        const { songs = [] } = (await file.find(one)) ?? {}
+        const others = songs.filter((song) => song.room !== two)
+        await file.update(one, { songs: [...others, { room: two, isSame }] })
+      }
+    }
+  }
+
+  /**
+   * That of the session, or else the last one of the song that has a Set here. With "made": the last one since then that
+   * is perhaps of the same song.
+   */
+  async recordWithSet(
+    room: string,
+    relation: 'same' | 'made' = 'same',
+  ): Promise<SessionRecord | undefined> {
     const { hosted, joined } = await this.ctx.records.load()
-    const all = [...joined, ...hosted].filter(({ set }) => set)
+    const all = [...joined, ...hosted].filter(({ set }) => set).sort((a, b) => b.usedAt - a.usedAt)
     const own = all.find((record) => record.room === room)
-    if (own) return own
-    for (const record of all.sort((a, b) => b.usedAt - a.usedAt))
-      if (await this.isSame(record.room, room)) return record
+    for (const record of all) {
+      if (record === own) return relation === 'same' ? own : undefined
+      if (own && !(await stampOf(record.set!))) continue
+      const isWanted =
+        own && relation === 'same'
+          ? // Its person has merged the session's Set into that one, and went on there.
+            saidOf(all, room, record.room)
+          : (await this.relation(record.room, room)) === relation
+      if (isWanted) return record
+    }
     return undefined
   }
 
-  private async roomsWith(room: string): Promise<Set<string>> {
-    const store = SessionStore.forRoom(room, this.ctx.computer)
-    const known = await new KnownSessions(store).rooms()
-    return new Set([room, ...known.keys(), ...(this.told.get(room) ?? [])])
+  private async roomsWith(room: string): Promise<KnownRooms> {
+    const known = new KnownSessions(SessionStore.forRoom(room, this.ctx.computer))
+    return new Map([...(this.told.get(room) ?? []), ...(await known.withItself())])
   }
+}
+
+/** Whether two sessions are of the same song, as far as the person has said. */
+function saidOf(records: readonly SessionRecord[], room: string, other: string) {
+  const of = (one: string, two: string): boolean | undefined =>
+    records.find((record) => record.room === one)?.songs?.find((song) => song.room === two)?.isSame
+  return of(room, other) ?? of(other, room)
 }

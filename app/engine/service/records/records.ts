@@ -26,6 +26,8 @@ export interface SessionRecord {
   saved?: FileStamp
   /** The session's version is being taken into a Set made for it, and that first run hasn't finished. */
   fresh?: boolean
+  /** What the person has said of other sessions, one of which was made from the other's Set. */
+  songs?: { room: string; isSame: boolean }[]
 }
 
 export interface JoinedRecord extends SessionRecord {
@@ -99,6 +101,7 @@ function isRecord(
 
 const isJoined = (value: unknown): value is JoinedRecord =>
   isRecord(value, { link: 'string' }, { host: 'string' }) &&
+  isListOf(value.songs, ['room']) &&
   parseLink(value.link as string) !== null
 
 const isHosted = (value: unknown): value is HostedRecord =>
@@ -114,6 +117,7 @@ const isHosted = (value: unknown): value is HostedRecord =>
     },
   ) &&
   (value.private === undefined || isPrivateRecord(value.private)) &&
+  isListOf(value.songs, ['room']) &&
   isListOf(value.banned, ['ban', 'token']) &&
   isListOf(value.invites, ['id', 'account', 'email', 'access'])
 

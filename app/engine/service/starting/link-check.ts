@@ -36,7 +36,7 @@ export interface LinkCheckDeps {
   lives: Pick<KnownLives, 'referenceLive' | 'switchRefusal'>
   openSet: Pick<OpenSet, 'standsTo' | 'formerOf'>
   recent: Pick<RecentSessions, 'loadRecent'>
-  songs: Pick<Songs, 'ask'>
+  songs: Pick<Songs, 'ask' | 'recordWithSet'>
   watcher: Pick<LiveWatcher, 'openSetEmpty'>
 }
 
@@ -126,9 +126,11 @@ export class LinkCheck implements Flow {
     const closes = empty ? {} : { closes: set.name || UNTITLED }
     const path = await switcher.locateSessionSet(room)
     if (path) return { kind: 'copy', path, ...closes }
+    const canMake = await switcher.canMakeSet(welcome)
+    const isAsked = canMake && (await this.deps.songs.recordWithSet(room, 'made'))
     // From a template that was saved from the session's Set: what it lacks, nobody has deleted.
-    if (empty) return { kind: 'into', take: stands === 'copy' }
-    return { kind: (await switcher.canMakeSet(welcome)) ? 'new' : 'manual', ...closes }
+    if (empty && !isAsked) return { kind: 'into', take: stands === 'copy' }
+    return { kind: canMake ? 'new' : 'manual', ...closes }
   }
 
   /** An old link of a session that got new keys leaves the record with the new key alone. */

@@ -24,9 +24,19 @@ export interface SwitchRequest {
   to: SwitchTarget | null
 }
 
+/** A Set whose work the session can take, if it is of the same song. */
+export interface Mergeable {
+  name: string
+  /** Unless it is open. */
+  path?: string
+  /** The other session that it comes from. */
+  former?: string | undefined
+}
+
 export interface SwitchPlan extends SwitchRequest {
   /** The factory Set, for a new Set. */
   template: string | undefined
+  merges?: Mergeable | undefined
   /** What the person confirms in place of a switch. */
   confirmed?: () => Promise<void>
   view: Opening

@@ -214,11 +214,14 @@ export class SessionOpener implements Flow, SwitchHook {
     fresh: boolean,
     welcome: Welcome | null,
   ): Promise<{ path: string | null; isOpen?: true; missing?: string | null }> {
-    const { openSet, sets } = this.deps
+    const { openSet, sets, songs } = this.deps
     if (fresh) return { path: null }
     if (welcome && (await openSet.standsTo(session.id, welcome)) === 'own')
       return { path: welcome.set.path ?? null, isOpen: true }
-    const path = await sets.follow(session, record)
+    const path = await sets.follow(
+      session,
+      record.set ? await songs.recordWithSet(record.room) : record,
+    )
     if (path) return { path }
     // Another session has gone on in the file that is there.
     const isNew = record.set ? await stampOf(record.set) : session.role === 'guest'

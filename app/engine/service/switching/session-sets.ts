@@ -27,7 +27,7 @@ import { findSetOfRoom, headOf, storedRoomOf } from './set-mark.ts'
 export interface SessionSetsDeps {
   recent: Pick<RecentSessions, 'loadRecent'>
   links: Pick<LinkCheck, 'linkOf'>
-  songs: Pick<Songs, 'isSame'>
+  songs: Pick<Songs, 'relation'>
   lives: Pick<KnownLives, 'referenceLive' | 'judge'>
 }
 
@@ -112,7 +112,7 @@ export class SessionSets {
     if (!stamp) return false
     if (saved && sameStamp(saved, stamp)) return true
     const stored = await storedRoomOf(set)
-    return !stored || stored === room || this.deps.songs.isSame(stored, room)
+    return !stored || stored === room || (await this.deps.songs.relation(stored, room)) === 'same'
   }
 
   async record({ id, role }: Omit<SwitchRequest['session'], 'name'>, set: string): Promise<void> {

@@ -7,6 +7,7 @@ import { findFactorySet, isLivesBackup } from '../../setup/index.ts'
 import { ServiceError, refuse } from '../base/index.ts'
 import type { CallTable, Flow, ServiceContext } from '../base/index.ts'
 import type { OpenSet } from '../home/open-set.ts'
+import type { Songs } from '../home/songs.ts'
 import { refOf, refusalFor } from '../live/known-lives.ts'
 import type { KnownLives, SwitchTarget } from '../live/known-lives.ts'
 import type { LiveWatcher } from '../live/live-watcher.ts'
@@ -15,7 +16,7 @@ import type { JoinFlow, JoinOptions } from '../starting/join-flow.ts'
 import { canResume } from '../starting/set-backup.ts'
 import type { StartGuards } from '../starting/start-guards.ts'
 import { manualWords } from '../texts/session-texts.ts'
-import type { CurrentSwitch, SwitchPlan, SwitchRequest } from './current-switch.ts'
+import type { CurrentSwitch, Mergeable, SwitchPlan, SwitchRequest } from './current-switch.ts'
 import type { HostWait } from './host-wait.ts'
 import { LiveControl } from './live-control.ts'
 import type { SessionSets } from './session-sets.ts'
@@ -32,7 +33,8 @@ export const NOT_LISTED = "That session isn't in the list any more."
 
 export interface SwitcherDeps {
   switches: CurrentSwitch
-  sets: Pick<SessionSets, 'make'>
+  sets: Pick<SessionSets, 'make' | 'locate'>
+  songs: Pick<Songs, 'recordWithSet' | 'relation' | 'noteAnswer'>
   hostWait: Pick<HostWait, 'joinWhenThere'>
   guards: Pick<StartGuards, 'assertStorage' | 'assertSwitchable' | 'assertIdle' | 'idleOrStartable'>
   lives: Pick<KnownLives, 'liveTarget'>
@@ -46,14 +48,15 @@ const pendingKind = ({ after }: SwitchPlan) => (after.kind === 'resume' ? 'host'
 
 export class SetSwitcher implements Flow {
   readonly calls: CallTable = {
-    'opening.confirm': ({ id, merge }) => {
+    'opening.confirm': async ({ id, merge }) => {
+      await this.noteAnswer(this.deps.switches.withId(id), merge)
       const plan = this.deps.switches.withId(id)
       if (plan?.confirmed) {
         this.deps.switches.end(plan)
         return plan.confirmed()
       }
       // A page that doesn't know of merging must not cost anybody their work.
-      if (merge !== false && plan?.view.merges) return this.mergeOpenSet(plan)
+      if (merge !== false && plan?.view.merges) return this.mergeSet(plan)
       if (plan?.view.stage === 'ask' || plan?.view.stage === 'stillOpen')
         return this.runSwitch(plan)
       throw new ServiceError("That question isn't asked any more.")
@@ -86,17 +89,16 @@ export class SetSwitcher implements Flow {
     const { session, path, to, missing } = request
     const after = request.after.kind
     const empty = welcome !== null && !welcome.set.path && (await watcher.openSetEmpty())
-    const merges = !empty && !to && (await this.mergeable(request, welcome))
-    const copy = merges && { merges }
+    const merges = await this.mergeable(request, empty ? null : welcome)
+    const copy = merges && { merges: merges.name }
     if (missing !== undefined) {
       const view = { stage: 'missing' as const, after, ...(missing && { missing }), ...copy }
       return switches.show(switches.begin(request, view))
     }
-    if (!path && empty && !to) return this.enter(request, { take: true })
-
     const template = path
       ? undefined
       : await findFactorySet((to ?? lives.liveTarget(welcome)).program)
+    if (!path && empty && !to && !(merges && template)) return this.enter(request, { take: true })
     if (!path && !template) {
       this.ctx.log.info("no new Set can be made here: Live's own new Set wasn't found")
       switches.showStage(session, { stage: 'manual', after })
@@ -114,31 +116,48 @@ export class SetSwitcher implements Flow {
       },
       template,
     )
-    if (welcome && ((ask && !empty) || to || copy)) switches.show(plan)
+    plan.merges = merges
+    const { former } = merges ?? {}
+    const isSettled = former && (await this.deps.songs.relation(session.id, former)) === 'apart'
+    if ((merges && !isSettled) || (welcome && ((ask && !empty) || to))) switches.show(plan)
     else await this.runSwitch(plan)
   }
 
-  /** The name of the open Set, if it was made from the session's and its work can be merged. */
+  /** The open Set, if it was made from the session's or the other way round, or else such a one of another session. */
   private async mergeable(
-    { session, after }: SwitchRequest,
-    welcome: Welcome | null,
-  ): Promise<string | false> {
-    const isViewer = after.kind !== 'resume' && after.found.role === 'viewer'
-    if (!welcome || isViewer || isLivesBackup(welcome.set.path)) return false
-    const { openSet } = this.deps
-    if ((await openSet.standsTo(session.id, welcome)) !== 'copy') return false
-    const room = (await openSet.formerOf(session.id, welcome)) ?? session.id
-    return (await canResume(this.ctx, room, welcome)) && (welcome.set.name || UNTITLED)
+    { session, after, missing, to }: SwitchRequest,
+    open: Welcome | null,
+  ): Promise<Mergeable | undefined> {
+    const { openSet, songs, sets } = this.deps
+    if (after.kind !== 'resume' && after.found.role === 'viewer') return undefined
+    const mayMerge = open && !to && !isLivesBackup(open.set.path)
+    if (mayMerge && (await openSet.standsTo(session.id, open)) === 'copy') {
+      const former = await openSet.formerOf(session.id, open)
+      if (await canResume(this.ctx, former ?? session.id, open))
+        return { name: open.set.name || UNTITLED, former }
+    }
+    if (missing !== undefined) return undefined
+    const record = await songs.recordWithSet(session.id, 'made')
+    const kept = await sets.locate(record)
+    return kept ? { name: setNameOfPath(kept), path: kept, former: record!.room } : undefined
   }
 
-  private async mergeOpenSet(plan: SwitchPlan): Promise<void> {
+  private async noteAnswer(plan: SwitchPlan | undefined, merge: unknown): Promise<void> {
+    const former = plan?.view.stage !== 'stillOpen' && plan?.merges?.former
+    if (former && typeof merge === 'boolean')
+      await this.deps.songs.noteAnswer(plan.session.id, former, merge)
+  }
+
+  private async mergeSet(plan: SwitchPlan): Promise<void> {
+    if (plan.merges?.path) return this.runSwitch(plan, plan.merges.path)
     this.deps.guards.assertIdle()
     this.deps.switches.end(plan)
     const own = this.ctx.live.welcome?.set.path
     return this.enter(plan, { ...(own && { own }), merge: true })
   }
 
-  private async runSwitch(plan: SwitchPlan): Promise<void> {
+  /** `merge` is the Set that is to be merged. */
+  private async runSwitch(plan: SwitchPlan, merge?: string): Promise<void> {
     const { switches, guards } = this.deps
     let welcome: Welcome | null
     try {
@@ -151,6 +170,10 @@ export class SetSwitcher implements Flow {
       throw error
     }
     if (!switches.isWanted(plan)) return
+    if (merge) {
+      plan.path = merge
+      plan.view.set = { name: setNameOfPath(merge), path: merge }
+    }
     let own: string
     try {
       own = await this.switchLive(plan, welcome)
@@ -159,7 +182,7 @@ export class SetSwitcher implements Flow {
     }
     switches.end(plan)
     if (plan.to) this.assertSwitched(plan.to)
-    await this.enter(plan, { own, take: !plan.path })
+    await this.enter(plan, { own, take: !plan.path, merge: !!merge })
   }
 
   /** Gives the path of the Set that Live has open then. */

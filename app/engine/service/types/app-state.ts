@@ -131,7 +131,7 @@ export interface Opening {
   set?: { name: string; path?: string; fresh?: true }
   starts?: true
   closes?: string
-  /** The open Set, when it was made from the session's: it can be merged into the session instead. */
+  /** A Set that comes from the same one as the session's, open or not: it can be merged into the session instead. */
   merges?: string
   switchTo?: string
   missing?: string

@@ -9,7 +9,7 @@ import type { LiveFocus, LiveNode } from '../../live/index.ts'
 import { RETURN_GIVEN_UP } from '../../return/index.ts'
 import type { Resumer } from '../resume/index.ts'
 import { isLivesBackup } from '../../setup/index.ts'
-import { KnownSessions, commonPast } from '../store/index.ts'
+import { KnownSessions, commonPast, relationOf } from '../store/index.ts'
 import type { ResumePoint, SessionStore } from '../store/index.ts'
 import { adoption, sampleOf } from './adopt.ts'
 import type { FormerParts, SoundFiles } from './adopt.ts'
@@ -211,11 +211,12 @@ export class Pairing {
     const { plan } = former ? await this.choose(former) : { plan: null }
     checkWanted()
     if (!former || !plan?.known) return null
-    const point = (this.options.newSong && (await firstPoint(former, plan))) || plan.point
+    const { newSong = false } = this.options
+    const point = (newSong && (await firstPoint(former, plan))) || plan.point
     log.info('the session begins as the one that its Set comes from', { at: point.at })
     await hooks.uploadDoc(forThisSession(point))
     await this.untilTaken(checkWanted)
-    if (!this.options.newSong) await this.noteKnown(former, point)
+    await this.noteKnown(former, point, newSong)
     return { ...plan, point: { ...point, seq: NO_SEQ } }
   }
 
@@ -232,9 +233,10 @@ export class Pairing {
     const isOfSong = last.doc.nodes.some(({ id, type }) => type === 'track' && client.doc.has(id))
     if (!isOfSong) return false
     await this.options.shareKnown?.()
-    const known = new KnownSessions(former, log)
+    const [known, here] = [new KnownSessions(former, log), new KnownSessions(store, log)]
+    const isMade = relationOf(await known.withItself(), await here.withItself()) === 'made'
     const now = { ...last, room: known.room }
-    const past = await commonPast(now, known, new KnownSessions(store, log))
+    const past = await commonPast(now, known, here)
     checkWanted()
     if (!past) return false
     if (past !== now) {
@@ -242,7 +244,7 @@ export class Pairing {
       resumer.mergeSession(forThisSession(past), forThisSession(last))
       await this.untilTaken(checkWanted)
     }
-    await this.noteKnown(former, last)
+    await this.noteKnown(former, last, isMade)
     // This session's own points may be of a later return with the same file.
     const named = namedPoint(bridge.welcome)
     return !named || (await store.loadById(named)) === null
@@ -257,13 +259,18 @@ export class Pairing {
     }
   }
 
-  private async noteKnown(former: SessionStore, { seq, at, doc }: ResumePoint): Promise<void> {
-    const { log } = this.ctx
+  private async noteKnown(
+    former: SessionStore,
+    { seq, at, doc }: ResumePoint,
+    isMade: boolean,
+  ): Promise<void> {
+    const { client, log } = this.ctx
     const { store, shareKnown } = this.options
     if (!store) return
     const [known, there] = [new KnownSessions(store, log), new KnownSessions(former, log)]
-    await known.takeOver(there)
-    await known.note({ room: there.room, seq, at, doc })
+    const now = { since: client.seq, ...(isMade && { isMade }) }
+    await known.takeOver(there, seq, now)
+    await known.note({ room: there.room, seq, at, doc, ...now })
     await shareKnown?.()
   }
 

@@ -8,7 +8,7 @@ import { Doc } from '@vantoro/core'
 import type { VersionRecord } from '@vantoro/relay'
 import { thisComputer } from '../../live/index.ts'
 import { temporaryFolder } from '../../temporary-folder.testing.ts'
-import { KnownSessions, commonPast } from './known-sessions.ts'
+import { KnownSessions, commonPast, relationOf } from './known-sessions.ts'
 
 const session = (room: string, seq: number, at = seq) => ({
   room,
@@ -41,7 +41,20 @@ test('two sessions of a song parted at the last state that both have', async (t)
   await tue.note(session('wed', 5, 40))
   await tue.takeOver(wed)
   deepEqual(await parted(['wed', 7], wed, tue), ['wed', 5])
-  deepEqual(Object.fromEntries(await tue.rooms()), { mon: 30, wed: 5 })
+  const now = await tue.rooms()
+  deepEqual([now.size, now.get('mon')?.seq, now.get('wed')?.seq], [2, 30, 5])
+
+  // "old" begins as "tue" was at 2, saved under another name.
+  await tue.note({ ...session('thu', 6), since: 3 })
+  const old = of('old')
+  await old.takeOver(tue, 2, { isMade: true })
+  deepEqual(new Set((await old.rooms()).keys()), new Set(['mon', 'wed']))
+  const relation = async (one: KnownSessions, other: KnownSessions) =>
+    relationOf(await one.withItself(), await other.withItself())
+  deepEqual(
+    [await relation(old, mon), await relation(mon, tue), await relation(old, of('another-song'))],
+    ['made', 'same', undefined],
+  )
 })
 
 test('everybody in a session gets to know the same, whatever else lies among it', async (t) => {

@@ -15,7 +15,7 @@ import type { RelayApi } from '../../storage/index.ts'
 import type { SessionStore } from './session-store.ts'
 
 /** The session's room, and its sequence number at that moment. */
-export const KNOWN_FILE = /^known-([a-z0-9-]{3,64})-(\d{1,15})\.json\.gz$/
+export const KNOWN_FILE = /^(known|made)-([a-z0-9-]{3,64})-(\d{1,15})\.json\.gz$/
 /** Friends who host in turn come back within months. */
 const MOST_PASSED_ON = 16
 const MOST_BYTES = 64 * 2 ** 20
@@ -23,11 +23,21 @@ const MOST_UNZIPPED = 2 ** 29 - 24
 /** Some 5 ms of work. */
 const NODES_AT_ONCE = 1000
 
-export interface KnownSession {
+interface Known {
   room: string
   seq: number
+  /** One of the two began with a Set of the other's that was saved under a new name. That may be another song by now. */
+  isMade?: true
+}
+
+/** By room: up to which number all of it is in a session. */
+export type KnownRooms = Map<string, Known>
+
+export interface KnownSession extends Known {
   at: number
   doc: DocSnapshot
+  /** The number from which on the session that knows it has had all of it. */
+  since?: number
 }
 
 /** Where a session keeps them for everyone. */
@@ -38,26 +48,39 @@ export interface SharedAt {
   author?: string
 }
 
-const nameOf = ({ room, seq }: Pick<KnownSession, 'room' | 'seq'>): string =>
-  `known-${room}-${seq}.json.gz`
+const nameOf = ({ room, seq, isMade }: Known): string =>
+  `${isMade ? 'made' : 'known'}-${room}-${seq}.json.gz`
 
-/** By room: the highest number among such names. */
-function newestIn(names: Iterable<string>): Map<string, number> {
-  const newest = new Map<string, number>()
+function newestIn(names: Iterable<string>): KnownRooms {
+  const newest: KnownRooms = new Map()
   for (const name of names) {
-    const [, room, seq] = KNOWN_FILE.exec(name) ?? []
-    if (room) newest.set(room, Math.max(Number(seq), newest.get(room) ?? 0))
+    const [, kind, room, number] = KNOWN_FILE.exec(name) ?? []
+    const seq = Number(number)
+    if (room && seq > (newest.get(room)?.seq ?? -1))
+      newest.set(room, { room, seq, ...(kind === 'made' && { isMade: true }) })
   }
   return newest
 }
 
-/** The rooms of those that a session's relay lists. */
+/**
+ * What two sessions have to do with each other, by what they know, themselves included: they are of one song, or one's
+ * was made from the other's.
+ */
+export function relationOf(one: KnownRooms, other: KnownRooms): 'same' | 'made' | undefined {
+  const [own, theirs] = [one, other].map(
+    (rooms) => new Set([...rooms.keys()].filter((room) => !rooms.get(room)!.isMade)),
+  ) as [Set<string>, Set<string>]
+  if (!own.isDisjointFrom(theirs)) return 'same'
+  return own.isDisjointFrom(other) && theirs.isDisjointFrom(one) ? undefined : 'made'
+}
+
+/** Those that a session's relay lists. */
 export async function roomsKnownAt(
   api: Pick<RelayApi, 'listVersions'>,
   { room, key }: { room: string; key: string },
-): Promise<string[]> {
+): Promise<KnownRooms> {
   const { versions } = await api.listVersions(room, key)
-  return [...newestIn(versions.map(({ name }) => String(name))).keys()]
+  return newestIn(versions.map(({ name }) => String(name)))
 }
 
 export class KnownSessions {
@@ -75,15 +98,18 @@ export class KnownSessions {
     this.log = log
   }
 
-  /** By room: up to which number all of it is in this session. */
-  async rooms(): Promise<Map<string, number>> {
+  async rooms(): Promise<KnownRooms> {
     return newestIn(await readdir(this.dir).catch(() => []))
   }
 
+  async withItself(): Promise<KnownRooms> {
+    return (await this.rooms()).set(this.room, { room: this.room, seq: Infinity })
+  }
+
   async load(room: string): Promise<KnownSession | null> {
-    const seq = (await this.rooms()).get(room)
-    if (seq === undefined) return null
-    return this.read(nameOf({ room, seq }), { room, seq }).catch((error: unknown) => {
+    const one = (await this.rooms()).get(room)
+    if (!one) return null
+    return this.read(nameOf(one), one).catch((error: unknown) => {
       this.log.warn('could not read how another session of the song was', {
         room,
         error: messageOf(error),
@@ -92,24 +118,30 @@ export class KnownSessions {
     })
   }
 
-  async note({ room, seq, at, doc }: KnownSession): Promise<void> {
-    const before = (await this.rooms()).get(room)
-    if (before !== undefined && before >= seq) return
-    const path = join(this.dir, nameOf({ room, seq }))
-    const bytes = await promisify(gzip)(await storedText({ at, doc }))
+  async note({ at, doc, since, ...known }: KnownSession): Promise<void> {
+    const before = (await this.rooms()).get(known.room)
+    if (before && before.seq >= known.seq) return
+    const path = join(this.dir, nameOf(known))
+    const bytes = await promisify(gzip)(
+      await storedText({ at, doc, ...(since !== undefined && { since }) }),
+    )
     await mkdir(this.dir, { recursive: true })
     await replaceFile(path, bytes, undefined, this.computer)
     await utimes(path, at / 1000, at / 1000)
-    if (before !== undefined)
-      await rm(join(this.dir, nameOf({ room, seq: before })), { force: true })
+    if (before) await rm(join(this.dir, nameOf(before)), { force: true })
   }
 
-  /** All that the other session had, this one has now, too. */
-  async takeOver(other: KnownSessions): Promise<void> {
-    const rooms = [...(await other.rooms()).keys()]
+  /** All that the other session had at that number, this one has now, too. */
+  async takeOver(
+    other: KnownSessions,
+    seq = Infinity,
+    now: Pick<KnownSession, 'since' | 'isMade'> = {},
+  ): Promise<void> {
+    const rooms = [...(await other.rooms()).keys()].filter((room) => room !== this.room)
     const loaded = await Promise.all(rooms.map((room) => other.load(room)))
-    const all = loaded.flatMap((one) => one ?? []).sort((a, b) => b.at - a.at)
-    for (const one of all.slice(0, MOST_PASSED_ON)) await this.note(one)
+    const all = loaded.flatMap((one) => (one && (one.since ?? 0) <= seq ? one : []))
+    all.sort((a, b) => b.at - a.at)
+    for (const one of all.slice(0, MOST_PASSED_ON)) await this.note({ ...one, ...now })
   }
 
   /** Whoever is in the session may host the song next, when this relay is gone. */
@@ -119,16 +151,15 @@ export class KnownSessions {
     const there = newestIn(versions.map(({ name }) => String(name)))
     const here = await this.rooms()
     for (const { name, sha256, size } of versions) {
-      const [, other, number] = KNOWN_FILE.exec(name) ?? []
-      const seq = Number(number)
-      const isNew = other && seq === there.get(other) && seq > (here.get(other) ?? -1)
-      if (!isNew || other === room || size > MOST_BYTES) continue
+      const one = there.get(KNOWN_FILE.exec(name)?.[2] ?? '')
+      const isNew = one && name === nameOf(one) && one.seq > (here.get(one.room)?.seq ?? -1)
+      if (!isNew || one.room === room || size > MOST_BYTES) continue
       const part = `${sha256}.part`
       const path = join(this.dir, part)
       await mkdir(this.dir, { recursive: true })
       await api.downloadBlob(room, key, sha256, path)
       try {
-        await this.note(await this.read(part, { room: other, seq }))
+        await this.note(await this.read(part, one))
       } catch (error) {
         this.log.warn('ignoring a malformed record of another session of the song', {
           error: messageOf(error),
@@ -138,38 +169,36 @@ export class KnownSessions {
       }
     }
     if (author === undefined) return
-    for (const [other, seq] of here) {
-      if (seq <= (there.get(other) ?? -1)) continue
-      const name = nameOf({ room: other, seq })
+    for (const one of here.values()) {
+      if (one.seq <= (there.get(one.room)?.seq ?? -1)) continue
+      const name = nameOf(one)
       const path = join(this.dir, name)
       const bytes = await readFile(path)
       const sha256 = createHash('sha256').update(bytes).digest('hex')
       await api.uploadBlob(room, key, sha256, path, bytes.length)
-      await api.addVersion(room, key, { name, sha256, seq, author })
+      await api.addVersion(room, key, { name, sha256, seq: one.seq, author })
     }
   }
 
-  private async read(
-    name: string,
-    session: Pick<KnownSession, 'room' | 'seq'>,
-  ): Promise<KnownSession> {
+  private async read(name: string, known: Known): Promise<KnownSession> {
     const bytes = await readFile(join(this.dir, name))
     const stored = await parseZippedJson(bytes, { limit: MOST_UNZIPPED })
     if (!isPlainObject(stored) || typeof stored.at !== 'number') throw new Error('unknown format')
     const doc = stored.doc as DocSnapshot
     // Throws when it isn't a valid document.
     Doc.fromSnapshot(doc)
-    return { ...session, at: stored.at, doc }
+    const { at, since } = stored
+    return { ...known, at, doc, ...(typeof since === 'number' && { since }) }
   }
 }
 
-async function storedText({ at, doc }: Omit<KnownSession, 'room' | 'seq'>): Promise<string> {
+async function storedText({ doc, ...times }: Pick<KnownSession, 'at' | 'doc' | 'since'>) {
   const lists: string[] = []
   for (let from = 0; from < doc.nodes.length; from += NODES_AT_ONCE) {
     lists.push(JSON.stringify(doc.nodes.slice(from, from + NODES_AT_ONCE)).slice(1, -1))
     await nextTurn()
   }
-  return `{"at":${at},"doc":{"schema":${doc.schema},"nodes":[${lists.join()}]}}`
+  return `${JSON.stringify(times).slice(0, -1)},"doc":{"schema":${doc.schema},"nodes":[${lists.join()}]}}`
 }
 
 /**
@@ -181,11 +210,11 @@ export async function commonPast(
   known: KnownSessions,
   other: KnownSessions,
 ): Promise<KnownSession | null> {
-  const mine = (await known.rooms()).set(now.room, now.seq)
-  const theirs = (await other.rooms()).set(other.room, Infinity)
+  const mine = (await known.rooms()).set(now.room, now)
+  const theirs = await other.withItself()
   let last: KnownSession | null = null
-  for (const [room, seq] of mine) {
-    const there = theirs.get(room)
+  for (const { room, seq } of mine.values()) {
+    const there = theirs.get(room)?.seq
     if (there === undefined) continue
     // All of it is there.
     if (room === now.room && seq <= there) return now
