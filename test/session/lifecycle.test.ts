@@ -435,8 +435,8 @@ test("what Live's own Undo brings back is what it was, and the steps before can 
   for (const target of ['mixer:volume', `${tree.order(`devices:${track}`)[1]}:1`])
     await ann.do.draw({ id: track, target, points: [[0, 0.5]] })
   await settle()
-  const { doc } = ann.session.client
-  const nodes = () => doc.all().map(({ id, parent }) => `${parent} ${id}`)
+  const { client } = ann.session
+  const nodes = () => client.doc.all().map(({ id, parent }) => `${parent} ${id}`)
   const before = nodes().sort()
   const undo = async (): Promise<void> => {
     equal((await clock.finish(ann.session.undo.undoStep())).live, true)
@@ -451,9 +451,9 @@ test("what Live's own Undo brings back is what it was, and the steps before can 
     deepEqual(nodes().sort(), before)
     assertSameSets(ann, ben)
   }
-  equal(doc.get(clip)?.props.name, 'Riff')
+  equal(client.doc.get(clip)?.props.name, 'Riff')
   await undo()
-  equal(doc.get(clip)?.props.name, '')
+  equal(client.doc.get(clip)?.props.name, '')
 })
 
 test("what others reorder just before something beside it is deleted stays so when Live's own Undo brings that back", async (t) => {

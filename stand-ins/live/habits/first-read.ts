@@ -12,6 +12,8 @@ const FAMILIES: readonly Family[] = ['settings', 'fades', 'texts']
 export const firstRead: Habit = {
   start: 300,
   accepts: isDelay,
+  // What an Undo brings back is as new to the script.
+  derives: true,
   keep: (set, { object, value, spec }) => {
     const blind = object.type === 'device' && object.props._xread === false && spec.family
     return blind && set.by === 'script' ? undefined : value
