@@ -100,7 +100,7 @@ export class ContentsShares implements FlowDescription<ContentsStart, PreparedPr
     const { id } = node
     settling.noteRackSig(live, id)
     if (this.saving.has(live.id)) this.changedMeanwhile.add(live.id)
-    const known = records.knownOf(id)?.digest
+    const { digest: known, key } = records.knownOf(id) ?? {}
     if (digest === known) return flow.cancelSettle({ live })
     if (records.loadUnderway(id)) {
       if (known !== undefined && settling.isByHand(id)) this.overtaken.add(id)
@@ -115,7 +115,8 @@ export class ContentsShares implements FlowDescription<ContentsStart, PreparedPr
         ? settling.takeSettling() || settling.firstAfterLoad(node) || this.cameEmpty(live, id)
         : settling.isLivesOwn({ live, node, known, digest })
     if (isLivesOwn) {
-      records.noteKnown(id, { digest })
+      // The first word is that of what was loaded.
+      records.noteKnown(id, known === undefined ? { digest, key } : { digest })
       if (known !== undefined) return
       const loaded = records.loadedOf(id)
       // A rack that Live failed to fill is given the session's contents again.
