@@ -375,6 +375,40 @@ test('an Undo takes back what came last, also of what is shared only since', asy
   }
 })
 
+test('an Undo that comes at once takes back what is yet to be shared, also with an edit of others on top', async (t) => {
+  const { ann, ben, clock, settle, track } = await duo(t)
+  const other = ann.live.set.tree.order('tracks')[1]!
+  const take = (name: string) => ann.computer.writeFile(`${name}.wav`, name, 0)
+  const simpler = await ann.do.load({ track, device: 'Simpler' })
+  await ann.do.dropSample({ id: simpler, path: take('kick') })
+  const looper = await ann.do.load({ track, device: 'Looper' })
+  const devices = [{ className: 'Reverb', name: 'Reverb' }]
+  const rack = await ann.do.load({
+    track: other,
+    device: 'Audio Effect Rack',
+    chains: [{ name: '', devices }],
+  })
+  await settle(70)
+  for (const [turn, work] of [
+    () => ann.do.dropSample({ id: simpler, path: take('snare') }),
+    () => ann.do.addInner({ id: rack, at: '0.1', device: { className: 'Echo', name: 'Echo' } }),
+    () => ann.do.recordLoop({ id: looper, audio: 'hum' }),
+  ].entries()) {
+    const before = describeSet(ann.live)
+    await work()
+    await ben.do.set({ id: 'master', props: { pan: (turn + 1) / 10 } })
+    await clock.runAsync('300 ms')
+    await clock.finish(ann.session.undo.undoStep())
+    await settle()
+    const changed = differencesBetween(before, describeSet(ann.live))
+    deepEqual(
+      changed.filter((line) => !line.startsWith('master pan')),
+      [],
+    )
+    assertSameSets(ann, ben)
+  }
+})
+
 test('sounds that were picked one after another are taken back as quickly as one presses', async (t) => {
   const { ann, ben, clock, settle, track } = await duo(t)
   const id = await ann.do.load({ track, device: 'Glass', plugin: true })
@@ -382,7 +416,7 @@ test('sounds that were picked one after another are taken back as quickly as one
   const before = describeSet(ann.live)
   for (const sound of ['bells', 'gongs']) {
     await ann.do.pickSound({ id, sound })
-    await clock.runAsync('8 s')
+    await clock.runAsync('2 s')
   }
   for (let presses = 0; presses < 2; presses++) {
     const { message } = await clock.finish(ann.session.undo.undoStep())

@@ -197,11 +197,13 @@ export class Capture {
   /** Whether something that the person did is still to reach the session: in `made`, or anything if that is empty. */
   isSharing(made: readonly string[]): boolean {
     if (this.newObjects.isHolding) return true
-    if (made.length === 0) return this.heldEdits().length > 0 || this.shares.isBusy()
+    const { ctx, managers } = this.scope
+    if (made.length === 0)
+      return this.heldEdits().length > 0 || this.shares.isBusy() || managers.samples.isNaming()
     return made.some((docId) => {
       const live = this.scope.liveOf(docId)
       if (!live) return false
-      const inside = this.scope.ctx.shadow.children(live.id)
+      const inside = ctx.shadow.children(live.id)
       return this.shares.isBusy(live) || inside.some((one) => this.newObjects.awaitsCreate(one))
     })
   }

@@ -51,9 +51,8 @@ export async function runRandomUndo(seed: number, rounds = 12): Promise<void> {
       tellsSteps && random.chance(0.3)
         ? (['content', ACTIONS.contents![1].content!] as const)
         : random.pick(ACTIONS_TO_UNDO)
-    // Sounds that are picked one after another are shared as one change.
-    if (name === 'content')
-      await clock.runAsync(Math.max(0, contentAt + 15_000 - clock.monotonic()))
+    // What changes again at once is shared as one change.
+    if (name === 'content') await clock.runAsync(Math.max(0, contentAt + 3000 - clock.monotonic()))
     // What comes into Live during a drag cuts it into two steps.
     if (name === 'drag' && !isAlone) await clock.runAsync('1 s')
     const any = picker(ann.live, random, () => false)

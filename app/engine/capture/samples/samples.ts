@@ -170,6 +170,13 @@ export class Samples {
     return this.downloads?.busy() ?? false
   }
 
+  /** Whether the session is yet to hear which file something in Live plays. */
+  isNaming(): boolean {
+    return this.sharing
+      .entries()
+      .some(([docId, path]) => !this.unread.has(docId) && this.livePath(docId) === path)
+  }
+
   /** Whether a download runs that doesn't only wait, for the storage folder or for whoever has the file. */
   receives(): boolean {
     return this.downloads?.receives() ?? false

@@ -1,5 +1,6 @@
 // Shares what a Looper has recorded.
 import {
+  EMPTY_LOOP_SIG,
   fileHash,
   isEmptiedLoop,
   loopEdits,
@@ -79,6 +80,10 @@ export class LoopShares implements FlowDescription<string, PreparedLoop> {
     } else {
       const { ref, sig } = prepared
       if (fileHash(props.loop) !== ref.sha256) {
+        const known = loops.knownOf(id)
+        // Taking back the first recording empties the Looper again.
+        if (!sessionHasLoop(props) && known !== undefined && !loopHeld(known))
+          scope.ctx.submit({ op: 'set', id, props: { loopSig: EMPTY_LOOP_SIG } }, 'sync')
         scope.setFile(id, { loop: ref, loopSig: sig }, true)
         scope.ctx.log.info("shared a Looper's loop", { node: id, bytes: ref.size })
       }

@@ -4,6 +4,7 @@ import {
   Emitter,
   TimerScope,
   capitalize,
+  chainPlaceOf,
   diffDocs,
   hasPoints,
   messageOf,
@@ -622,11 +623,12 @@ export class UndoHistory extends Emitter<{ state: [] }> {
     if (!this.live) return this.options.isSharing?.([]) === true
     if (step?.serial === undefined) return false
     const { doc } = this.client
-    // The first device of a track also gives that an output, which Live tells at once.
+    // A new device may also give its track an output or its chain a name, which Live tells at once.
     const made = step.changes.flatMap((change) => {
       const id = idOfChange(change)
       const isMade = change.kind === 'create' && HOLDS_FILES.has(change.node.type)
-      return isMade || doc.get(id)?.type === 'track' ? id : []
+      const isOfChain = change.kind === 'set' && chainPlaceOf(change.key) !== undefined
+      return isMade || isOfChain || doc.get(id)?.type === 'track' ? id : []
     })
     if (step.changes.length > 0 && made.length === 0) return false
     return this.options.isSharing?.(made) === true
