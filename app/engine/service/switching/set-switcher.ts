@@ -49,17 +49,26 @@ const pendingKind = ({ after }: SwitchPlan) => (after.kind === 'resume' ? 'host'
 export class SetSwitcher implements Flow {
   readonly calls: CallTable = {
     'opening.confirm': async ({ id, merge }) => {
-      await this.noteAnswer(this.deps.switches.withId(id), merge)
       const plan = this.deps.switches.withId(id)
       if (plan?.confirmed) {
         this.deps.switches.end(plan)
         return plan.confirmed()
       }
+      const { stage, merges } = plan?.view ?? {}
       // A page that doesn't know of merging must not cost anybody their work.
-      if (merge !== false && plan?.view.merges) return this.mergeSet(plan)
-      if (plan?.view.stage === 'ask' || plan?.view.stage === 'stillOpen')
-        return this.runSwitch(plan)
-      throw new ServiceError("That question isn't asked any more.")
+      if (plan && merges && merge !== false) await this.mergeSet(plan)
+      else if (plan && (stage === 'ask' || stage === 'stillOpen')) await this.runSwitch(plan)
+      else throw new ServiceError("That question isn't asked any more.")
+      const { former } = plan.merges ?? {}
+      // Songs that have nothing in common weren't merged after all.
+      const isSame = merge === true && this.ctx.current !== null
+      const isOther = merge === false && stage === 'ask'
+      if (!former || !(isSame || isOther)) return
+      await this.deps.songs
+        .noteAnswer(plan.session.id, former, isSame)
+        .catch((error: unknown) =>
+          this.ctx.log.warn("couldn't update the session's record", { error: messageOf(error) }),
+        )
     },
     'opening.cancel': ({ id }) => {
       const plan = this.deps.switches.withId(id)
@@ -140,12 +149,6 @@ export class SetSwitcher implements Flow {
     const record = await songs.recordWithSet(session.id, 'made')
     const kept = await sets.locate(record)
     return kept ? { name: setNameOfPath(kept), path: kept, former: record!.room } : undefined
-  }
-
-  private async noteAnswer(plan: SwitchPlan | undefined, merge: unknown): Promise<void> {
-    const former = plan?.view.stage !== 'stillOpen' && plan?.merges?.former
-    if (former && typeof merge === 'boolean')
-      await this.deps.songs.noteAnswer(plan.session.id, former, merge)
   }
 
   private async mergeSet(plan: SwitchPlan): Promise<void> {
