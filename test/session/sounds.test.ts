@@ -416,7 +416,7 @@ test('sounds that were picked one after another are taken back as quickly as one
   const before = describeSet(ann.live)
   for (const sound of ['bells', 'gongs']) {
     await ann.do.pickSound({ id, sound })
-    await clock.runAsync('2 s')
+    await clock.runAsync('8 s')
   }
   for (let presses = 0; presses < 2; presses++) {
     const { message } = await clock.finish(ann.session.undo.undoStep())

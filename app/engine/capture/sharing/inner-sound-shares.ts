@@ -150,8 +150,7 @@ export class InnerSoundShares implements FlowDescription<InnerSound, PreparedSou
       sharing: flow.busy(target),
       shareAfterAll: () => flow.retry(target, 0),
     }
-    if (isRetry || this.verdicts.isEdit(change))
-      flow.settle(target, this.verdicts.shareDelay(node.id, slot))
+    if (isRetry || this.verdicts.isEdit(change)) flow.settle(target, plugins.shareDelay(slot))
   }
 
   /** The plug-ins inside the rack whose sounds the person changed, and the session doesn't have yet. */

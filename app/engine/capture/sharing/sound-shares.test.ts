@@ -26,8 +26,8 @@ function plugin(t: TestContext, folder?: Partial<FolderLedgerPort>) {
   return { ...rig, pick, exportTimes }
 }
 
-test('a burst of changes is one export, and what a plug-in changes by itself is shared every four seconds', async (t) => {
-  const { pick, clock, exports, exportTimes, sets, plugins, report, away } = plugin(t)
+test('a burst of changes is one export, and shares of one plug-in are four seconds apart', async (t) => {
+  const { pick, clock, exports, exportTimes, sets, plugins, report } = plugin(t)
   report('synth', { [KNOB]: 0.5 })
   sets()
   for (const n of [2, 3, 4]) {
@@ -35,7 +35,6 @@ test('a burst of changes is one export, and what a plug-in changes by itself is 
     clock.run(200)
   }
   clock.run(1300)
-  away()
   pick(5)
   await exports[0]!.end(sound(4))
   const shared = { pluginState: fileRef(4), pluginId: 'id', pluginSig: word(4), pluginBase: null }

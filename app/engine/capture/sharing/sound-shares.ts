@@ -93,7 +93,7 @@ export class SoundShares implements FlowDescription<SoundStart, PreparedSound> {
     }
     const shareAfterAll = (): void => flow.retry(target, 0)
     const change = { docId: id, word, isOpen, sharing: flow.busy(target), shareAfterAll }
-    if (this.verdicts.isEdit(change)) flow.settle(target, this.verdicts.shareDelay(id, id))
+    if (this.verdicts.isEdit(change)) flow.settle(target, plugins.shareDelay(id))
   }
 
   /** The plug-in came back, at that time, to the state that it had reported before. */

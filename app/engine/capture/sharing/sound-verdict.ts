@@ -56,12 +56,6 @@ export class SoundVerdicts {
     return this.person.justWorkedOn(docId)
   }
 
-  /** Until the sound is shared. Of those that somebody picks one after another, each can be taken back by itself. */
-  shareDelay(docId: string, slot: string): number {
-    const { plugins } = this.scope.managers
-    return this.mayBePicked(docId) ? plugins.settleMs : plugins.shareDelay(slot)
-  }
-
   /** Whether the change is to be shared. One that is the plug-in's answer to the session becomes known. */
   isEdit(change: SoundChange): boolean {
     const { docId, inner, word, isOpen, sharing } = change
