@@ -9,10 +9,18 @@ process.env.NODE_COMPILE_CACHE ??= fileURLToPath(
 )
 enableCompileCache(process.env.NODE_COMPILE_CACHE)
 
+/** Where a package lies is the same for all who import it, and Node looks into each folder above them. */
+const packages = new Map()
+
 registerHooks({
   resolve(specifier, context, next) {
-    if (!/^\.\.?\/.*\.ts$/.test(specifier)) return next(specifier, context)
-    const { href } = new URL(specifier, context.parentURL)
-    return { url: href, format: 'module-typescript', shortCircuit: true }
+    if (/^\.\.?\/.*\.ts$/.test(specifier)) {
+      const { href } = new URL(specifier, context.parentURL)
+      return { url: href, format: 'module-typescript', shortCircuit: true }
+    }
+    if (!specifier.startsWith('@vantoro/')) return next(specifier, context)
+    const known = packages.get(specifier) ?? next(specifier, context)
+    packages.set(specifier, known)
+    return { ...known, shortCircuit: true }
   },
 })
