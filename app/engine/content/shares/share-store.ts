@@ -100,7 +100,7 @@ export async function copyInto(
     await copyFile(source, part, constants.COPYFILE_FICLONE)
     if (!(await sameSize(part, size)))
       throw new Error(`${lastPartOf(source)} isn't the size it was`)
-    await dateByClock(part, clock)
+    dateByClock(part, clock)
     await renameWithRetry(part, dest, { clock })
   } finally {
     await removeWhenFree(part, { clock })

@@ -1,7 +1,7 @@
 // Files are replaced atomically: a reader finds the old content or the new, never a part.
 import { randomBytes } from 'node:crypto'
-import { copyFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
-import { chmod, mkdir, open, readFile, utimes } from 'node:fs/promises'
+import { copyFileSync, renameSync, rmSync, utimesSync, writeFileSync } from 'node:fs'
+import { chmod, mkdir, open, readFile } from 'node:fs/promises'
 import { dirname, posix, win32 } from 'node:path'
 import { errorCode, systemClock } from '@vantoro/core'
 import type { Clock } from '@vantoro/core'
@@ -12,10 +12,10 @@ export const PRIVATE_FILE = 0o600
 const PRIVATE_FOLDER = 0o700
 
 /** Dates a file that was just written by a clock that isn't the system's. */
-export async function dateByClock(path: string, clock: Clock = systemClock): Promise<void> {
+export function dateByClock(path: string, clock: Clock = systemClock): void {
   if (clock === systemClock) return
   const now = new Date(clock.now())
-  await utimes(path, now, now)
+  utimesSync(path, now, now)
 }
 
 /** The cleanup recognises a leftover by its suffix, and its target file by the prefix. */
@@ -35,6 +35,7 @@ export async function replaceFile(
 ): Promise<boolean> {
   await mkdir(dirname(path), { recursive: true })
   const temporary = temporaryName(path)
+  let isReplaced = false
   try {
     const file = await open(temporary, 'wx', mode)
     try {
@@ -43,12 +44,12 @@ export async function replaceFile(
     } finally {
       await file.close()
     }
-    await dateByClock(temporary, clock)
+    dateByClock(temporary, clock)
     if (!(await ready())) return false
     await renameWithRetry(temporary, path, { clock })
-    return true
+    return (isReplaced = true)
   } finally {
-    await removeWhenFree(temporary, { clock })
+    if (!isReplaced) await removeWhenFree(temporary, { clock })
   }
 }
 

@@ -31,7 +31,9 @@ export class Roles {
     const { content } = neighbours
     const isLeft = (id: string): boolean => isFailing(id) && hasBackup(ctx, id)
     const made = chains.filter(({ trackId }) => !hasOwnVersion(ctx, trackId))
-    const plugins = this.mayRender ? made.flatMap((chain) => chain.plugins) : []
+    // The render program is looked for on the disk, which most passes needn't.
+    const renders = made.length > 0 && this.mayRender
+    const plugins = renders ? made.flatMap((chain) => chain.plugins) : []
     const installed = deviceIds(plugins.filter((plugin) => this.modules.fileOf(plugin)))
     this.can = new Set(installed.filter((id) => content?.rendersHere(id) !== false && !isLeft(id)))
     this.soon = new Set(installed.filter((id) => !this.can.has(id) && content?.rendersSoon(id)))

@@ -79,7 +79,7 @@ export class LatestPoint {
     await using file = await readWhileHeld(() => open(path, 'a'), this.computer)
     await file.writeFile(Buffer.concat(lines))
     await file.datasync()
-    await dateByClock(path, this.computer.clock)
+    dateByClock(path, this.computer.clock)
     return { point, base, wholeBytes, changedBytes: size }
   }
 }

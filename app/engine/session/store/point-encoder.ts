@@ -11,7 +11,11 @@ const COMMA = gzipSync(',')
 /** Copying all of a large Set's into one buffer would hold the event loop. */
 const MEMBERS_TOGETHER = 64
 
-const zip = (text: string): Promise<Buffer> => promisify(gzip)(text, { level: 1 })
+/** Zipping a text as short as this takes less time than handing it to another thread. */
+const SHORT = 32 * 1024
+
+const zip = async (text: string): Promise<Buffer> =>
+  text.length < SHORT ? gzipSync(text, { level: 1 }) : promisify(gzip)(text, { level: 1 })
 
 export class PointEncoder {
   private readonly zipped = new WeakMap<readonly unknown[], Buffer>()

@@ -106,7 +106,7 @@ class Download {
         await rm(this.partial)
         if (!(await this.receive())) throw failed(416)
       }
-      await dateByClock(this.partial, clock)
+      dateByClock(this.partial, clock)
       await renameWithRetry(this.partial, dest, { clock })
       this.end.resolve(true)
     } catch (error) {
