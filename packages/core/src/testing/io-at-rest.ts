@@ -54,6 +54,8 @@ function workUnderWay(): string | undefined {
 export function watchThreadPool(): void {
   if (watching) return
   watching = true
+  // One thread is enough, as nearly always one job is under way: it is still awake when the next one comes.
+  process.env.UV_THREADPOOL_SIZE ??= '1'
 
   // The base of every zlib stream, Brotli and zstd included.
   let zlib: Transform = createGzip()
