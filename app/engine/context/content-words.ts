@@ -2,7 +2,10 @@
 // the document's keys for the same.
 import { isFileRef } from '@vantoro/core'
 import type { Props } from '@vantoro/core'
+import { contentsShape } from '../live/index.ts'
 import type { LiveNode } from '../live/index.ts'
+
+export { contentsShape }
 
 /** The SHA-256 of a `FileRef`; null for any other value. */
 export const fileHash = (value: unknown): string | null => (isFileRef(value) ? value.sha256 : null)
@@ -23,7 +26,6 @@ export const LOAD_SETTLE_MS = 6000
 /** The key that says where a rack's chain sends its audio. */
 export const AUDIO_TO_RE = /^c:\d+:z\.audio_to$/
 
-export const contentsShape = (word: string): string => word.replace(/~[0-9a-f]{8}/, '')
 export const contentsShapeLoaded = (word: string): string =>
   contentsShape(word).replace(/~m\d+|:[rpb][0-9a-f]{8}/g, '')
 /** The part that follows the data of the Max devices inside. */

@@ -147,6 +147,7 @@ export {
   Shadow,
   TrackNames,
   chainSection,
+  contentsShape,
   createOp,
   docIdOfLive,
   docKeys,

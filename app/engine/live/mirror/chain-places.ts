@@ -1,6 +1,6 @@
 // Which of the session's chains each chain of a rack in Live is. Their numbers differ from when chains came,
 // went or changed places on one side until the other side has the new contents.
-import { chainMoves, followChains } from '@vantoro/core'
+import { chainMoves, followChains, textOf } from '@vantoro/core'
 import type { ChainMoves, Props } from '@vantoro/core'
 import type { Direction } from './param-keys.ts'
 
@@ -58,9 +58,13 @@ function withMarks(props: Props): Props {
   return marked
 }
 
+/** Live's word for what a device holds, without the part that changes by itself after a load. */
+export const contentsShape = (word: string): string => word.replace(/~[0-9a-f]{8}/, '')
+const shapeOf = ({ _digest }: Props): string => contentsShape(textOf(_digest))
+
 /** The chains are as they were. Of one that was deleted since, the last two reports don't tell that. */
 const isBack = (former: Props, now: Props): boolean =>
-  former._digest === now._digest && chainMoves(withMarks(now), withMarks(former)) === null
+  shapeOf(former) === shapeOf(now) && chainMoves(withMarks(now), withMarks(former)) === null
 
 export class ChainPlaces {
   /** By document id. */

@@ -1,5 +1,6 @@
 // Live's objects as the engine knows them: the mirror, their ids on both sides, their parameters in
 // every version of Live, and their values as the document takes them.
+export { contentsShape } from './chain-places.ts'
 export {
   CONTENT_DEVICES,
   SIMPLER_CLASS,
