@@ -396,3 +396,24 @@ test('what a new clip covers is cut where it is, though others have cut it and m
     [53, 55, 57],
   )
 })
+
+test('a bar is deleted for everybody while the take of somebody who has just inserted one is uploaded', async (t) => {
+  const people = { ann: { live: { tracks: 1 } }, ben: {} }
+  const { ann, ben, clock, settle } = await band(t, { people })
+  const voice = await ann.do.addTracks({ kind: 'audio' })
+  for (const start of [0, 8, 16])
+    await ann.do.addClips({ track: trackOf(ann), props: { view: 'arrangement', start, length: 8 } })
+  await settle()
+  ben.computer.network.bytesPerSecond = 20_000
+  await ben.do.play({ at: 64 })
+  const clip = await ben.do.record({ track: voice })
+  await clock.runAsync('4 s')
+  await ben.do.finishTake({ clip, seconds: 4 })
+  await ben.do.insertTime({ at: 0, length: 4 })
+  await clock.runAsync('5 s')
+  await ann.do.deleteTime({ at: 8, length: 4 })
+  await settle(60)
+  assertSameSets(ann, ben)
+  const clips = ben.live.set.tree.children(trackOf(ben), 'clip')
+  assert.deepEqual(new Set(clips.map(({ props }) => props.start)), new Set([4, 8, 16]))
+})

@@ -65,10 +65,7 @@ export class SongPlaces implements SongTimes {
     'client' | 'ids' | 'shadow' | 'submit' | 'changedInMaking'
   >
   private readonly clock: Clock
-  private readonly sight: Pick<
-    LiveSight,
-    'isBehind' | 'awaited' | 'isWriting' | 'answeredAt' | 'submitSoon'
-  >
+  private readonly sight: LiveSight
   /** By track, as Live may show one later than another; the earliest first. */
   private readonly changed = new Set<Unseen>()
   /** Those that Live hadn't shown when it made the report that is read now. */
@@ -101,7 +98,7 @@ export class SongPlaces implements SongTimes {
   constructor(
     ctx: Pick<SyncContext, 'client' | 'ids' | 'shadow' | 'submit' | 'changedInMaking'>,
     clock: Clock,
-    sight: Pick<LiveSight, 'isBehind' | 'awaited' | 'isWriting' | 'answeredAt' | 'submitSoon'>,
+    sight: LiveSight,
   ) {
     this.ctx = ctx
     this.clock = clock
@@ -126,7 +123,9 @@ export class SongPlaces implements SongTimes {
   noteUnseen(time: ChangedTime): void {
     const { changed, clock } = this
     const { doc } = this.ctx.client
-    const byTrack = Map.groupBy(time.ids, (id) => doc.get(id)?.parent ?? null)
+    // Live may lack a take for minutes, and moves the other tracks meanwhile.
+    const trackInLive = (id: string) => liveOf(this.ctx, id) && (doc.get(id)?.parent ?? null)
+    const byTrack = Map.groupBy(time.ids, trackInLive)
     const made = this.ctx.client
       .unconfirmedEdits()
       .flatMap((op) => (op.op === 'create' && op.type === 'clip' ? op.id : []))
