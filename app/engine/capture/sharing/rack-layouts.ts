@@ -95,6 +95,13 @@ export class RackLayouts {
     if (sig && inners && layouts) keepLatest(layouts, sig, inners, LAYOUTS_KEPT)
   }
 
+  /** Whether each plug-in sits where the session has its sound. */
+  isSessions(docId: string): boolean {
+    const { layouts, makeUp } = this.racks.get(docId) ?? {}
+    const session = [...(layouts ?? [])].at(-1)
+    return session !== undefined && makeUpOf(...session) === makeUp
+  }
+
   /** The layout for which the session has the rack's sounds. */
   sessionSig(docId: string): string | undefined {
     return [...(this.racks.get(docId)?.layouts.keys() ?? [])].at(-1)

@@ -208,7 +208,9 @@ export class RackPlugins {
       this.noteRemade(docId, moved)
       folder.rackRearranged(docId, sig, moved)
       this.sounds.flow.cancelInnerSettles(live.id)
-      this.endRemakeLater(docId)
+      // An Undo may put all back before the session hears of it.
+      if (this.layouts.isSessions(docId)) this.endRemake(docId)
+      else this.endRemakeLater(docId)
     }
     if (!inner.innerRemade(docId)) this.layouts.keep(docId)
   }
