@@ -1,4 +1,4 @@
-import { deepEqual, equal } from 'node:assert/strict'
+import { deepEqual, equal, ok } from 'node:assert/strict'
 import { test } from 'node:test'
 import type { TestContext } from 'node:test'
 import { NO_CHAIN, pause, textOf } from '@vantoro/core'
@@ -358,6 +358,41 @@ for (const ms of [20, 400, 1500]) {
       lanes.map(({ points }) => points.filter(([time = 0]) => time >= 0).length),
       [3, 3],
     )
+  })
+}
+
+test('a sound that is picked in a rack reaches everyone although somebody deleted a chain of it and took that back', async (t) => {
+  const { ann, ben, clock, settle, id } = await rackOfFour(t)
+  await eraseFirst(ann, id)
+  await clock.runAsync(600)
+  await clock.finish(ann.session.undo.undoStep())
+  await settle()
+  await ben.do.pickSound({ id, inner: '1.0', sound: 'bells' })
+  await settle(70)
+  assertSameSets(ann, ben)
+  ok(Buffer.from(ann.live.set.get(id).inside!.chains![1]!.devices[0]!.sound!).includes('bells'))
+})
+
+for (const isAlone of [true, false]) {
+  test(`Undo right after a chain was deleted brings it back with the automation of all, ${isAlone ? 'alone' : 'beside a collaborator'}`, async (t) => {
+    const { ann, ben, clock, settle, id, track } = await rackOfFour(t)
+    const before = chains(ann, id)
+    const layout = textOf(ann.live.set.get(id).props._nsig)
+    const targets = [0, 2].map((chain) => `${id}:c:${layout}:${chain}:pan`)
+    for (const target of targets) await ann.do.draw({ id: track, target, points: [[4, 0.5]] })
+    await settle(20)
+    await eraseFirst(ann, id)
+    // Live's own Undo would take this back first.
+    if (!isAlone) await ben.do.set({ id: 'master', props: { pan: 0.5 } })
+    await clock.runAsync(600)
+    const { message } = await clock.finish(ann.session.undo.undoStep())
+    await settle()
+    const inside = 'changed what is inside “Audio Effect Rack” on track “1-MIDI”'
+    equal(message, `Undid: ${isAlone ? 'Delete Chain' : inside}.`)
+    deepEqual(chains(ann, id), before)
+    const lanes = ann.live.set.tree.lanesOf(track).filter(({ points }) => points.length > 1)
+    deepEqual(lanes.map(({ target }) => target).sort(), targets)
+    assertSameSets(ann, ben)
   })
 }
 

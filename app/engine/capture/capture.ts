@@ -1,6 +1,7 @@
 // Turns what Live reports into operations on the document, and keeps out what Live does by itself. One
 // `Capture` serves one run. It reaches the other workers only through the context and the Reconciler's
 // hooks.
+import { movedKnobs, movedTargets } from '@vantoro/core'
 import type {
   Doc,
   DocOp,
@@ -55,7 +56,6 @@ import type {
   SharedSlot,
 } from './sharing/folder-hooks.ts'
 import { shareWord } from './sharing/share-keys.ts'
-import { movedKnobs, movedTargets } from './sharing/moved-targets.ts'
 import { Shares } from './sharing/shares.ts'
 
 export class Capture {

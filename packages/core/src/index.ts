@@ -184,6 +184,8 @@ export {
   lastOne,
   tracksKeepingKind,
   movedChains,
+  movedKnobs,
+  movedTargets,
   parseOp,
   parseOps,
   pointsOf,
@@ -318,6 +320,7 @@ export {
   inTakeLane,
   takeLaneIds,
   takeLaneMove,
+  targetOwner,
 } from './words/index.ts'
 export type { ChangeLine, FlashTarget, NoteCount, NoteVerb, Span } from './words/index.ts'
 export {

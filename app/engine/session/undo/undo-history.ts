@@ -12,6 +12,7 @@ import {
   pause,
   pointsOf,
   pointsWithin,
+  targetOwner,
   valuesEqual,
 } from '@vantoro/core'
 import type {
@@ -31,6 +32,7 @@ import type {
 import { samePoints, sameValue } from '../../context/index.ts'
 import type { ChainsClient, InStep } from '../../context/index.ts'
 import type { UndoHist, UndoneStep } from '../../live/index.ts'
+import { ownPoints } from '../../sets/index.ts'
 import { besideLocators, coversClips, moveAside } from './covered-clips.ts'
 import { joinParts } from './cut-ends.ts'
 import { LackedObjects } from './lacked-objects.ts'
@@ -558,9 +560,10 @@ export class UndoHistory extends Emitter<{ state: [] }> {
   private withPriorValue(change: DocChange): StepChange {
     const range = removedBy(change)
     if (range) {
-      const { id, from, to, removed } = range
+      const { id, from, to } = range
+      const removed = ownPoints(range.removed)
       const before = removed.length > 0 && this.options.pointsBefore?.(id)
-      const isShown = !before || samePoints(pointsWithin(before, from, to), removed)
+      const isShown = !before || samePoints(ownPoints(pointsWithin(before, from, to)), removed)
       return isShown ? change : { ...change, isUnshown: true }
     }
     // What others changed in it just before isn't in Live, whose own Undo would bring it back without that.
@@ -623,8 +626,11 @@ export class UndoHistory extends Emitter<{ state: [] }> {
     if (!this.live) return this.options.isSharing?.([]) === true
     if (step?.serial === undefined) return false
     const { doc } = this.client
-    // A new device may also give its track an output or its chain a name, which Live tells at once.
+    // A new device may also give its track an output or its chain a name, and what comes or goes in a rack moves the
+    // automation there: Live tells that at once.
     const made = step.changes.flatMap((change) => {
+      if ('node' in change && hasPoints(change.node.type))
+        return targetOwner(change.node.props.target) ?? []
       const id = idOfChange(change)
       const isMade = change.kind === 'create' && HOLDS_FILES.has(change.node.type)
       const isOfChain = change.kind === 'set' && chainPlaceOf(change.key) !== undefined

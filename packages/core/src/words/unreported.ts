@@ -1,6 +1,7 @@
 // Property changes that nobody made by hand, or that say nothing to a musician.
 import { SONG_ID, textOf } from '../base/index.ts'
 import type { Json } from '../base/index.ts'
+import { chainPlaceOf, movedTargets } from '../document/index.ts'
 import type { Doc, DocChange, DocNode } from '../document/index.ts'
 import {
   PASSAGE_PREFIX,
@@ -131,17 +132,26 @@ function renamedSources(changes: readonly DocChange[]): Set<string> {
   )
 }
 
+const isRenamedInside = (key: string): boolean =>
+  chainPlaceOf(key) !== undefined || isNestedSoundKey(key)
+
 /** The changes that somebody made; `doc` is the document after them. */
 export function reportedChanges(doc: Doc, changes: readonly DocChange[]): DocChange[] {
-  const healed = new Set(
-    changes.flatMap((change) =>
-      change.kind === 'set' && change.key === 'presetSig' ? change.id : [],
-    ),
+  const idsWith = (key: string): Set<string> =>
+    new Set(
+      changes.flatMap((change) => (change.kind === 'set' && change.key === key ? change.id : [])),
+    )
+  const [healed, refilled] = [idsWith('presetSig'), idsWith('preset')]
+  const movedLanes = new Set(
+    movedTargets(changes).flatMap(({ rack, from, to }) => [`${rack}:${from}`, `${rack}:${to}`]),
   )
   const readAnew = devicesReadAnew(changes)
   const renamed = renamedSources(changes)
   return changes.filter((change) => {
+    if ('node' in change) return !movedLanes.has(textOf(change.node.props.target))
     if (change.kind !== 'set') return true
+    // Whoever adds or deletes a chain gives the others new numbers, and the plug-ins' sounds new keys.
+    if (refilled.has(change.id) && isRenamedInside(change.key)) return false
     if (readAnew.has(change.id) && isFirstInside(change)) return false
     if (renamed.has(`${change.id} ${change.key}`)) return false
     if (healed.has(change.id) && HEAL_KEYS.includes(change.key)) return false

@@ -1,7 +1,9 @@
 // A target of automation inside a rack names the rack's layout. So whoever rearranges the rack has its lanes
 // deleted and made again under new targets.
-import { hasPoints, textOf, valuesEqual } from '@vantoro/core'
-import type { ChainMoves, DocChange, DocNode, Props } from '@vantoro/core'
+import { textOf, valuesEqual } from '../base/index.ts'
+import { hasPoints } from './checksum.ts'
+import type { ChainMoves } from './rack-chains.ts'
+import type { DocChange, DocNode, Props } from './types.ts'
 
 export interface MovedTarget {
   rack: string
