@@ -10,7 +10,7 @@ import { randomEdit } from './testing/random-edits.ts'
 import { assertInvariants } from './testing/invariants.ts'
 
 /** Keys that only apply to the batch that carries them. */
-const ONCE = /^_(?:took$|inputTracker\.)/
+const ONCE = /^_(?:took$|hands\.|inputTracker\.)/
 
 const plain = (nodes: Iterable<NodeChange>): Record<string, unknown> =>
   Object.fromEntries(
