@@ -74,4 +74,9 @@ test("a computer takes what lies beside a Set if that is newer and can be read, 
   await desk.work('desk-4')
   equal(await carry(desk, tablet), true)
   deepEqual(await tablet.known(), ['desk-4', 'desk-4'])
+
+  // The Set got a new name on the other computer.
+  await desk.work('desk-5')
+  await carry(desk, tablet, join(dirname(tablet.set), 'Song 2.als'))
+  deepEqual(await tablet.known(), ['desk-5', 'desk-5'])
 })

@@ -2,7 +2,7 @@
 // pairing, conflict choices and owed files. It reads and writes, and decides nothing.
 import { constants } from 'node:fs'
 import { copyFile, mkdir, readFile, readdir, rm, rmdir, stat, utimes } from 'node:fs/promises'
-import { basename, join } from 'node:path'
+import { basename, dirname, join } from 'node:path'
 import { errorCode, isPlainObject, messageOf, noopLogger } from '@vantoro/core'
 import type { Logger } from '@vantoro/core'
 import {
@@ -148,8 +148,8 @@ export class SessionStore {
     }
     const wanted = async (theirs: ResumePoint | null, own: ResumePoint | null) => {
       const path = own?.file?.path ?? own?.set
-      // A friend's Set says nothing of one's own.
-      const isOther = path && !samePath(path, set, this.computer.platform)
+      // A friend's project says nothing of one's own, in which the Set may have got a new name.
+      const isOther = path && !samePath(dirname(path), dirname(set), this.computer.platform)
       if (!theirs || theirs.at <= (own?.at ?? 0) || (isOther && (await stat(path).catch(ignore))))
         return undefined
       return takenPoint(asBeside(theirs, set))
