@@ -156,6 +156,44 @@ for (const merge of [true, false]) {
   })
 }
 
+for (const merge of [true, false]) {
+  test(`each of two made a version of the song: ${merge ? 'they are merged' : 'both stay'}, as is asked once, whoever hosts how often`, async (t) => {
+    const { ann, ben, clock, settle } = await joined(t)
+    for (const app of [ben, ann]) await app.call('session.leave')
+    for (const [app, name] of [
+      [ben, 'Jam v2'],
+      [ann, 'Jam v3'],
+    ] as const) {
+      await app.do.save({ path: join(dirname(pathOf(app)), `${name}.als`) })
+      await app.do.addTracks({ name })
+      await app.do.save({})
+      await clock.runAsync('5 s')
+      await app.call('session.host', { fresh: true })
+      await settle()
+      if (app === ben) await ben.call('session.leave')
+    }
+    await ben.call('session.join', { link: ann.link })
+    const { id, merges } = ben.state.opening!
+    equal(merges, 'Jam v2')
+    await ben.call('opening.confirm', { id, merge })
+    await settle()
+
+    for (const app of [ben, ann]) {
+      await app.do.save({})
+      await app.call('session.leave')
+    }
+    await ben.do.open({ save: false })
+    await clock.runAsync('5 s')
+    await ann.call('session.host', { fresh: true })
+    await ben.call('session.join', { link: ann.link })
+    await settle()
+    equal(ben.state.opening, undefined)
+    assertSameSets(ann, ben)
+    const names = trackNames(ann).map((name) => (name as string).replace(/^\d+-/, ''))
+    deepEqual([names.includes('Jam v2'), names.includes('Jam v3')], [merge, true])
+  })
+}
+
 test('a backup that Live made is opened to look at, and no session goes on in it', async (t) => {
   const { ann, ben, room, settle } = await joined(t)
   const song = pathOf(ann)

@@ -12,7 +12,13 @@ export type {
 } from './run/index.ts'
 export type { SetNameView } from './set-name/index.ts'
 export * from './set-names.ts'
-export { KnownSessions, SessionStore, relationOf, roomsKnownAt } from './store/index.ts'
+export {
+  KnownSessions,
+  SessionStore,
+  relationOf,
+  roomsKnownAt,
+  roomsOfSong,
+} from './store/index.ts'
 export type { KnownRooms } from './store/index.ts'
 export type { OwedLedger, OwedRecord } from './store/index.ts'
 export type { UndoState } from './undo/index.ts'

@@ -77,7 +77,10 @@ export async function runHostsInTurn(seed: number): Promise<void> {
     const enter = async (app: App, begin: () => Promise<unknown>): Promise<void> => {
       let isOver = false
       let asked = 0
-      const entering = begin().finally(() => (isOver = true))
+      const entering = begin()
+        // What it asks is published a moment later.
+        .then(() => clock.runAsync('200 ms'))
+        .finally(() => (isOver = true))
       while (!isOver || app.state.opening?.stage === 'ask') {
         await clock.runAsync('500 ms')
         const { opening, session } = app.state
@@ -157,7 +160,14 @@ export async function runHostsInTurn(seed: number): Promise<void> {
       const { link } = host!
       for (const guest of guests) {
         if (week <= WEEKS && random.chance(0.15)) done.push(`${guest.name} can't come`)
-        else await enter(guest, () => guest.service.call('session.join', { link }))
+        else {
+          // Live was just started. Which Set somebody had on another computer isn't known here.
+          if (guest !== friends[2] && random.chance(0.3)) {
+            await guest.do.open({ save: false })
+            await clock.runAsync('5 s')
+          }
+          await enter(guest, () => guest.service.call('session.join', { link }))
+        }
       }
       await clock.runAsync('1 min')
       const here = friends.filter(({ state }) => state.session)

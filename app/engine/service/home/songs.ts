@@ -1,7 +1,13 @@
 // Which sessions are of one song: whoever hosts next may start another, which goes on from there.
 import { messageOf } from '@vantoro/core'
 import type { LinkParts } from '../../access/index.ts'
-import { KnownSessions, SessionStore, relationOf, roomsKnownAt } from '../../session/index.ts'
+import {
+  KnownSessions,
+  SessionStore,
+  relationOf,
+  roomsKnownAt,
+  roomsOfSong,
+} from '../../session/index.ts'
 import type { KnownRooms } from '../../session/index.ts'
 import { stampOf } from '../../sets/index.ts'
 import { RelayApi } from '../../storage/index.ts'
@@ -27,13 +33,26 @@ export class Songs {
     }
   }
 
-  /** "made": one was made from the other's Set, and whether it is the same song, this person has yet to say. */
+  /**
+   * "made": one was made from the other's Set, or both from a third, and whether it is the same song, this person has yet
+   * to say.
+   */
   async relation(room: string, other: string): Promise<'same' | 'made' | 'apart' | undefined> {
-    const relation = relationOf(await this.roomsWith(room), await this.roomsWith(other))
+    const [one, two] = [await this.roomsWith(room), await this.roomsWith(other)]
+    const relation = relationOf(one, two)
     if (relation !== 'made') return relation
     const { hosted, joined } = await this.ctx.records.load()
-    const said = saidOf([...hosted, ...joined], room, other)
-    return said === undefined ? 'made' : said ? 'same' : 'apart'
+    const records = [...hosted, ...joined]
+    // Each evening may have a session of its own.
+    const [own, theirs] = [roomsOfSong(one), roomsOfSong(two)]
+    const said = saidOf(records, own, theirs)
+    if (said !== undefined) return said ? 'same' : 'apart'
+    if (!own.isDisjointFrom(two) || !theirs.isDisjointFrom(one)) return 'made'
+    const third = new Set(one.keys()).intersection(two)
+    // What is another song than the third isn't a version of it, either.
+    const isApart = (rooms: KnownRooms): boolean =>
+      saidOf(records, new Set(rooms.keys()).difference(third), third) === false
+    return isApart(one) || isApart(two) ? 'apart' : 'made'
   }
 
   async noteAnswer(room: string, other: string, isSame: boolean): Promise<void> {
@@ -66,12 +85,15 @@ export class Songs {
     for (const record of all) {
       if (record === own) return relation === 'same' ? own : undefined
       if (own && !(await stampOf(record.set!))) continue
-      const isWanted =
-        own && relation === 'same'
-          ? // Its person has merged the session's Set into that one, and went on there.
-            saidOf(all, room, record.room)
-          : (await this.relation(record.room, room)) === relation
-      if (isWanted) return record
+      if (own && relation === 'same') {
+        // Its person has merged the session's Set into that one, and went on there.
+        if (saidOf(all, new Set([room]), new Set([record.room]))) return record
+        continue
+      }
+      const found = await this.relation(record.room, room)
+      if (found === relation) return record
+      // The song went on in that Set: what was merged into it before isn't asked about again.
+      if (found === 'same') return undefined
     }
     return undefined
   }
@@ -82,9 +104,15 @@ export class Songs {
   }
 }
 
-/** Whether two sessions are of the same song, as far as the person has said. */
-function saidOf(records: readonly SessionRecord[], room: string, other: string) {
-  const of = (one: string, two: string): boolean | undefined =>
-    records.find((record) => record.room === one)?.songs?.find((song) => song.room === two)?.isSame
-  return of(room, other) ?? of(other, room)
+/** Whether the sessions are of the same song, as far as the person has said. Merged songs stay one. */
+function saidOf(
+  records: readonly SessionRecord[],
+  rooms: ReadonlySet<string>,
+  others: ReadonlySet<string>,
+): boolean | undefined {
+  const said = records.flatMap(({ room, songs = [] }) => {
+    const asked = rooms.has(room) ? others : others.has(room) ? rooms : undefined
+    return songs.filter((song) => asked?.has(song.room))
+  })
+  return said.length > 0 ? said.some(({ isSame }) => isSame) : undefined
 }

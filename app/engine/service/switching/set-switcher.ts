@@ -138,17 +138,22 @@ export class SetSwitcher implements Flow {
     open: Welcome | null,
   ): Promise<Mergeable | undefined> {
     const { openSet, songs, sets } = this.deps
+    let other: Mergeable | undefined
     if (after.kind !== 'resume' && after.found.role === 'viewer') return undefined
     const mayMerge = open && !to && !isLivesBackup(open.set.path)
     if (mayMerge && (await openSet.standsTo(session.id, open)) === 'copy') {
       const former = await openSet.formerOf(session.id, open)
-      if (await canResume(this.ctx, former ?? session.id, open))
-        return { name: open.set.name || UNTITLED, former }
+      if (await canResume(this.ctx, former ?? session.id, open)) {
+        const found = { name: open.set.name || UNTITLED, former }
+        if (!former || (await songs.relation(session.id, former)) !== 'apart') return found
+        // Its person may think otherwise by now, unless there is a Set that is more likely of this song.
+        other = found
+      }
     }
-    if (missing !== undefined) return undefined
+    if (missing !== undefined) return other
     const record = await songs.recordWithSet(session.id, 'made')
     const kept = await sets.locate(record)
-    return kept ? { name: setNameOfPath(kept), path: kept, former: record!.room } : undefined
+    return kept ? { name: setNameOfPath(kept), path: kept, former: record!.room } : other
   }
 
   private async mergeSet(plan: SwitchPlan): Promise<void> {

@@ -1,5 +1,11 @@
 // What a session keeps on this computer's disk, and the writer that keeps it current.
-export { KnownSessions, commonPast, relationOf, roomsKnownAt } from './known-sessions.ts'
+export {
+  KnownSessions,
+  commonPast,
+  relationOf,
+  roomsKnownAt,
+  roomsOfSong,
+} from './known-sessions.ts'
 export type { KnownRooms, KnownSession, SharedAt } from './known-sessions.ts'
 export { Persistence } from './persistence.ts'
 export {

@@ -51,10 +51,13 @@ test('two sessions of a song parted at the last state that both have', async (t)
   deepEqual(new Set((await old.rooms()).keys()), new Set(['mon', 'wed']))
   const relation = async (one: KnownSessions, other: KnownSessions) =>
     relationOf(await one.withItself(), await other.withItself())
+  const sketch = of('sketch')
+  await sketch.note({ ...session('mon', 5), isMade: true })
   deepEqual(
-    [await relation(old, mon), await relation(mon, tue), await relation(old, of('another-song'))],
-    ['made', 'same', undefined],
+    await Promise.all([old, tue, sketch, of('another-song')].map((one) => relation(one, mon))),
+    ['made', 'same', 'made', undefined],
   )
+  equal(await relation(old, sketch), 'made')
 })
 
 test('everybody in a session gets to know the same, whatever else lies among it', async (t) => {

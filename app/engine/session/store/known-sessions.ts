@@ -62,16 +62,17 @@ function newestIn(names: Iterable<string>): KnownRooms {
   return newest
 }
 
+/** Those that are of the same song, whatever anybody says. */
+export const roomsOfSong = (rooms: KnownRooms): Set<string> =>
+  new Set([...rooms.keys()].filter((room) => !rooms.get(room)!.isMade))
+
 /**
  * What two sessions have to do with each other, by what they know, themselves included: they are of one song, or one's
- * was made from the other's.
+ * was made from the other's, or both from a third.
  */
 export function relationOf(one: KnownRooms, other: KnownRooms): 'same' | 'made' | undefined {
-  const [own, theirs] = [one, other].map(
-    (rooms) => new Set([...rooms.keys()].filter((room) => !rooms.get(room)!.isMade)),
-  ) as [Set<string>, Set<string>]
-  if (!own.isDisjointFrom(theirs)) return 'same'
-  return own.isDisjointFrom(other) && theirs.isDisjointFrom(one) ? undefined : 'made'
+  if (!roomsOfSong(one).isDisjointFrom(roomsOfSong(other))) return 'same'
+  return new Set(one.keys()).isDisjointFrom(other) ? undefined : 'made'
 }
 
 /** Those that a session's relay lists. */
