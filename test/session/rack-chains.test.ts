@@ -378,8 +378,9 @@ for (const isAlone of [true, false]) {
     const { ann, ben, clock, settle, id, track } = await rackOfFour(t)
     const before = chains(ann, id)
     const layout = textOf(ann.live.set.get(id).props._nsig)
-    const targets = [0, 2].map((chain) => `${id}:c:${layout}:${chain}:pan`)
-    for (const target of targets) await ann.do.draw({ id: track, target, points: [[4, 0.5]] })
+    const targets = [1, 2].map((chain) => `${id}:c:${layout}:${chain}:pan`)
+    for (const [beat, target] of targets.entries())
+      await ann.do.draw({ id: track, target, points: [[beat, 0.5]] })
     await settle(20)
     await eraseFirst(ann, id)
     // Live's own Undo would take this back first.
@@ -390,8 +391,17 @@ for (const isAlone of [true, false]) {
     const inside = 'changed what is inside “Audio Effect Rack” on track “1-MIDI”'
     equal(message, `Undid: ${isAlone ? 'Delete Chain' : inside}.`)
     deepEqual(chains(ann, id), before)
-    const lanes = ann.live.set.tree.lanesOf(track).filter(({ points }) => points.length > 1)
-    deepEqual(lanes.map(({ target }) => target).sort(), targets)
+    const lanes = () =>
+      ann.live.set.tree.lanesOf(track).flatMap(({ points, target }) => (points[1] ? target : []))
+    deepEqual(lanes().sort(), targets)
+    assertSameSets(ann, ben)
+
+    // What the session never had can't be done again without Live's own Redo.
+    await ben.do.set({ id: 'master', props: { pan: 0.25 } })
+    await clock.runAsync(300)
+    equal((await clock.finish(ann.session.undo.redoStep())).done, !isAlone)
+    await settle()
+    deepEqual([chains(ann, id).length, lanes().length], [isAlone ? 4 : 3, 2])
     assertSameSets(ann, ben)
   })
 }

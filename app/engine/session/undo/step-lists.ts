@@ -52,6 +52,8 @@ export interface HistoryStep {
   made?: true
   /** Produced by Live's own Undo, so Live's Redo can bring it back. */
   live?: true | undefined
+  /** Live took the step back before all of it was shared. */
+  isPart?: true
   /** Of one that Live's own Undo or Redo made: what that took back. */
   undone?: readonly StepChange[]
   /** Dropped from the redo list. */

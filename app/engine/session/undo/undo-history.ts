@@ -156,6 +156,10 @@ function removedBy(change: DocChange): Pick<Splice, 'id' | 'from' | 'to' | 'remo
   return { id: change.node.id, from: -Infinity, to: Infinity, removed: pointsOf(change.node) }
 }
 
+/** In a rack, automation moves with what comes or goes there. */
+const isOfAutomation = (change: DocChange): boolean =>
+  change.kind === 'splice' || ('node' in change && hasPoints(change.node.type))
+
 const stepOf = (steps: readonly HistoryStep[], serial: number): HistoryStep | undefined =>
   steps.find((step) => step.serial === serial)
 
@@ -678,7 +682,12 @@ export class UndoHistory extends Emitter<{ state: [] }> {
 
   private async passThrough(which: Which, step: HistoryStep): Promise<UndoneStep> {
     const { serial } = step
-    const made = { ...this.stepMadeFrom(step), serial, live: which === 'undo' || undefined }
+    const made: HistoryStep = {
+      ...this.stepMadeFrom(step),
+      serial,
+      live: which === 'undo' || undefined,
+      ...(this.isUnread(step) && { isPart: true }),
+    }
     this.gathering = made
     let answer: UndoneStep = { done: false, code: 'failed' }
     try {
@@ -708,7 +717,8 @@ export class UndoHistory extends Emitter<{ state: [] }> {
       this.replace(which, step, null)
       return notDone(message, kept)
     }
-    if (step.serial !== undefined && step.changes.length === 0)
+    const own = step.isPart ? step.changes.filter((one) => !isOfAutomation(one)) : step.changes
+    if (step.serial !== undefined && own.length === 0)
       return drop(`“${label}” ${WAYS[which].unreachable}`)
     const { ops, kept } = this.inverseOf(step)
     const isOthers = `${capitalize(label)} was changed since, by somebody else: it is left as it is.`

@@ -1,7 +1,7 @@
 // A target of automation inside a rack names the rack's layout. So whoever rearranges the rack has its lanes
 // deleted and made again under new targets.
 import { textOf, valuesEqual } from '../base/index.ts'
-import { hasPoints } from './checksum.ts'
+import { hasPoints, pointsOf } from './checksum.ts'
 import type { ChainMoves } from './rack-chains.ts'
 import type { DocChange, DocNode, Props } from './types.ts'
 
@@ -33,13 +33,22 @@ export function movedTargets(changes: readonly DocChange[]): MovedTarget[] {
   const gone = lanes('delete')
   if (gone.length === 0) return []
   const come = lanes('create')
+  // A lane is emptied before it is deleted.
+  const emptied = Map.groupBy(
+    changes.filter((change) => change.kind === 'splice'),
+    ({ id }) => id,
+  )
   return gone.flatMap(({ node, rack, name, knob }) => {
+    const removed = emptied.get(node.id)?.flatMap((splice) => splice.removed) ?? []
+    const points = [...pointsOf(node), ...removed]
     const like = come.filter((lane) => lane.knob === knob)
     // Somebody may have drawn in the only one meanwhile.
     const found =
-      like.find((lane) => valuesEqual(lane.node.props.points, node.props.points)) ??
+      like.find((lane) => valuesEqual(pointsOf(lane.node), points)) ??
       (like.length === 1 ? like[0] : undefined)
-    return found ? [{ rack, from: name, to: found.name }] : []
+    if (!found) return []
+    come.splice(come.indexOf(found), 1)
+    return [{ rack, from: name, to: found.name }]
   })
 }
 
