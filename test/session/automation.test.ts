@@ -1989,6 +1989,27 @@ test("the app's undo takes a lane out of its own person's Live too", async (t) =
   assertSameSets(ann, ben)
 })
 
+for (const pause of [300, 5000]) {
+  test(`automation that was taken back stays so when an edit ${pause} ms later is taken back too`, async (t) => {
+    const { ann, ben, clock, settle } = await band(t, {
+      people: { ann: { live: { tracks: 1 } }, ben: {} },
+    })
+    await draw(ann, 'mixer:pan', [[4, 0.5]])
+    await settle()
+    await clock.finish(ann.session.undo.undoStep())
+    await clock.runAsync(pause)
+    await ann.do.rename({ id: trackOf(ann), name: 'Bass' })
+    // Live's own Undo would take this back first.
+    await ben.do.set({ id: 'master', props: { pan: 0.5 } })
+    await settle()
+    const { message } = await clock.finish(ann.session.undo.undoStep())
+    await settle()
+    assert.match(message, /^Undid: renamed [^.]*\.$/)
+    assert.equal(automationOf(ann.live).size, 0)
+    assertSameSets(ann, ben)
+  })
+}
+
 test("three points at one time, as files have them, are nobody's edit when a guest returns", async (t) => {
   const { add, clock, settle } = await band(t, { people: {} })
   const ann = await add('ann', { role: 'host' })

@@ -255,10 +255,12 @@ export class LiveAlignment {
     this.early = null
     const { at, target, changes } = early
     const now = this.options.now()
+    // What Live's own Undo did to automation is told just after it, and may be heard once the person goes on.
+    const isUndos = target?.undone?.some(isAutomation) && !target.changes.some(isAutomation)
     const step =
-      serial !== undefined && now - at <= TICK_WAIT_MS
+      serial !== undefined && now - at <= TICK_WAIT_MS && !isUndos
         ? this.stepFor(serial)
-        : target && this.options.lists.has(target)
+        : target && (target.spent || this.options.lists.has(target))
           ? target
           : undefined
     early.step = () => step ?? this.targetStep()
