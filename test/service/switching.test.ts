@@ -73,6 +73,14 @@ test('a moved Set is found by its mark, and Live asks about unsaved work for as 
   await settle()
   deepEqual([ben.view.id, ben.state.opening, ben.state.pending], [room, undefined, null])
   assertSameSets(ann, ben)
+
+  const [project, name] = [dirname(await saveAs(ben, 'Jam', 'Music/Jam')), basename(pathOf(ben))]
+  await ben.call('session.leave')
+  await ben.do.open({ save: false })
+  renameSync(project, `${project} (old)`)
+  await ben.call('recent.open', { id: room })
+  await settle()
+  equal(pathOf(ben), join(`${project} (old)`, name))
 })
 
 test("a song made from the session's Set is merged only if its person says so", async (t) => {

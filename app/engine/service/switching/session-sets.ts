@@ -74,6 +74,8 @@ export class SessionSets {
     try {
       const [old, base] = [dirname(set), await this.setsBase()]
       const folders = samePath(old, base, computer.platform) ? [old] : [old, base]
+      // The project may have another name.
+      if (!(await stampOf(old))) folders.push(dirname(old))
       const { platform } = computer
       const find = (fits: (stamp: FileStamp) => boolean) =>
         findSetOfRoom(
