@@ -37,7 +37,7 @@ interface EarlyChanges extends Unplaced {
 }
 
 /** Live's script tells of automation beside its other changes, so the report may come only after it. */
-const isAutomation = (change: DocChange): boolean =>
+export const isAutomation = (change: DocChange): boolean =>
   change.kind === 'splice' ||
   ('node' in change && (change.node.type === 'lane' || change.node.type === 'envelope'))
 

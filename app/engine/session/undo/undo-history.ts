@@ -37,7 +37,7 @@ import { besideLocators, coversClips, moveAside } from './covered-clips.ts'
 import { joinParts } from './cut-ends.ts'
 import { LackedObjects } from './lacked-objects.ts'
 import { LateWork } from './late-work.ts'
-import { LiveAlignment } from './live-alignment.ts'
+import { LiveAlignment, isAutomation } from './live-alignment.ts'
 import type { Unplaced } from './live-alignment.ts'
 import { editDeleted, placesClip, withDrawn } from './moved-time.ts'
 import type { Splice } from './moved-time.ts'
@@ -155,10 +155,6 @@ function removedBy(change: DocChange): Pick<Splice, 'id' | 'from' | 'to' | 'remo
   if (change.kind !== 'delete' || !hasPoints(change.node.type)) return null
   return { id: change.node.id, from: -Infinity, to: Infinity, removed: pointsOf(change.node) }
 }
-
-/** In a rack, automation moves with what comes or goes there. */
-const isOfAutomation = (change: DocChange): boolean =>
-  change.kind === 'splice' || ('node' in change && hasPoints(change.node.type))
 
 const stepOf = (steps: readonly HistoryStep[], serial: number): HistoryStep | undefined =>
   steps.find((step) => step.serial === serial)
@@ -717,7 +713,8 @@ export class UndoHistory extends Emitter<{ state: [] }> {
       this.replace(which, step, null)
       return notDone(message, kept)
     }
-    const own = step.isPart ? step.changes.filter((one) => !isOfAutomation(one)) : step.changes
+    // In a rack, automation moves with what comes or goes there.
+    const own = step.isPart ? step.changes.filter((one) => !isAutomation(one)) : step.changes
     if (step.serial !== undefined && own.length === 0)
       return drop(`“${label}” ${WAYS[which].unreachable}`)
     const { ops, kept } = this.inverseOf(step)
