@@ -185,6 +185,7 @@ for (const merge of [true, false]) {
     equal(merges, 'Jam v2')
     await ben.call('opening.confirm', { id, merge })
     await settle()
+    deepEqual(ann.view.conflicts, [])
 
     for (const app of [ben, ann]) {
       await app.do.save({})

@@ -1,6 +1,14 @@
 // Binds the Set that is open in Live to the session: it is uploaded as the session, or its offline work
 // is merged, or it is adopted and made like the session. Work that may be lost is asked about first.
-import { Doc, SONG_ID, isPlainObject, messageOf, pause, valuesEqual } from '@vantoro/core'
+import {
+  Doc,
+  SET_NAME_KEY,
+  SONG_ID,
+  isPlainObject,
+  messageOf,
+  pause,
+  valuesEqual,
+} from '@vantoro/core'
 import type { Props } from '@vantoro/core'
 import { fileHash, inTurns } from '../../context/index.ts'
 import type { SyncContext } from '../../context/index.ts'
@@ -241,7 +249,12 @@ export class Pairing {
     if (!past) return false
     if (past !== now) {
       log.info('what was done in another session of the song is merged', { room: now.room })
-      resumer.mergeSession(forThisSession(past), forThisSession(last))
+      const docs = [forThisSession(past), forThisSession(last)] as const
+      const nameIn = (doc: Doc) => doc.get(SONG_ID)?.props[SET_NAME_KEY]
+      // The new name that this session has got since stays.
+      if (nameIn(client.doc) !== nameIn(docs[0]))
+        for (const doc of docs) doc.unset(SONG_ID, [SET_NAME_KEY])
+      resumer.mergeSession(...docs)
       await this.untilTaken(checkWanted)
     }
     await this.noteKnown(former, last, isMade)
