@@ -85,11 +85,6 @@ export class Songs {
     for (const record of all) {
       if (record === own) return relation === 'same' ? own : undefined
       if (own && !(await stampOf(record.set!))) continue
-      if (own && relation === 'same') {
-        // Its person has merged the session's Set into that one, and went on there.
-        if (saidOf(all, new Set([room]), new Set([record.room]))) return record
-        continue
-      }
       const found = await this.relation(record.room, room)
       if (found === relation) return record
       // The song went on in that Set: what was merged into it before isn't asked about again.
