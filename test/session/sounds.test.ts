@@ -339,6 +339,15 @@ test('a copied plug-in and a picked sound that are undone at once come back with
   }
 })
 
+/** A collaborator has changed the master's pan meanwhile. */
+function assertTakenBack({ live }: Musician, before: ReturnType<typeof describeSet>): void {
+  const changed = differencesBetween(before, describeSet(live))
+  deepEqual(
+    changed.filter((line) => !line.startsWith('master pan')),
+    [],
+  )
+}
+
 test('an Undo takes back what came last, also of what is shared only since', async (t) => {
   const { ann, ben, clock, settle, track } = await duo(t)
   const glass = { className: 'PluginDevice', name: 'Glass' }
@@ -365,11 +374,7 @@ test('an Undo takes back what came last, also of what is shared only since', asy
     for (const wanted of [worked, before]) {
       await clock.finish(ann.session.undo.undoStep())
       await settle()
-      const changed = differencesBetween(wanted, describeSet(ann.live))
-      deepEqual(
-        changed.filter((line) => !line.startsWith('master pan')),
-        [],
-      )
+      assertTakenBack(ann, wanted)
     }
     assertSameSets(ann, ben)
   }
@@ -400,11 +405,7 @@ test('an Undo that comes at once takes back what is yet to be shared, also with 
     await clock.runAsync('300 ms')
     await clock.finish(ann.session.undo.undoStep())
     await settle()
-    const changed = differencesBetween(before, describeSet(ann.live))
-    deepEqual(
-      changed.filter((line) => !line.startsWith('master pan')),
-      [],
-    )
+    assertTakenBack(ann, before)
     assertSameSets(ann, ben)
   }
 })

@@ -5,7 +5,7 @@ import { promisify } from 'node:util'
 import { gunzip } from 'node:zlib'
 
 const SLICE_BYTES = 256 * 1024
-/** Zipped JSON is seldom smaller than this part of its text. */
+/** Zipped JSON is seldom smaller than a sixteenth of its text. */
 const RATIO = 16
 const [QUOTE, BACKSLASH, COMMA, LIST] = Buffer.from('"\\,[')
 

@@ -72,8 +72,8 @@ export class Songs {
   }
 
   /**
-   * That of the session, or else the last one of the song that has a Set here. With "made": the last one since then that
-   * is perhaps of the same song.
+   * That of the song's latest session with a Set here: its person has gone on in that Set. With "made": the latest one
+   * since the session was used whose song was made from this one, or the other way round.
    */
   async recordWithSet(
     room: string,
