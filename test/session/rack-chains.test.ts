@@ -406,31 +406,64 @@ for (const isAlone of [true, false]) {
   })
 }
 
-test("a knob that is automated before a collaborator's new contents are loaded stays automated", async (t) => {
-  const { ann, ben, clock, settle, track } = await duo(t)
-  const simpler = (name: string, bytes: number) => {
-    const path = ann.computer.writeFile(`${name}.wav`, Buffer.alloc(bytes, name))
-    return { name, devices: [{ className: 'OriginalSimpler', name, path }] }
+/** What the musician automates in the rack, by its chains' names. */
+function automated({ live, session }: Musician, docId: string): string[] {
+  const id = session.sync.ids.toLive(docId)
+  const { props } = live.set.get(id)
+  const lanes = [...live.set.tree.allLanes()].filter(({ points }) => points.length > 1)
+  return lanes
+    .map(({ target }) => target.split(':'))
+    .map(([, , , path = '', ...knob]) =>
+      [textOf(props[`c:${path.split('.')[0]}:name`]), ...knob].join(' '),
+    )
+    .sort()
+}
+
+test('Undo of a rearranged rack leaves what a collaborator has automated in it since', async (t) => {
+  const { ann, ben, clock, settle, id, track } = await rackOfFour(t)
+  await eraseFirst(ann, id)
+  await settle(5)
+  const layout = textOf(ben.live.set.get(id).props._nsig)
+  for (const target of [`n:${layout}:1.0:Delay:3`, `c:${layout}:0:pan`]) {
+    const owner = ben.session.sync.ids.toLive(track)
+    await ben.do.draw({ id: owner, target: `${id}:${target}`, points: [[4, 0.5]] })
   }
-  const layers = [simpler('Low', 2000), simpler('High', 2000)]
-  const id = await ann.do.load({ track, device: 'Instrument Rack', chains: layers })
-  await settle(70)
-  ben.computer.network.bytesPerSecond = 400_000
-  await ann.do.moveChain({ id, chain: '1', to: 0 })
-  await ann.do.addChain({ id, chain: simpler('Mid', 4_000_000) })
-  await clock.runAsync('6 s')
-  const theirs = ben.session.sync.ids.toLive(ann.session.sync.ids.toDoc(id))
-  const rack = ben.live.set.get(theirs)
-  deepEqual(
-    rack.inside!.chains!.map(({ name }) => name),
-    ['Low', 'High'],
-  )
-  const knob = Object.keys(rack.props).find((key) => /^n:.*:1\.0:OriginalSimpler:7$/.test(key))
-  const owner = ben.session.sync.ids.toLive(ann.session.sync.ids.toDoc(track))
-  await ben.do.draw({ id: owner, target: `${theirs}:${knob}`, points: [[4, 0.5]] })
-  await settle(120)
-  for (const { live } of [ann, ben]) {
-    const targets = Array.from(live.set.tree.allLanes(), ({ target }) => target.split(':').slice(3))
-    deepEqual(targets, [['0.0', 'OriginalSimpler', '7']])
+  await settle(5)
+  for (const step of ['undoStep', 'redoStep'] as const) {
+    ok((await clock.finish(ann.session.undo[step]())).done)
+    await settle(20)
+    for (const one of [ann, ben]) deepEqual(automated(one, id), ['Delay Delay 3', 'Glass pan'])
+    assertSameSets(ann, ben)
   }
 })
+
+for (const seconds of [1, 6]) {
+  test(`what is automated in a rack ${seconds} s after a collaborator changed it stays so, though Live is yet to load that`, async (t) => {
+    const { ann, ben, clock, settle, track } = await duo(t)
+    const simpler = (name: string, bytes: number) => {
+      const path = ann.computer.writeFile(`${name}.wav`, Buffer.alloc(bytes, name))
+      return { name, devices: [{ className: 'OriginalSimpler', name, path }] }
+    }
+    const layers = [simpler('Low', 2000), simpler('High', 2000)]
+    const id = await ann.do.load({ track, device: 'Instrument Rack', chains: layers })
+    await settle(70)
+    ben.computer.network.bytesPerSecond = 400_000
+    await ann.do.moveChain({ id, chain: '1', to: 0 })
+    await ann.do.addChain({ id, chain: simpler('Mid', 4_000_000) })
+    await clock.runAsync(seconds * 1000)
+    const docId = ann.session.sync.ids.toDoc(id)
+    const theirs = ben.session.sync.ids.toLive(docId)
+    const rack = ben.live.set.get(theirs)
+    deepEqual(
+      rack.inside!.chains!.map(({ name }) => name),
+      ['Low', 'High'],
+    )
+    const layout = textOf(rack.props._nsig)
+    const owner = ben.session.sync.ids.toLive(ann.session.sync.ids.toDoc(track))
+    for (const target of [`n:${layout}:1.0:OriginalSimpler:7`, `c:${layout}:0:volume`])
+      await ben.do.draw({ id: owner, target: `${theirs}:${target}`, points: [[4, 0.5]] })
+    await settle(120)
+    for (const one of [ann, ben])
+      deepEqual(automated(one, docId), ['High OriginalSimpler 7', 'Low volume'])
+  })
+}

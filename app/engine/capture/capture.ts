@@ -231,6 +231,10 @@ export class Capture {
     return this.intake.priorValue(docId, key)
   }
 
+  rackLayout(docId: string): string | undefined {
+    return this.shares.racks.sessionLayout(docId)
+  }
+
   wasRecording(docId: string): boolean {
     return this.intake.wasRecording(docId)
   }

@@ -2,6 +2,7 @@
 export {
   AlsFileIO,
   KEPT_LANES,
+  deleteOps,
   isDefaultPoint,
   isTrivial,
   ownPoints,

@@ -189,6 +189,7 @@ export {
   parseOp,
   parseOps,
   pointsOf,
+  renamedLanes,
   sendReturn,
 } from './document/index.ts'
 export type {

@@ -29,7 +29,7 @@ import type { Creates } from '../intake/creates.ts'
 import type { CaptureScope } from '../scope.ts'
 import type { ContentsSettling } from './contents-settling.ts'
 import { changeLostNotice, healReturnNames, unsharedNotice } from './device-notices.ts'
-import { chainsExported } from './exported-chains.ts'
+import { chainsExported, lanesExported } from './exported-chains.ts'
 import type { InnerSoundShares } from './inner-sound-shares.ts'
 import { LoadWaits } from './load-waits.ts'
 import type { RackPlugins } from './rack-plugins.ts'
@@ -196,6 +196,7 @@ export class ContentsShares implements FlowDescription<ContentsStart, PreparedPr
     if (this.waitsForConflict(target, true)) return
     const was = { ...records.knownOf(node.id) }
     const chains = chainsExported(scope, live, node)
+    const lanes = lanesExported(scope, live, node)
     records.noteKnown(node.id, { digest: start.digest, key })
     const session = fileHash(node.props.preset)
     const isMissing =
@@ -205,6 +206,7 @@ export class ContentsShares implements FlowDescription<ContentsStart, PreparedPr
       const sounds = this.deps.racks.carrySounds(live, node, start.inners)
       const props = { preset, presetFiles: files, ...sounds, ...chains }
       scope.setFile(node.id, props, session === null)
+      for (const op of lanes) scope.ctx.submit(op, 'sync')
       records.noteLoaded(node.id, preset.sha256)
       const fields = { node: node.id, files: files.length, was: was.digest, digest: start.digest }
       scope.ctx.log.info('shared what changed in a device', fields)

@@ -1,9 +1,18 @@
 // What is said of a rack's own chains goes with its new contents, each under the chain's new place.
-import { NO_CHAIN, chainKeyAt, chainPlaceOf, isOverrideKey } from '@vantoro/core'
-import type { DocNode, Props } from '@vantoro/core'
+import {
+  NO_CHAIN,
+  chainKeyAt,
+  chainPlaceOf,
+  createOpsOf,
+  isOverrideKey,
+  renamedLanes,
+} from '@vantoro/core'
+import type { DocNode, DocOp, Props } from '@vantoro/core'
 import { docProps } from '../../live/index.ts'
 import type { LiveNode } from '../../live/index.ts'
+import { deleteOps } from '../../sets/index.ts'
 import type { CaptureScope } from '../scope.ts'
+import { rackSig } from './share-keys.ts'
 
 const byPlace = (props: Props): Map<string | undefined, [string, Props[string]][]> =>
   Map.groupBy(Object.entries(props), ([key]) => chainPlaceOf(key))
@@ -42,4 +51,10 @@ export function chainsExported(
     else said[`c:${place}:name`] = NO_CHAIN
   }
   return said
+}
+
+/** What others automated in the rack before they heard of its new contents has another name in these. */
+export function lanesExported({ ctx, doc }: CaptureScope, live: LiveNode, rack: DocNode): DocOp[] {
+  const lanes = renamedLanes(doc, rack, rackSig(live), ctx.ids.chains.inLive(rack.id))
+  return lanes.flatMap(({ id, now }) => [...createOpsOf([now]), ...deleteOps(doc.get(id)!)])
 }

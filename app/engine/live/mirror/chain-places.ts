@@ -158,6 +158,12 @@ export class ChainPlaces {
     return places && this.holdsSessions(id) ? null : places
   }
 
+  /** From each of the session's chains to its place in Live; null when all have the same. */
+  inLive(id: string): Places {
+    const places = this.inSession(id)
+    return places && inverse(places)
+  }
+
   translate(id: string, props: Props, direction: Direction): Props {
     const places = this.inSession(id)
     if (!places) return props

@@ -431,6 +431,10 @@ export class LiveSync extends Emitter<LiveSyncEvents> {
     return this.workers.capture.priorValue(docId, key)
   }
 
+  rackLayout(docId: string): string | undefined {
+    return this.workers.capture.rackLayout(docId)
+  }
+
   wasRecording(docId: string): boolean {
     return this.workers.capture.wasRecording(docId)
   }

@@ -304,6 +304,7 @@ export class Session extends Emitter<SessionEvents> {
       awaitsLive: (ids) => sync.awaitsLive(ids),
       isSharing: (made) => sync.isSharing(made),
       priorValue: (id, key) => sync.priorValue(id, key),
+      rackLayout: (id) => sync.rackLayout(id),
       pointsBefore: (id) => this.automation?.lanes.pointsBefore(id),
       wasRecording: (id) => sync.wasRecording(id),
       cutsFor: () => sync.cutsFor,

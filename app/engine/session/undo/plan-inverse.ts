@@ -9,24 +9,25 @@ import {
   cloneNode,
   createOpsOf,
   cutClips,
-  diffPoints,
   hasPoints,
   isFileRef,
   isNestedSoundKey,
   isOverrideKey,
-  pointsOf,
   pointsWithin,
+  renamedLanes,
   setOwn,
   specFor,
   takeLaneIds,
   targetReferences,
   valuesEqual,
 } from '@vantoro/core'
-import type { Doc, DocChange, DocNode, DocOp, Json, Point, Props } from '@vantoro/core'
+import type { Doc, DocChange, DocNode, DocOp, Json, Point } from '@vantoro/core'
 import { isInstrument } from '../../context/index.ts'
 import { scenesNow } from '../../return/index.ts'
-import { ownPoints } from '../../sets/index.ts'
+import { deleteOps } from '../../sets/index.ts'
 import { chainsBefore } from './chains-before.ts'
+import type { ChainsBefore } from './chains-before.ts'
+import type { StepChange } from './step-lists.ts'
 
 const DEEPEST = 64
 /** What Live moves by itself in an unwarped audio clip when the tempo changes. */
@@ -129,9 +130,11 @@ class InversePlanner {
   /** The touched nodes as the operations so far would leave them; null for one that is gone. */
   private readonly view = new Map<string, DocNode | null>()
   private readonly recreated = new Map<string, DocNode>()
-  private readonly edits: DocOp[] = []
+  private edits: DocOp[] = []
   /** By rack: what is said of its chains once they are back in their places. */
-  private readonly chains = new Map<string, Props | null>()
+  private readonly chains = new Map<string, ChainsBefore | null>()
+  /** By rack that gets its former contents: the layout of these. */
+  private readonly layouts = new Map<string, string>()
   private readonly deletes: DocOp[] = []
   private kept = 0
 
@@ -164,6 +167,7 @@ class InversePlanner {
       else if (change.kind === 'set') this.takeBackSet(change)
       else this.takeBackMove(change)
     }
+    for (const [rack, layout] of this.layouts) this.followLayout(rack, layout)
     const ops = this.inOrder()
     return { ops, kept: this.kept }
   }
@@ -279,15 +283,8 @@ class InversePlanner {
   private takeBackCreate(id: string): void {
     if ((this.isNew(id) && this.records.get(id)?.kind === 'delete') || !this.working(id)) return
     if (this.holdsOthersWork(id) || this.isRedrawn(id)) return this.leaveAlone()
-    if (!this.recreated.delete(id)) this.deletes.push(...this.clears(id), { op: 'delete', id })
+    if (!this.recreated.delete(id)) this.deletes.push(...deleteOps(this.doc.get(id)!))
     this.view.set(id, null)
-  }
-
-  /** The relay keeps a lane if others have drawn there by then. */
-  private clears(id: string): DocOp[] {
-    const points = ownPoints(pointsOf(this.doc.get(id)!))
-    const clear = diffPoints(points, [])
-    return clear ? [{ op: 'splice', id, ...clear }] : []
   }
 
   private takeBackDelete(change: Change<'delete'>): void {
@@ -304,7 +301,7 @@ class InversePlanner {
     this.view.set(id, cloneNode(node))
   }
 
-  private chainsBefore(id: string): Props | null {
+  private chainsBefore(id: string): ChainsBefore | null {
     let chains = this.chains.get(id)
     if (chains === undefined) {
       const props = this.doc.get(id)?.props
@@ -324,7 +321,7 @@ class InversePlanner {
     return contents?.kind === 'set' && !valuesEqual(this.doc.get(id)?.props.preset, contents.value)
   }
 
-  private takeBackSet(change: Change<'set'>): void {
+  private takeBackSet(change: Change<'set'> & Pick<StepChange, 'layout'>): void {
     const { id, key, value } = change
     const node = this.working(id)
     if (node && this.changesTempo && followsTempo(node, key)) return
@@ -339,9 +336,22 @@ class InversePlanner {
     }
     const restored = valueBefore(node, change)
     if (restored === undefined) return
-    const props = { [key]: restored, ...(key === 'preset' && chains) }
+    const props = { [key]: restored, ...(key === 'preset' && chains?.props) }
     this.edits.push({ op: 'set', id, props })
     setOwn(node.props, key, restored)
+    if (change.layout) this.layouts.set(id, change.layout)
+  }
+
+  /** What others automate inside a rack has another name in its former contents. */
+  private followLayout(rack: string, layout: string): void {
+    const chains = this.chainsBefore(rack)?.moves ?? null
+    for (const { id, now } of renamedLanes(this.doc, this.doc.get(rack)!, layout, chains)) {
+      if (!this.working(id)) continue
+      // Others may have redrawn what the step had moved there.
+      this.edits = this.edits.filter((edit) => edit.id !== now.id)
+      this.recreated.set(now.id, now)
+      this.deletes.push(...deleteOps(this.doc.get(id)!))
+    }
   }
 
   private takeBackMove({ id, parent, order, prevParent, prevOrder }: Change<'move'>): void {

@@ -21,6 +21,7 @@ export interface CutOff {
  * `cutOff`: of a clip's length: what the step cut off there.
  * `partOf`: of a deleted clip: the one off which others' time has cut it.
  * `cutFrom`: of a clip: the one of the step that others have cut it off.
+ * `layout`: of a rack's contents: the layout of the former ones, which automation inside it is named by.
  */
 export type StepChange = DocChange & {
   isUnshown?: true
@@ -30,6 +31,7 @@ export type StepChange = DocChange & {
   cutOff?: CutOff
   partOf?: string
   cutFrom?: string
+  layout?: string
 }
 
 export interface HistoryStep {
@@ -74,6 +76,7 @@ export function append(step: HistoryStep, changes: readonly DocChange[], now: nu
           ...folded,
           ...('prev' in first && { prev: first.prev }),
           ...(first.isUnshown && { isUnshown: true }),
+          ...(first.layout !== undefined && { layout: first.layout }),
         }
         continue
       }

@@ -108,6 +108,8 @@ export interface UndoOptions {
   priorValue?(id: string, key: string): Json | undefined
   /** The lane's points in Live before that. */
   pointsBefore?(id: string): Point[] | undefined
+  /** The layout of the rack's contents in the session. */
+  rackLayout?(id: string): string | undefined
   /** Whether Live was recording into the clip before that. */
   wasRecording?(id: string): boolean
   /** The clip that the person has made or deleted, for which the app cuts or deletes others at this instant. */
@@ -569,8 +571,11 @@ export class UndoHistory extends Emitter<{ state: [] }> {
     // What others changed in it just before isn't in Live, whose own Undo would bring it back without that.
     if (change.kind === 'delete' && this.options.awaitsLive?.([change.node.id]))
       return { ...change, isUnshown: true }
-    if (change.kind !== 'set' || (change.prev !== undefined && change.key !== 'length'))
-      return change
+    if (change.kind !== 'set') return change
+    if (change.prev !== undefined && change.key !== 'length') {
+      const layout = change.key === 'preset' && this.options.rackLayout?.(change.id)
+      return layout ? { ...change, layout } : change
+    }
     const prev = this.options.priorValue?.(change.id, change.key)
     if (prev === undefined) return change
     if (change.prev === undefined)

@@ -1,6 +1,7 @@
 // How arrangement automation reaches Live: in real time through the Remote Script, or through the saved
 // Set file. Everything here is in the document's ids.
-import type { Point } from '@vantoro/core'
+import { diffPoints, pointsOf } from '@vantoro/core'
+import type { DocNode, DocOp, Point } from '@vantoro/core'
 
 export type LaneKind = 'float' | 'bool' | 'enum'
 
@@ -96,6 +97,13 @@ export const isTrivial = (points: readonly Point[]): boolean =>
 
 export const ownPoints = (points: readonly Point[]): Point[] =>
   points.filter((point) => !isDefaultPoint(point))
+
+/** The relay keeps a lane if others have drawn there by then. */
+export function deleteOps(node: DocNode): DocOp[] {
+  const { id } = node
+  const clear = diffPoints(ownPoints(pointsOf(node)), [])
+  return [...(clear ? [{ op: 'splice', id, ...clear } as const] : []), { op: 'delete', id }]
+}
 
 /** The wanted points, behind the present default point unless they bring their own. */
 export const withDefaultPoint = (wanted: Point[], present: readonly Point[]): Point[] =>

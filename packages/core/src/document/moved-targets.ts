@@ -2,8 +2,7 @@
 // deleted and made again under new targets.
 import { textOf, valuesEqual } from '../base/index.ts'
 import { hasPoints, pointsOf } from './checksum.ts'
-import type { ChainMoves } from './rack-chains.ts'
-import type { DocChange, DocNode, Props } from './types.ts'
+import type { DocChange, DocNode } from './types.ts'
 
 export interface MovedTarget {
   rack: string
@@ -49,24 +48,5 @@ export function movedTargets(changes: readonly DocChange[]): MovedTarget[] {
     if (!found) return []
     come.splice(come.indexOf(found), 1)
     return [{ rack, from: name, to: found.name }]
-  })
-}
-
-/**
- * Each knob of the rack in Live that has another name in the session's newer contents, which Live is yet to load:
- * whoever automates it meanwhile means that one. `places`: from Live's chains to the session's.
- */
-export function movedKnobs(
-  live: Props,
-  { id: rack, props }: DocNode,
-  places: ChainMoves | null,
-): MovedTarget[] {
-  const latest = Object.keys(props).findLast((key) => key.startsWith('n:'))
-  const sig = latest?.split(':', 2)[1]
-  if (sig === undefined || sig === live._nsig) return []
-  return Object.keys(live).flatMap((from) => {
-    const [, chain = '', rest] = /^n:[0-9a-f]{6}:(r?\d+)(\..+)$/.exec(from) ?? []
-    const to = `n:${sig}:${places ? places.get(chain) : chain}${rest}`
-    return to in props && live[from] !== null ? [{ rack, from, to }] : []
   })
 }

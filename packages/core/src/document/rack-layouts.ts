@@ -1,0 +1,119 @@
+// What is automated inside a rack is named by the rack's layout and its place there. Once the rack has other contents,
+// this finds the name that it has in those.
+import { envelopeId, laneId, textOf } from '../base/index.ts'
+import { hasPoints } from './checksum.ts'
+import type { Doc } from './doc.ts'
+import type { MovedTarget } from './moved-targets.ts'
+import { chainMoves } from './rack-chains.ts'
+import type { ChainMoves } from './rack-chains.ts'
+import type { DocNode, Props } from './types.ts'
+
+/** A rack's knobs in all its layouts, the layout that it is to have, and where its own chains are in that one. */
+interface Relaid {
+  props: Props
+  layout: string
+  chains: ChainMoves | null
+}
+
+const AUTOMATED_IN_CHAIN = /^c:(r?\d+):(volume|pan|speaker|send\d*)$/
+
+/** The devices of each chain in one of the layouts, as if they were chains that are called after their kind. */
+function devicesIn(props: Props, layout: string): Map<string, Props> {
+  const start = `n:${layout}:`
+  const devices = new Map<string, Props>()
+  for (const [key, value] of Object.entries(props)) {
+    if (!key.startsWith(start)) continue
+    const [path, kind, knob] = key.slice(start.length).split(':')
+    const [, chain, device] = /^(.+)\.(\d+)$/.exec(path!) ?? []
+    if (!chain || !kind || !knob) continue
+    if (!devices.has(chain)) devices.set(chain, {})
+    const ofChain = devices.get(chain)!
+    ofChain[`c:${device}:name`] = kind
+    ofChain[`c:${device}:${knob}`] = value
+  }
+  return devices
+}
+
+type PlaceOf = (path: string) => string | undefined
+
+/** Where the chain or device is that had this path, the places of those that it is in and its own, in another layout. */
+function placesFrom(from: string, { props, layout, chains }: Relaid): PlaceOf {
+  const [former, now] = [devicesIn(props, from), devicesIn(props, layout)]
+  const found = new Map<string, string | undefined>()
+  const find: PlaceOf = (path) => {
+    const holders = path.split('.')
+    const place = holders.pop()!
+    if (holders.length === 0) return chains ? chains.get(place) : place
+    const holder = holders.join('.')
+    const there = placeOf(holder)
+    if (there === undefined) return undefined
+    // A chain of a rack in the rack keeps its place.
+    const isDevice = holders.length % 2 === 1
+    const moves = isDevice && chainMoves(former.get(holder) ?? {}, now.get(there) ?? {}, true)
+    const own = moves ? moves.get(place) : place
+    return own && `${there}.${own}`
+  }
+  const placeOf: PlaceOf = (path) => {
+    if (!found.has(path)) found.set(path, find(path))
+    return found.get(path)
+  }
+  return placeOf
+}
+
+/** Gives the new name of what is automated inside the rack; undefined for what isn't there any more. */
+function namesIn(rack: Relaid): (name: string) => string | undefined {
+  const places = new Map<string, PlaceOf>()
+  return (name) => {
+    const [kind, from = '', path = '', ...knob] = name.split(':')
+    if (!places.has(from)) places.set(from, placesFrom(from, rack))
+    const place = places.get(from)!(path)
+    return place && [kind, rack.layout, place, ...knob].join(':')
+  }
+}
+
+/**
+ * Each knob of the rack in Live that has another name in the session's newer contents, which Live is yet to load:
+ * whoever automates it meanwhile means that one. `chains`: from Live's to the session's.
+ */
+export function movedKnobs(
+  live: Props,
+  { id: rack, props }: DocNode,
+  chains: ChainMoves | null,
+): MovedTarget[] {
+  const latest = Object.keys(props).findLast((key) => key.startsWith('n:'))
+  const layout = latest?.split(':', 2)[1]
+  if (layout === undefined || layout === live._nsig) return []
+  const nameIn = namesIn({ props, layout, chains })
+  return Object.keys(live).flatMap((key) => {
+    const [, chain, setting] = AUTOMATED_IN_CHAIN.exec(key) ?? []
+    const from = chain ? `c:${textOf(live._nsig)}:${chain}:${setting}` : key
+    const to = live[key] !== null && /^[cn]:[0-9a-f]{6}:/.test(from) && nameIn(from)
+    return to && (chain || to in props) ? [{ rack, from, to }] : []
+  })
+}
+
+export interface RenamedLane {
+  id: string
+  now: DocNode
+}
+
+/** The automation inside the rack that is named by other layouts, under its name in this one. */
+export function renamedLanes(
+  doc: Doc,
+  { id: rack, props }: DocNode,
+  layout: string,
+  chains: ChainMoves | null,
+): RenamedLane[] {
+  const nameIn = namesIn({ props, layout, chains })
+  return [...doc.deletionEffects(rack).deleted].flatMap((id) => {
+    const lane = doc.get(id)!
+    const name = hasPoints(lane.type) ? textOf(lane.props.target)!.slice(rack.length + 1) : ''
+    if (!/^[cn]:/.test(name) || name.split(':')[1] === layout) return []
+    const there = nameIn(name)
+    if (there === undefined) return []
+    const target = `${rack}:${there}`
+    const idOf = lane.type === 'lane' ? laneId : envelopeId
+    const now = { ...lane, id: idOf(lane.parent!, target), props: { ...lane.props, target } }
+    return doc.has(now.id) ? [] : [{ id, now }]
+  })
+}
