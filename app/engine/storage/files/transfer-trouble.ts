@@ -105,6 +105,8 @@ export function plainReason(error: unknown): string {
     // Nothing was to be saved here.
     if (trouble === BLOCKED) return HELD
     if (trouble) return trouble.text
+    // Its message names the server's address and the system's code.
+    if (cause instanceof ApiError && cause.status === 0) return NETWORK.text
   }
   return messageOf(error)
 }
