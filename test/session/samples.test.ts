@@ -220,6 +220,24 @@ test('a sample stays that a Simpler got while its track was deleted and brought 
   assertSameSets(ann, ben)
 })
 
+test('a sample that is on its way to a Simpler stays when somebody deletes that and undoes it', async (t) => {
+  const { ann, ben, clock, settle } = await band(t)
+  const id = await ann.do.load({ track: ann.live.set.tree.order('tracks')[0]!, device: 'Simpler' })
+  await ann.do.dropSample({ id, path: ann.computer.writeFile('Samples/kick.wav', 'a kick') })
+  await settle()
+  ann.computer.network.bytesPerSecond = 100_000
+  const path = ann.computer.writeFile('Samples/snare.wav', Buffer.alloc(500_000, 'snare'))
+  await ann.do.dropSample({ id, path })
+  await clock.runAsync('2 s')
+  await ben.do.erase({ id: ben.session.sync.ids.toLive(id) })
+  await clock.runAsync('1 s')
+  await clock.finish(ben.session.undo.undoStep())
+  await settle()
+  assertSameSets(ann, ben)
+  const { _path } = ann.live.set.get(ann.session.sync.ids.toLive(id)).props
+  equal(_path, path)
+})
+
 test("a Simpler whose file is deleted while Live is open plays again, from the session's file", async (t) => {
   const { ann, ben, settle } = await band(t, { people: { ann: WATCHED, ben: WATCHED } })
   for (const one of [ann, ben]) await saveIntoProject(one)

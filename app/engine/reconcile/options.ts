@@ -25,6 +25,7 @@ export type SampleFiles = Pick<
   | 'fetch'
   | 'created'
   | 'waiters'
+  | 'isAwaited'
 >
 
 export interface Managers {

@@ -294,13 +294,14 @@ export class Reconciler {
 
   /** Whether Live may still get something for one of these nodes. */
   awaits(docIds: Iterable<string>): boolean {
-    const { dirty, waiting } = this.parts
+    const { dirty, waiting, managers } = this.parts
     const isAwaited = (id: string): boolean =>
       dirty.has(id) ||
       this.ctx.pauseWaits.has(id) ||
       waiting.has('kind', id) ||
       waiting.has('lane', id) ||
-      waiting.has('freeze', id)
+      waiting.has('freeze', id) ||
+      managers.samples.isAwaited(id)
     return this.writing || Iterator.from(docIds).some(isAwaited)
   }
 

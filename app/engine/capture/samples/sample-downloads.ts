@@ -82,6 +82,11 @@ export class SampleDownloads {
     return this.running.values().some(({ since }) => now - since < SLOW_MS)
   }
 
+  /** Also for one that the session has just lost. */
+  isAwaited(docId: string): boolean {
+    return this.running.values().some(({ waiters }) => waiters.has(docId))
+  }
+
   waiters(): string[] {
     return [...this.running].flatMap(([sha256, { waiters }]) => this.waitingFor(sha256, waiters))
   }

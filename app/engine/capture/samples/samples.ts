@@ -187,6 +187,11 @@ export class Samples {
     return this.downloads?.busyBeyondSlow() ?? false
   }
 
+  /** Whether a file of this node, which may have just been deleted, is being downloaded. */
+  isAwaited(docId: string): boolean {
+    return this.downloads?.isAwaited(docId) ?? false
+  }
+
   /** The nodes whose file is being downloaded. */
   waiters(): string[] {
     return this.downloads?.waiters() ?? []
