@@ -958,6 +958,31 @@ test('who rearranges a rack at home leaves a plug-in that they lack its sound', 
   match(Buffer.from(inside(ann, id)[1]!.sound!).toString('latin1'), /gongs/)
 })
 
+test('the sound of a plug-in in a rack is in copies by who lacks it, and stays when they delete the rack and undo that', async (t) => {
+  const { ann, ben, settle, clock, track } = await duo(t, { ben: { plugins: [] } })
+  const id = await addRack(ann, track, REVERB, GLASS)
+  await settle()
+  await ann.do.pickSound({ id, inner: '0.1', sound: 'gongs' })
+  await settle()
+  const theirs = (docId: string) => ben.session.sync.ids.toLive(docId)
+  await ben.do.erase({ id: theirs(id) })
+  await clock.runAsync('2 s')
+  await clock.finish(ben.session.undo.undoStep())
+  await settle()
+  await ben.do.duplicate({ id: theirs(id) })
+  await ben.do.duplicate({ id: theirs(track) })
+  await settle()
+  const second = theirs(track)
+  await clock.finish(ben.leave())
+  await ben.do.duplicate({ id: second })
+  await clock.finish(ben.join())
+  await settle(30)
+  const sounds = [...ann.live.set.tree.all()]
+    .filter(({ inside: it }) => it?.chains)
+    .map((rack) => Buffer.from(inside(ann, rack.id)[1]!.sound!).includes('gongs'))
+  deepEqual(sounds, [true, true, true, true, true, true])
+})
+
 test("who installs a plug-in that they lacked in a rack gets the session's sound of it, unasked", async (t) => {
   const { ann, ben, settle, clock, track } = await duo(t, { ben: { plugins: [] } })
   const id = await addRack(ann, track, GLASS)

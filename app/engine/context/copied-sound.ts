@@ -1,22 +1,39 @@
 // What a copy has of its original that Live doesn't tell: the sound of a plug-in that it lacks, and a clip's file.
-import { isFileRef, isPluginKnobKey } from '@vantoro/core'
+import { isFileRef, isPluginKnobKey, parseNestedSoundKey } from '@vantoro/core'
 import type { Doc, FileRef, Props } from '@vantoro/core'
 import { Shadow } from '../live/index.ts'
 import type { LiveNode } from '../live/index.ts'
+import { innerPlugins } from './plugin-words.ts'
 import type { SyncContext } from './sync-context.ts'
 
 const SOUND_KEYS: ReadonlySet<string> = new Set(['pluginState', 'pluginId', 'pluginSig'])
 
+const lacksPlugin = (live: LiveNode): boolean =>
+  live.props._pmissing === true || innerPlugins(live).some(({ missing }) => missing)
+
+/** Of `known`, the keys of the sounds that this Live can't tell: of a plug-in that it lacks, also inside a rack. */
+export function lackedSounds(live: LiveNode, known: Props): Props {
+  const { _pmissing, _nsig } = live.props
+  const inside = new Set(innerPlugins(live).flatMap(({ path, missing }) => (missing ? path : [])))
+  const isLacked = (key: string): boolean => {
+    const inner = parseNestedSoundKey(key)
+    if (inner) return inner.sig === _nsig && inside.has(inner.path)
+    return _pmissing === true && (SOUND_KEYS.has(key) || isPluginKnobKey(key))
+  }
+  return Object.fromEntries(Object.entries(known).filter(([key]) => isLacked(key)))
+}
+
 /**
- * What the document says of the original's sound; nothing for any other device. Live puts a copy right after
- * its original: a device on its track, or a track with all its devices.
+ * What the document says of the original's sounds that this Live can't tell. Live puts a copy right after its
+ * original: a device on its track, or a track with all its devices.
  */
 export function copiedSound(
   { shadow, ids }: Pick<SyncContext, 'shadow' | 'ids'>,
-  { id, parent, props: { insertName, _pmissing } }: LiveNode,
+  live: LiveNode,
   doc: Pick<Doc, 'get'>,
 ): Props {
-  if (_pmissing !== true || !parent) return {}
+  const { id, parent, props } = live
+  if (!lacksPlugin(live) || !parent) return {}
   const devicesOn = (track: string): readonly string[] =>
     shadow.orders.get(Shadow.orderKey('device', track)!) ?? []
   const namesOn = (track: string): string =>
@@ -27,9 +44,7 @@ export function copiedSound(
   const isTrackCopy = before !== undefined && namesOn(parent) === namesOn(before)
   const original = isTrackCopy ? devicesOn(before)[index] : devicesOn(parent)[index - 1]
   const known = original && doc.get(ids.toDoc(original))?.props
-  if (!known || known.insertName !== insertName) return {}
-  const isOfSound = (key: string): boolean => SOUND_KEYS.has(key) || isPluginKnobKey(key)
-  return Object.fromEntries(Object.entries(known).filter(([key]) => isOfSound(key)))
+  return known && known.insertName === props.insertName ? lackedSounds(live, known) : {}
 }
 
 /** The file of a clip that was split or copied. Without one, the session would take it for a new recording. */

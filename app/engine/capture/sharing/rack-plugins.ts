@@ -4,6 +4,7 @@
 import {
   SONG_ID,
   isNestedSoundKey,
+  keepLatest,
   listOf,
   nestedSoundKey,
   parseNestedSoundKey,
@@ -11,11 +12,13 @@ import {
 import type { DocChange, DocNode, NestedSound, Props } from '@vantoro/core'
 import {
   KeyedTimers,
+  copiedSound,
   fileHash,
   heldPreset,
   innerAt,
   innerPlugins,
   innerSlot,
+  lackedSounds,
 } from '../../context/index.ts'
 import type {
   InnerPlugin,
@@ -34,6 +37,7 @@ import { rackSig } from './share-keys.ts'
 const REMADE_MS = 60_250
 /** Longer than an edit keeps others off what it changed. */
 const FORMER_SOUNDS_MS = 3000
+const SOUNDS_KEPT = 200
 
 const soundKeys = ({ props }: DocNode): string[] =>
   Object.keys(props).filter((key) => props[key] !== null && isNestedSoundKey(key))
@@ -51,6 +55,8 @@ export class RackPlugins {
   /** Racks of which a version was chosen since: its sounds are newer than those for other layouts. */
   private readonly decided = new Set<string>()
   private readonly unnamed: KeyedTimers
+  /** What the document said of deleted racks. */
+  private readonly deletedSounds = new Map<string, Props>()
   private readonly missing: MissingInners
 
   constructor(
@@ -82,12 +88,24 @@ export class RackPlugins {
     scope.managers.presets.noteInside(node, inners)
     scope.giveBack(node.id)
     if (scope.viewer) return
+    this.takeLacked(live, node)
     for (const inner of inners) this.sounds.changed(live, inner)
+  }
+
+  /** Of a rack that the person has copied, or brought back, Live tells only now that it lacks a plug-in inside. */
+  private takeLacked(live: LiveNode, node: DocNode): void {
+    const { scope } = this
+    if (scope.fromSession(node.id) || soundKeys(node).length > 0) return
+    const former = this.deletedSounds.get(node.id)
+    const sounds = former ? lackedSounds(live, former) : copiedSound(scope.ctx, live, scope.doc)
+    scope.set(node.id, sounds, 'sync')
   }
 
   /** Someone without a connection may have picked a sound in a layout that the rack has no more. */
   docChanged(changes: readonly DocChange[]): void {
     for (const change of changes) {
+      if (change.kind === 'delete' && soundKeys(change.node).length > 0)
+        keepLatest(this.deletedSounds, change.node.id, change.node.props, SOUNDS_KEPT)
       if (change.kind !== 'set') continue
       this.noteDecided(change)
       const sound = parseNestedSoundKey(change.key)
