@@ -326,38 +326,56 @@ test("chains that can't be shared are still heard as the others mute them", asyn
   deepEqual(chains(ben, id), ['Glass muted', 'Delay muted', 'Compressor muted'])
 })
 
+/** Draws the delay's time, and the volume of the chain beside it. */
+async function automate(who: Musician, id: string, ...points: [number, number][]): Promise<void> {
+  const { parent, props } = who.live.set.get(id)
+  const [glass, delay] = ['Glass', 'Delay'].map((name) =>
+    chains(who, id).findIndex((chain) => chain.startsWith(name)),
+  )
+  const layout = textOf(props._nsig)
+  for (const target of [`n:${layout}:${delay}.0:Delay:3`, `c:${layout}:${glass}:volume`])
+    await who.do.draw({ id: parent!, target: `${id}:${target}`, points })
+}
+
+function assertThreePoints({ live }: Musician, id: string): void {
+  const lanes = live.set.tree
+    .lanesOf(live.set.get(id).parent!)
+    .filter(({ target }) => target.startsWith(id))
+  deepEqual(
+    lanes.map(({ points }) => points.filter(([time = 0]) => time >= 0).length),
+    [3, 3],
+  )
+}
+
 for (const ms of [20, 400, 1500]) {
   test(`automation in a rack that is redrawn ${ms} ms after the rack was rearranged is kept`, async (t) => {
-    const { ann, ben, clock, settle, id, track } = await rackOfFour(t)
-    const draw = async (who: Musician, points: [number, number][]): Promise<void> => {
-      const layout = textOf(who.live.set.get(id).props._nsig)
-      const [glass, delay] = ['Glass', 'Delay'].map((name) =>
-        chains(who, id).findIndex((chain) => chain.startsWith(name)),
-      )
-      for (const target of [`n:${layout}:${delay}.0:Delay:3`, `c:${layout}:${glass}:volume`]) {
-        const owner = who.session.sync.ids.toLive(track)
-        await who.do.draw({ id: owner, target: `${id}:${target}`, points })
-      }
-    }
-    await draw(ann, [
-      [0, 0.1],
-      [8, 0.9],
-    ])
+    const { ann, ben, clock, settle, id } = await rackOfFour(t)
+    await automate(ann, id, [0, 0.1], [8, 0.9])
     await settle(20)
     await eraseFirst(ann, id)
     await clock.runAsync(ms)
-    await draw(ben, [
-      [0, 0.1],
-      [4, 0.3],
-      [8, 0.9],
-    ])
+    await automate(ben, id, [0, 0.1], [4, 0.3], [8, 0.9])
     await settle(70)
     assertSameSets(ann, ben)
-    const lanes = ann.live.set.tree.lanesOf(track).filter(({ target }) => target.startsWith(id))
-    deepEqual(
-      lanes.map(({ points }) => points.filter(([time = 0]) => time >= 0).length),
-      [3, 3],
-    )
+    assertThreePoints(ann, id)
+  })
+}
+
+for (const isAway of [true, false]) {
+  test(`automation in a rack outlasts the return of who left ${isAway ? 'before' : 'just after'} a collaborator rearranged it`, async (t) => {
+    const { ann, ben, clock, settle, id } = await rackOfFour(t)
+    await automate(ann, id, [0, 0.1], [8, 0.9])
+    await settle(20)
+    if (isAway) await clock.finish(ben.leave())
+    await eraseFirst(ann, id)
+    await clock.runAsync(300)
+    if (!isAway) await clock.finish(ben.leave())
+    await automate(ben, id, [0, 0.1], [4, 0.3], [8, 0.9])
+    await clock.runAsync('20 s')
+    await clock.finish(ben.join())
+    await settle(70)
+    assertSameSets(ann, ben)
+    assertThreePoints(ann, id)
   })
 }
 

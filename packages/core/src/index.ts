@@ -171,6 +171,7 @@ export {
   GROOVE_REFS,
   MOVE_KEY,
   NO_CHAIN,
+  automatedLayout,
   chainKeyAt,
   chainMoves,
   chainPlaceOf,

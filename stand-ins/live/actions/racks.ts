@@ -114,13 +114,14 @@ function movedKey(moved: Record<string, string>, key: string): string | undefine
 
 function moveLanes(set: OpenSet, rack: LiveObject, moved: Record<string, string>): void {
   const owner = `${rack.id}:`
-  const lanes = set.tree
-    .lanesOf(rack.parent!)
+  const { tree } = set
+  const lanes = [rack.parent!, ...tree.children(rack.parent!, 'clip').map(({ id }) => id)]
+    .flatMap((id) => tree.lanesOf(id))
     .filter(({ target }) => target.startsWith(owner) && /^[cn]:/.test(target.slice(owner.length)))
     .map((lane) => ({ lane, now: movedKey(moved, lane.target.slice(owner.length)) }))
     .filter(({ lane, now }) => owner + now !== lane.target)
-  for (const { lane } of lanes) set.tree.dropLane(lane)
-  for (const { lane, now } of lanes) if (now) set.tree.putLane({ ...lane, target: owner + now })
+  for (const { lane } of lanes) tree.dropLane(lane)
+  for (const { lane, now } of lanes) if (now) tree.putLane({ ...lane, target: owner + now })
 }
 
 /** The present keys of those knobs among the properties that are named by a former layout. */

@@ -2,6 +2,7 @@
 // These put into the base, or take out of their version, what they didn't change themselves.
 import {
   OVERRIDE_PREFIX,
+  automatedLayout,
   chainMoves,
   chainPlaceOf,
   cloneValue,
@@ -16,6 +17,7 @@ import {
   moveOpOf,
   pointsOf,
   recreateOps,
+  renamedLanes,
   specFor,
   stepsAt,
   timeMovedSince,
@@ -148,6 +150,26 @@ export function movedChainsAsAgreed({ base, mine, point }: MergeDocs): void {
     for (const [key] of chains) putValue(base, id, key, undefined)
     const agreed = followChains(Object.fromEntries(chains), moves)
     for (const [key, value] of Object.entries(agreed)) putValue(base, id, key, value)
+  }
+}
+
+/**
+ * Others have rearranged a rack, and this Live has yet to load that. What is automated in there is compared, and kept,
+ * under the names that the session has for it. `shared`: another copy of the point's document.
+ */
+export function lanesInRacks({ base, mine, point, session }: MergeDocs, shared: Doc): void {
+  for (const { id, type, props } of base.all()) {
+    const [now, rack] = [mine.get(id), session.get(id)]
+    if (type !== 'device' || !now || !rack || same(rack.props.preset, props.preset, 'preset'))
+      continue
+    const layout = automatedLayout(session, rack)
+    if (layout === undefined || !same(now.props.preset, props.preset, 'preset')) continue
+    const chains = chainMoves(props, rack.props)
+    for (const doc of [base, mine, point, shared])
+      for (const lane of doc.has(id) ? renamedLanes(doc, rack, layout, chains) : []) {
+        doc.apply(createOpOf(lane.now))
+        doc.apply({ op: 'delete', id: lane.id })
+      }
   }
 }
 

@@ -15,6 +15,7 @@ import {
   firstReadBase,
   holdsAsAgreed,
   lanesAsSaved,
+  lanesInRacks,
   lastLanes,
   lastSent,
   movedChainsAsAgreed,
@@ -103,6 +104,7 @@ export function prepareMerge(
     point,
   )
   const withLanes = sources.putLanes(base, mine, docs.point)
+  lanesInRacks(docs, sources.shared)
   lastLanes(docs, sources.lastOps, point.outdated)
   if (sources.untouched) lanesAsSaved(docs)
   if (sources.former) savedBetween(docs, sources.former, log)

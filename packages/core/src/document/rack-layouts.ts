@@ -71,6 +71,12 @@ function namesIn(rack: Relaid): (name: string) => string | undefined {
   }
 }
 
+/** Of the newest contents. Former ones may have come back since. */
+const latestLayout = (rack: Props): string | undefined =>
+  Object.keys(rack)
+    .findLast((key) => key.startsWith('n:'))
+    ?.split(':', 2)[1]
+
 /**
  * Each knob of the rack in Live that has another name in the session's newer contents, which Live is yet to load:
  * whoever automates it meanwhile means that one. `chains`: from Live's to the session's.
@@ -80,8 +86,7 @@ export function movedKnobs(
   { id: rack, props }: DocNode,
   chains: ChainMoves | null,
 ): MovedTarget[] {
-  const latest = Object.keys(props).findLast((key) => key.startsWith('n:'))
-  const layout = latest?.split(':', 2)[1]
+  const layout = latestLayout(props)
   if (layout === undefined || layout === live._nsig) return []
   const nameIn = namesIn({ props, layout, chains })
   return Object.keys(live).flatMap((key) => {
@@ -91,6 +96,17 @@ export function movedKnobs(
     return to && (chain || to in props) ? [{ rack, from, to }] : []
   })
 }
+
+const namesInside = (doc: Doc, rack: string): [lane: DocNode, name: string][] =>
+  [...doc.deletionEffects(rack).deleted].flatMap((id) => {
+    const lane = doc.get(id)!
+    const name = hasPoints(lane.type) ? textOf(lane.props.target)!.slice(rack.length + 1) : ''
+    return /^[cn]:/.test(name) ? [[lane, name]] : []
+  })
+
+/** By which layout the document names what is automated inside the rack. */
+export const automatedLayout = (doc: Doc, { id, props }: DocNode): string | undefined =>
+  namesInside(doc, id)[0]?.[1].split(':')[1] ?? latestLayout(props)
 
 export interface RenamedLane {
   id: string
@@ -105,15 +121,12 @@ export function renamedLanes(
   chains: ChainMoves | null,
 ): RenamedLane[] {
   const nameIn = namesIn({ props, layout, chains })
-  return [...doc.deletionEffects(rack).deleted].flatMap((id) => {
-    const lane = doc.get(id)!
-    const name = hasPoints(lane.type) ? textOf(lane.props.target)!.slice(rack.length + 1) : ''
-    if (!/^[cn]:/.test(name) || name.split(':')[1] === layout) return []
-    const there = nameIn(name)
+  return namesInside(doc, rack).flatMap(([lane, name]) => {
+    const there = name.split(':')[1] === layout ? undefined : nameIn(name)
     if (there === undefined) return []
     const target = `${rack}:${there}`
     const idOf = lane.type === 'lane' ? laneId : envelopeId
     const now = { ...lane, id: idOf(lane.parent!, target), props: { ...lane.props, target } }
-    return doc.has(now.id) ? [] : [{ id, now }]
+    return doc.has(now.id) ? [] : [{ id: lane.id, now }]
   })
 }
