@@ -374,16 +374,17 @@ export class Intake {
     const { ctx, managers, doc } = this.scope
     // A node that a reload paired with a new object outlives the object whose id it bears.
     const isTheNode = live?.type === 'envelope' || ctx.ids.toLive(docId) === liveId
-    if (isTheNode && live?.type === 'device') {
-      managers.presets.forget(docId)
-      managers.plugins.forget(docId)
-    }
     const node = doc.get(docId)
     if (isTheNode && node && !stays) {
       if (isBehind) placeAsShown(this.scope, node, { before: live!.props })
       for (const op of [...unseen, { op: 'delete', id: docId } as const]) ctx.submit(op)
     } else if (isLate) ctx.client.submitLate({ op: 'delete', id: docId })
     else if (live) this.deps.lateEdits.noteRemoved(live)
+    // After the delete, of which an Undo must know whether Live had all that the session has in the device.
+    if (isTheNode && live?.type === 'device') {
+      managers.presets.forget(docId)
+      managers.plugins.forget(docId)
+    }
     ctx.ids.forgetLive(liveId)
     if (!stays) return
     if (live?.type === 'clip') this.covered.set(docId, live)

@@ -1,7 +1,16 @@
 // Keeps one running Live and one session document in step. It builds the context, the workers and the
 // pairing, starts and stops them, and is what the rest of the engine talks to.
 import { Emitter, messageOf, noopLogger, pause } from '@vantoro/core'
-import type { ApplyResult, Cancel, DocOp, Json, SyncClient, SyncSwitchName } from '@vantoro/core'
+import type {
+  ApplyResult,
+  Cancel,
+  DocNode,
+  DocOp,
+  Json,
+  SyncClient,
+  SyncSwitchName,
+} from '@vantoro/core'
+import { heldPreset } from '../../context/index.ts'
 import type { SongTimes, SyncContext } from '../../context/index.ts'
 import { IdMap } from '../../live/index.ts'
 import type { LiveBridge, Shadow, UndoneStep } from '../../live/index.ts'
@@ -401,6 +410,10 @@ export class LiveSync extends Emitter<LiveSyncEvents> {
 
   awaitsLive(docIds: string[]): boolean {
     return this.workers.reconciler.awaits(docIds)
+  }
+
+  holdsLess(device: DocNode): boolean {
+    return heldPreset(this.workers.presets.records, device).behind !== false
   }
 
   /**

@@ -302,6 +302,7 @@ export class Session extends Emitter<SessionEvents> {
       passThrough: (which, serial) => sync.undoLive(which, serial),
       heardAll: () => bridge.heardAll(),
       awaitsLive: (ids) => sync.awaitsLive(ids),
+      holdsLess: (device) => sync.holdsLess(device),
       isSharing: (made) => sync.isSharing(made),
       priorValue: (id, key) => sync.priorValue(id, key),
       rackLayout: (id) => sync.rackLayout(id),

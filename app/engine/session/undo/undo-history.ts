@@ -21,6 +21,7 @@ import type {
   Clock,
   CreateOp,
   DocChange,
+  DocNode,
   DocOp,
   Json,
   Logger,
@@ -104,6 +105,8 @@ export interface UndoOptions {
   isSharing?(made: readonly string[]): boolean
   /** Whether any of the nodes still has to be written into Live. */
   awaitsLive?(ids: string[]): boolean
+  /** Live didn't have all that the session had in this device. */
+  holdsLess?(device: DocNode): boolean
   /** The key's value in Live before the person's latest change. */
   priorValue?(id: string, key: string): Json | undefined
   /** The lane's points in Live before that. */
@@ -568,9 +571,12 @@ export class UndoHistory extends Emitter<{ state: [] }> {
       const isShown = !before || samePoints(ownPoints(pointsWithin(before, from, to)), removed)
       return isShown ? change : { ...change, isUnshown: true }
     }
-    // What others changed in it just before isn't in Live, whose own Undo would bring it back without that.
-    if (change.kind === 'delete' && this.options.awaitsLive?.([change.node.id]))
-      return { ...change, isUnshown: true }
+    if (change.kind === 'delete') {
+      // Live's own Undo would bring it back without what others changed just before, or what this Live can't load.
+      const { options } = this
+      const isUnshown = options.awaitsLive?.([change.node.id]) || options.holdsLess?.(change.node)
+      return isUnshown ? { ...change, isUnshown } : change
+    }
     if (change.kind !== 'set') return change
     if (change.prev !== undefined && change.key !== 'length') {
       const layout = change.key === 'preset' && this.options.rackLayout?.(change.id)
