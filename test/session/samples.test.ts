@@ -34,6 +34,25 @@ test("an audio clip plays from the other side's project folder, and follows a ne
   )
 })
 
+test('a clip that others delete or replace is gone for its maker, unasked, though its new file is still on its way', async (t) => {
+  for (const isReplaced of [false, true]) {
+    const { ann, ben, clock, settle } = await band(t, { people: { ann: {}, ben: {} } })
+    const track = (who: Musician) => who.live.set.tree.order('tracks')[2]!
+    const path = ann.computer.writeFile('vox.wav', 'vox')
+    const id = await ann.do.addClips({ track: track(ann), props: CLIP, path })
+    await settle()
+    ann.computer.network.bytesPerSecond = 100_000
+    const reversed = ann.computer.writeFile('vox R.wav', Buffer.alloc(1_000_000, 1))
+    await ann.do.sample({ id, path: reversed })
+    await clock.runAsync('3 s')
+    if (isReplaced) await ben.do.consolidate({ track: track(ben), at: 0, length: 4 })
+    else await ben.do.erase({ id: ben.session.sync.ids.toLive(id) })
+    await settle()
+    assertSameSets(ann, ben)
+    equal(ann.live.set.tree.children(track(ann), 'clip').length, isReplaced ? 1 : 0)
+  }
+})
+
 const WITH_A_SAMPLE = {
   'an audio clip': ({ do: hand }, [, , track], path) =>
     hand.addClips({ track: track!, props: CLIP, path }),

@@ -14,17 +14,25 @@ export function subscribeWorkers(ctx: SyncContext, workers: Workers, run: Run): 
   const { conflicts, returning } = workers
   let peerCount = 0
   const placed = new JustPlaced(ctx.clock)
+  /** The clips that others have already heard with another file than now. */
+  const heard = new Set<string>()
   const recorded = (target: string) => ({ target, record: conflicts.recordFor(target) })
   client.setUnshared(() => ({
     versions: conflicts.unplayed(),
     objects: [
-      ...[...run.folder.unshared(), ...unsharedTakes(ctx, run)].map(recorded),
+      ...[...run.folder.unshared(), ...unsharedTakes(ctx, run, heard)].map(recorded),
       ...placed.ids().map((target) => ({ ...recorded(target), withParent: true })),
     ],
   }))
   return [
     () => client.setUnshared(null),
     client.on('change', (change) => placed.note(change, client.doc)),
+    client.on('change', ({ changes }) => {
+      for (const change of changes) {
+        const before = change.kind === 'set' && change.key === 'file' && fileHash(change.prev)
+        if (before && !run.folder.owed.arriving(before)) heard.add(change.id)
+      }
+    }),
     client.on('change', (change) => {
       for (const clip of placed.elsewhere(change, ctx)) ctx.problem(slotTaken(clip, client.doc))
     }),
@@ -123,8 +131,9 @@ function problemOf({ code, message }: SyncEvents['rejected'][0]): Problem {
 function unsharedTakes(
   { client: { doc }, clipsMadeHere, shadow, ids }: SyncContext,
   { folder: { owed } }: Pick<Run, 'folder'>,
+  heard: ReadonlySet<string>,
 ): string[] {
-  const clips = [...clipsMadeHere].filter((id) => {
+  const clips = [...clipsMadeHere.difference(heard)].filter((id) => {
     const live = shadow.get(ids.toLive(id))
     if (!live) return false
     if (live.props._recording === true || missingFiles([live], doc, () => id).length > 0)
