@@ -379,6 +379,21 @@ for (const isAway of [true, false]) {
   })
 }
 
+test("a rack's automation stands when Live crashes just after something was added to the rack", async (t) => {
+  const { ann, ben, clock, settle, id } = await rackOfFour(t)
+  await automate(ann, id, [0, 0.1], [4, 0.3], [8, 0.9])
+  await settle(20)
+  await ann.do.save({ path: ann.computer.writeFile('Song Project/Song.als', '') })
+  await clock.runAsync('5 s')
+  const devices = [{ className: 'Echo', name: 'Echo' }]
+  await ann.do.addChain({ id, chain: { name: 'Echo', devices } })
+  await clock.runAsync(800)
+  await clock.finish(ann.restartLive())
+  await settle(70)
+  assertSameSets(ann, ben)
+  assertThreePoints(ben, id)
+})
+
 test('a sound that is picked in a rack reaches everyone although somebody deleted a chain of it and took that back', async (t) => {
   const { ann, ben, clock, settle, id } = await rackOfFour(t)
   await eraseFirst(ann, id)

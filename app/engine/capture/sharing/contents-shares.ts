@@ -29,7 +29,7 @@ import type { Creates } from '../intake/creates.ts'
 import type { CaptureScope } from '../scope.ts'
 import type { ContentsSettling } from './contents-settling.ts'
 import { changeLostNotice, healReturnNames, unsharedNotice } from './device-notices.ts'
-import { chainsExported, lanesExported } from './exported-chains.ts'
+import { chainsExported, lanesExported, lanesLeft } from './exported-chains.ts'
 import type { InnerSoundShares } from './inner-sound-shares.ts'
 import { LoadWaits } from './load-waits.ts'
 import type { RackPlugins } from './rack-plugins.ts'
@@ -147,7 +147,11 @@ export class ContentsShares implements FlowDescription<ContentsStart, PreparedPr
     // How the document changed until now says nothing of a Live that was paired with its outcome.
     const isOwn = this.records.loadedOf(node.id) === null
     if (ahead || behind === 'wholly') chains.found(node.id, live.props, node.props, isOwn)
-    else chains.forget(node.id)
+    else {
+      chains.forget(node.id)
+      if (!behind)
+        for (const op of lanesLeft(this.scope, live, node)) this.scope.ctx.submit(op, 'sync')
+    }
     const known = this.records.knownOf(node.id)?.digest
     // Live may have been started again before what is in a new rack was shared.
     const isUnshared = isFilled(live) && fileHash(node.props.preset) === null

@@ -1,6 +1,7 @@
 // What is said of a rack's own chains goes with its new contents, each under the chain's new place.
 import {
   NO_CHAIN,
+  automatedLayout,
   chainKeyAt,
   chainPlaceOf,
   createOpsOf,
@@ -57,4 +58,16 @@ export function chainsExported(
 export function lanesExported({ ctx, doc }: CaptureScope, live: LiveNode, rack: DocNode): DocOp[] {
   const lanes = renamedLanes(doc, rack, rackSig(live), ctx.ids.chains.inLive(rack.id))
   return lanes.flatMap(({ id, now }) => [...createOpsOf([now]), ...deleteOps(doc.get(id)!)])
+}
+
+/**
+ * Whoever added to the rack had its automation renamed at once, and lost that rack before it was shared, as when Live
+ * crashes: the automation gets its former names.
+ */
+export function lanesLeft(scope: CaptureScope, live: LiveNode, rack: DocNode): DocOp[] {
+  const knobsIn = (layout = ''): number =>
+    Object.keys(rack.props).filter((key) => key.startsWith(`n:${layout}:`)).length
+  // Anything else may have moved chains, and nothing tells which of the former ones they are.
+  const isAddition = knobsIn(automatedLayout(scope.doc, rack)) > knobsIn(rackSig(live))
+  return isAddition ? lanesExported(scope, live, rack) : []
 }
