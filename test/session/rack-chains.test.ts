@@ -4,7 +4,7 @@ import type { TestContext } from 'node:test'
 import { NO_CHAIN, pause, textOf } from '@vantoro/core'
 import { assertSameSets } from '../world/index.ts'
 import type { Musician } from '../world/index.ts'
-import { PLUGINS, duo, settersOf } from './contents.testing.ts'
+import { PLUGINS, codes, duo, settersOf } from './contents.testing.ts'
 
 /** Each chain's device, with a mark when it is muted. */
 function chains({ live }: Musician, id: string): string[] {
@@ -500,3 +500,58 @@ for (const seconds of [1, 6]) {
       deepEqual(automated(one, docId), ['High OriginalSimpler 7', 'Low volume'])
   })
 }
+
+const drawPan = (who: Musician, id: string, track: string, chain: string, beat: number) => {
+  const { props } = who.live.set.get(id)
+  const place = Object.keys(props).find((key) => /^c:\d+:name$/.test(key) && props[key] === chain)!
+  const target = `${id}:c:${textOf(props._nsig)}:${place.split(':')[1]}:pan`
+  return who.do.draw({ id: track, target, points: [[beat, 0.5]] })
+}
+
+test('automation stays with its chain as two people change the rack in turn, and goes with it', async (t) => {
+  const { ann, ben, clock, settle, id, track } = await rackOfFour(t)
+  for (const chain of ['Delay', 'Compressor']) await drawPan(ann, id, track, chain, 4)
+  await settle(5)
+  const echo = { className: 'Echo', name: 'Echo' }
+  for (const work of [
+    () => ann.do.addChain({ id, chain: { name: 'Echo', devices: [echo] } }),
+    () => ben.do.addInner({ id, at: '0.1', device: echo }),
+    () => ann.do.eraseChain({ id, chain: '3' }),
+    () => eraseFirst(ben, id),
+  ]) {
+    await work()
+    await clock.runAsync('5 s')
+  }
+  await settle(20)
+  for (const one of [ann, ben]) deepEqual([automated(one, id), codes(one)], [['Delay pan'], []])
+  assertSameSets(ann, ben)
+})
+
+test('automation of a pad follows it among others like it, and after it was deleted and came back at once', async (t) => {
+  const { ann, ben, clock, settle, track } = await duo(t)
+  const pad = (name: string) => {
+    const path = ann.computer.writeFile(`${name}.wav`, name)
+    return { name, devices: [{ className: 'OriginalSimpler', name, path }] }
+  }
+  const pads = ['Kick', 'Snare', 'Hat'].map(pad)
+  const id = await ann.do.load({ track, device: 'Drum Rack', chains: pads })
+  await settle(70)
+  const [rack, owner] = [id, track].map((one) =>
+    ben.session.sync.ids.toLive(ann.session.sync.ids.toDoc(one)),
+  ) as [string, string]
+  await drawPan(ann, id, track, 'Hat', 4)
+  await settle(20)
+  await ben.do.moveChain({ id: rack, chain: '2', to: 0 })
+  await settle(20)
+  await eraseFirst(ann, id)
+  await clock.runAsync(500)
+  await clock.finish(ann.session.undo.undoStep())
+  await settle(20)
+  await drawPan(ben, rack, owner, 'Hat', 8)
+  await settle(20)
+  for (const one of [ann, ben]) {
+    deepEqual(automated(one, ann.session.sync.ids.toDoc(id)), ['Hat pan'])
+    ok([...one.live.set.tree.allLanes()].some(({ points }) => points.at(-1)![0] === 8))
+  }
+  assertSameSets(ann, ben)
+})

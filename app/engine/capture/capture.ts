@@ -4,6 +4,7 @@
 import { movedKnobs, movedTargets } from '@vantoro/core'
 import type {
   Doc,
+  DocChange,
   DocOp,
   Focus,
   Json,
@@ -48,6 +49,7 @@ import { align } from './presence/align.ts'
 import { Presence } from './presence/presence.ts'
 import type { Samples } from './samples/samples.ts'
 import { CaptureScope } from './scope.ts'
+import { lanesLoaded } from './sharing/exported-chains.ts'
 import { FolderHooks } from './sharing/folder-hooks.ts'
 import type {
   FolderAnnounced,
@@ -55,7 +57,7 @@ import type {
   FoundEntry,
   SharedSlot,
 } from './sharing/folder-hooks.ts'
-import { shareWord } from './sharing/share-keys.ts'
+import { rackSig, shareWord } from './sharing/share-keys.ts'
 import { Shares } from './sharing/shares.ts'
 
 export class Capture {
@@ -137,18 +139,24 @@ export class Capture {
     const loads = managers.presets.canReload
     if (origin !== 'local' || !change.isShown)
       for (const [id, moves] of chainsMovedBy(change, ctx, loads)) chains.sessionMoved(id, moves)
-    if (origin !== 'local')
-      for (const moved of movedTargets(changes)) {
-        const present = textProp(this.scope.liveOf(moved.rack), '_nsig')
-        if (present && moved.from.split(':')[1] === present)
-          chains.targetMoved(moved.rack, moved.from, moved.to)
-      }
+    if (origin !== 'local') this.targetsMoved(changes)
     for (const one of origin === 'remote' ? changes : []) {
       if (one.kind === 'delete' && one.node.type === 'device') this.shares.deviceDeleted(one.node)
       if (one.kind === 'set' && one.key === 'preset') this.knobsMoved(one.id)
     }
     this.creates.docChanged(changes)
     this.shares.racks.docChanged(changes)
+  }
+
+  private targetsMoved(changes: readonly DocChange[]): void {
+    const { chains } = this.scope.ctx.ids
+    for (const { rack, from, to } of movedTargets(changes)) {
+      const name = chains.target(rack, from, 'toLive')
+      const [present, now] = [name, to].map((one) => one.split(':')[1])
+      if (present !== textProp(this.scope.liveOf(rack), '_nsig')) continue
+      // Live may never load anything: the person has taken the change back, or only settings have changed places.
+      chains.targetMoved(rack, name, now === present ? name : to)
+    }
   }
 
   private knobsMoved(rack: string): void {
@@ -232,7 +240,7 @@ export class Capture {
   }
 
   rackLayout(docId: string): string | undefined {
-    return this.shares.racks.sessionLayout(docId)
+    return this.scope.ctx.ids.chains.sessionLayout(docId) ?? rackSig(this.scope.liveOf(docId))
   }
 
   wasRecording(docId: string): boolean {
@@ -326,8 +334,11 @@ export class Capture {
     return this.shares.contents.loadWaits.delaysLoad(docId)
   }
 
-  contentsLoadedOver(docId: string, liveId: string, sha256: string): void {
+  /** `layout`: the rack's former one. */
+  contentsLoadedOver(docId: string, liveId: string, sha256: string, layout?: string): void {
     this.shares.contents.loadedOver(docId, liveId, sha256)
+    if (!layout || !this.scope.mayShare) return
+    for (const op of lanesLoaded(this.scope, docId, layout)) this.scope.ctx.submit(op, 'sync')
   }
 
   /** Live has loaded contents into the device, or hasn't: then what changed inside is the person's. */

@@ -56,8 +56,23 @@ export function chainsExported(
 
 /** What others automated in the rack before they heard of its new contents has another name in these. */
 export function lanesExported({ ctx, doc }: CaptureScope, live: LiveNode, rack: DocNode): DocOp[] {
-  const lanes = renamedLanes(doc, rack, rackSig(live), ctx.ids.chains.inLive(rack.id))
-  return lanes.flatMap(({ id, now }) => [...createOpsOf([now]), ...deleteOps(doc.get(id)!)])
+  const { chains } = ctx.ids
+  const former = chains.sessionLayout(rack.id)
+  if (former === undefined) return []
+  return renamedLanes(doc, rack, rackSig(live), chains.inLive(rack.id), former).flatMap(
+    ({ id, now }) => [...createOpsOf(now ? [now] : []), ...deleteOps(doc.get(id)!)],
+  )
+}
+
+/** Live has loaded others' contents. What was automated by the rack's layout of before may have crossed them. */
+export function lanesLoaded(scope: CaptureScope, id: string, former: string): DocOp[] {
+  const { ctx, doc } = scope
+  const [rack, layout] = [doc.get(id), rackSig(scope.liveOf(id))]
+  if (!rack || !layout) return []
+  // What was for something that is gone comes back with it.
+  return renamedLanes(doc, rack, layout, ctx.ids.chains.inSession(id), former).flatMap((lane) =>
+    lane.now ? [...createOpsOf([lane.now]), ...deleteOps(doc.get(lane.id)!)] : [],
+  )
 }
 
 /**

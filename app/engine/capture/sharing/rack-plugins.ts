@@ -181,10 +181,6 @@ export class RackPlugins {
     return { ...cleared, ...carried }
   }
 
-  sessionLayout(docId: string): string | undefined {
-    return this.layouts.sessionSig(docId)
-  }
-
   placeInSession(docId: string, path: string): SoundPlace | undefined {
     const inner = innerAt(this.scope.liveOf(docId), path)
     return inner && this.layouts.placeInSession(docId, inner.object)

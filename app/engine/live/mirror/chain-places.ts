@@ -9,6 +9,8 @@ type Places = ChainMoves | null
 
 interface Rack {
   session: Places
+  /** The layout that Live had as long as it held the session's contents. */
+  layout?: string
   /** From before the person first rearranged it: they may take that back. */
   former?: { props: Props; session: Places } | undefined
   /** The contents that are on their way into Live: the session's at the time, and what it became since. */
@@ -94,9 +96,10 @@ export class ChainPlaces {
 
   /** The person may have moved chains in Live, made some or deleted some. Gives where each was before. */
   rearranged(id: string, before: Props, now: Props): Places {
+    const rack = this.rack(id)
+    rack.layout ??= textOf(before._nsig)
     const moves = chainMoves(withMarks(now), withMarks(before))
     if (!moves) return null
-    const rack = this.rack(id)
     const { exported, former } = rack
     rack.former ??= { props: before, session: rack.session }
     if (former && isBack(former.props, now)) rack.session = former.session
@@ -156,6 +159,11 @@ export class ChainPlaces {
   inSession(id: string): Places {
     const places = this.racks.get(id)?.session ?? null
     return places && this.holdsSessions(id) ? null : places
+  }
+
+  /** The session's layout, if Live has had another one since. */
+  sessionLayout(id: string): string | undefined {
+    return this.racks.get(id)?.layout
   }
 
   /** From each of the session's chains to its place in Live; null when all have the same. */

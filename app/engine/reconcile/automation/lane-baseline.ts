@@ -59,6 +59,27 @@ export const isSwapped = (
   { reloaded }: Pick<CaptureOptions, 'reloaded'>,
 ): boolean => reloaded.has(parent) || reloaded.has(laneDeviceId(target))
 
+/** Behind the rack's id, a knob inside it without its place there. */
+const knobInRack = (target: string): string | undefined =>
+  /^[^:]+:[cn]:[0-9a-f]{6}:/.test(target) ? target.replace(/:[0-9a-f]{6}:[^:]+/, '') : undefined
+
+/** Whether Live has the lane under another name, as the person has rearranged its rack. */
+function isRenamed(lane: LaneRecord, before: LanesById, now: LanesById): boolean {
+  const knob = knobInRack(lane.target)
+  return (
+    knob !== undefined &&
+    now
+      .entries()
+      .some(
+        ([id, one]) =>
+          !before.has(id) &&
+          one.parent === lane.parent &&
+          knobInRack(one.target) === knob &&
+          sameCurve(one, lane),
+      )
+  )
+}
+
 /** Whether the read can't tell what Live has of this lane. */
 export const isUnread = (read: LaneRead, id: string): boolean =>
   read.unreadable?.has(id) === true || (read.incomplete === true && !read.lanes.has(id))
@@ -190,7 +211,8 @@ export class LaneBaseline {
       if (lane.api || read.lanes.has(id) || !doc.has(id) || isUnread(read, id)) continue
       // An owner that is listed for the first time can't have lost anything.
       const wasListed = read.owners.has(lane.parent) && lastOwners.has(lane.parent)
-      if (wasListed && !isSwapped(lane, options) && !hasTwin(lane, read.lanes))
+      const isOwn = !isSwapped(lane, options) || isRenamed(lane, before, read.lanes)
+      if (wasListed && isOwn && !hasTwin(lane, read.lanes))
         ops.push(...clearOps(doc.get(id)!, lane, options))
     }
     ops.push(...this.ahead.moveAll(doc, read, now, options, ops))

@@ -140,7 +140,8 @@ export class ContentResults {
     // The node may have had another object in this Live. Taken for changes of that one, the new
     // object's empty contents would be shared over the session's.
     if (cmd.c === 'create') for (const manager of [plugins, blobs, loops]) manager?.forget(docId)
-    else if (loads !== undefined) ctx.capture.contentsLoadedOver(docId, cmd.id, loads)
+    else if (loads !== undefined)
+      ctx.capture.contentsLoadedOver(docId, cmd.id, loads, textProp(outcome.before, '_nsig'))
     // With a change of the person's waiting, the digest is that change's: noted, it would never be shared.
     else if (!('name' in cmd.props) || ctx.capture.sharing(cmd.id)) return
 

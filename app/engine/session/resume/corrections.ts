@@ -167,6 +167,7 @@ export function lanesInRacks({ base, mine, point, session }: MergeDocs, shared: 
     const chains = chainMoves(props, rack.props)
     for (const doc of [base, mine, point, shared])
       for (const lane of doc.has(id) ? renamedLanes(doc, rack, layout, chains) : []) {
+        if (!lane.now) continue
         doc.apply(createOpOf(lane.now))
         doc.apply({ op: 'delete', id: lane.id })
       }

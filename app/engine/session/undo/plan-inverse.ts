@@ -77,8 +77,15 @@ export const isFirstFile = (changes: readonly DocChange[]): boolean =>
   changes.every((change) => change.kind === 'set' && change.prev === undefined) &&
   changes.some((change) => change.kind === 'set' && isFileRef(change.value))
 
-export const planInverse = (changes: readonly DocChange[], doc: Doc): InversePlan =>
-  new InversePlanner(leaveDeleted(followTakes(changes, doc), doc), doc).plan()
+type LayoutOf = (rack: string) => string | undefined
+
+/** `layoutOf`: of a rack's contents in the session. */
+export const planInverse = (
+  changes: readonly DocChange[],
+  doc: Doc,
+  layoutOf: LayoutOf = () => undefined,
+): InversePlan =>
+  new InversePlanner(leaveDeleted(followTakes(changes, doc), doc), doc, layoutOf).plan()
 
 /** Of a clip that the step cut in two, what somebody else has deleted since stays so. */
 function leaveDeleted(changes: readonly DocChange[], doc: Doc): readonly DocChange[] {
@@ -121,6 +128,7 @@ function followTakes(changes: readonly DocChange[], doc: Doc): readonly DocChang
 class InversePlanner {
   private readonly changes: readonly DocChange[]
   private readonly doc: Doc
+  private readonly layoutOf: LayoutOf
   private readonly byId: Map<string, DocChange[]>
   /** By id: the last time that the step made or deleted the node. */
   private readonly records = new Map<string, Change<'create' | 'delete'>>()
@@ -138,9 +146,10 @@ class InversePlanner {
   private readonly deletes: DocOp[] = []
   private kept = 0
 
-  constructor(changes: readonly DocChange[], doc: Doc) {
+  constructor(changes: readonly DocChange[], doc: Doc, layoutOf: LayoutOf) {
     this.changes = changes
     this.doc = doc
+    this.layoutOf = layoutOf
     this.byId = Map.groupBy(changes, idOfChange)
     const cuts = cutClips(changes, doc).filter(({ clip }) => doc.has(clip.id))
     this.cutOff = new Set(cuts.map(({ piece }) => piece.id))
@@ -345,11 +354,12 @@ class InversePlanner {
   /** What others automate inside a rack has another name in its former contents. */
   private followLayout(rack: string, layout: string): void {
     const chains = this.chainsBefore(rack)?.moves ?? null
-    for (const { id, now } of renamedLanes(this.doc, this.doc.get(rack)!, layout, chains)) {
+    const lanes = renamedLanes(this.doc, this.doc.get(rack)!, layout, chains, this.layoutOf(rack))
+    for (const { id, now } of lanes) {
       if (!this.working(id)) continue
       // Others may have redrawn what the step had moved there.
-      this.edits = this.edits.filter((edit) => edit.id !== now.id)
-      this.recreated.set(now.id, now)
+      this.edits = this.edits.filter((edit) => edit.id !== now?.id)
+      if (now) this.recreated.set(now.id, now)
       this.deletes.push(...deleteOps(this.doc.get(id)!))
     }
   }

@@ -486,8 +486,8 @@ export class UndoHistory extends Emitter<{ state: [] }> {
   private inverseOf(step: HistoryStep): InversePlan {
     const { doc } = this.client
     const changes = [...step.changes.filter(({ isTheirs }) => !isTheirs), ...this.untold(step)]
-    const own = { ...step, changes }
-    const { ops, kept } = planInverse(followTrimmed(joinParts(withDrawn(own, doc), doc), doc), doc)
+    const own = followTrimmed(joinParts(withDrawn({ ...step, changes }, doc), doc), doc)
+    const { ops, kept } = planInverse(own, doc, (id) => this.options.rackLayout?.(id))
     const left = ops.filter((op) => !this.isDisputed(op))
     const theirs = step.changes.filter(({ isTheirs }) => isTheirs).length
     return { ops: left, kept: kept + theirs + ops.length - left.length }

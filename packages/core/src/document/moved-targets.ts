@@ -37,16 +37,24 @@ export function movedTargets(changes: readonly DocChange[]): MovedTarget[] {
     changes.filter((change) => change.kind === 'splice'),
     ({ id }) => id,
   )
-  return gone.flatMap(({ node, rack, name, knob }) => {
-    const removed = emptied.get(node.id)?.flatMap((splice) => splice.removed) ?? []
-    const points = [...pointsOf(node), ...removed]
+  const found = new Map<Lane, Lane>()
+  const pair = (lane: Lane, one: Lane | undefined): void => {
+    if (!one) return
+    come.splice(come.indexOf(one), 1)
+    found.set(lane, one)
+  }
+  for (const lane of gone) {
+    const removed = emptied.get(lane.node.id)?.flatMap((splice) => splice.removed) ?? []
+    const points = [...pointsOf(lane.node), ...removed]
+    const isSame = ({ node, knob }: Lane): boolean =>
+      knob === lane.knob && valuesEqual(pointsOf(node), points)
+    pair(lane, come.find(isSame))
+  }
+  // Somebody may have drawn in it meanwhile. Where two lanes went and one came, it could be either's.
+  const left = gone.filter((lane) => !found.has(lane))
+  for (const [knob, lanes] of Map.groupBy(left, (lane) => lane.knob)) {
     const like = come.filter((lane) => lane.knob === knob)
-    // Somebody may have drawn in the only one meanwhile.
-    const found =
-      like.find((lane) => valuesEqual(pointsOf(lane.node), points)) ??
-      (like.length === 1 ? like[0] : undefined)
-    if (!found) return []
-    come.splice(come.indexOf(found), 1)
-    return [{ rack, from: name, to: found.name }]
-  })
+    if (lanes.length === 1 && like.length === 1) pair(lanes[0]!, like[0])
+  }
+  return Array.from(found, ([{ rack, name }, { name: to }]) => ({ rack, from: name, to }))
 }

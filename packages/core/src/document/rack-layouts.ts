@@ -110,20 +110,25 @@ export const automatedLayout = (doc: Doc, { id, props }: DocNode): string | unde
 
 export interface RenamedLane {
   id: string
-  now: DocNode
+  /** Undefined when what it was for is gone. */
+  now: DocNode | undefined
 }
 
-/** The automation inside the rack that is named by other layouts, under its name in this one. */
+/** The automation inside the rack that is named by other layouts, or only by `from`, under its name in this one. */
 export function renamedLanes(
   doc: Doc,
   { id: rack, props }: DocNode,
   layout: string,
   chains: ChainMoves | null,
+  from?: string,
 ): RenamedLane[] {
   const nameIn = namesIn({ props, layout, chains })
-  return namesInside(doc, rack).flatMap(([lane, name]) => {
-    const there = name.split(':')[1] === layout ? undefined : nameIn(name)
-    if (there === undefined) return []
+  const isKnown = Object.keys(props).some((key) => key.startsWith(`n:${layout}:`))
+  return namesInside(doc, rack).flatMap(([lane, name]): RenamedLane[] => {
+    const former = name.split(':')[1]
+    if (former === layout || former !== (from ?? former)) return []
+    const there = nameIn(name)
+    if (there === undefined) return isKnown ? [{ id: lane.id, now: undefined }] : []
     const target = `${rack}:${there}`
     const idOf = lane.type === 'lane' ? laneId : envelopeId
     const now = { ...lane, id: idOf(lane.parent!, target), props: { ...lane.props, target } }
