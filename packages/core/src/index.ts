@@ -196,6 +196,7 @@ export {
 export type {
   ApplyResult,
   ChainMoves,
+  RenamedLane,
   CreateOp,
   DocChange,
   DocNode,

@@ -8,7 +8,7 @@ import {
   isOverrideKey,
   renamedLanes,
 } from '@vantoro/core'
-import type { DocNode, DocOp, Props } from '@vantoro/core'
+import type { Doc, DocNode, DocOp, Props, RenamedLane } from '@vantoro/core'
 import { docProps } from '../../live/index.ts'
 import type { LiveNode } from '../../live/index.ts'
 import { deleteOps } from '../../sets/index.ts'
@@ -54,14 +54,20 @@ export function chainsExported(
   return said
 }
 
+/** `isKept`: what was for something that is gone may come back with it. */
+const renameOps = (doc: Doc, lanes: readonly RenamedLane[], isKept: boolean): DocOp[] =>
+  lanes.flatMap(({ id, now }) => [
+    ...createOpsOf(now ? [now] : []),
+    ...(now || !isKept ? deleteOps(doc.get(id)!) : []),
+  ])
+
 /** What others automated in the rack before they heard of its new contents has another name in these. */
 export function lanesExported({ ctx, doc }: CaptureScope, live: LiveNode, rack: DocNode): DocOp[] {
   const { chains } = ctx.ids
   const former = chains.sessionLayout(rack.id)
   if (former === undefined) return []
-  return renamedLanes(doc, rack, rackSig(live), chains.inLive(rack.id), former).flatMap(
-    ({ id, now }) => [...createOpsOf(now ? [now] : []), ...deleteOps(doc.get(id)!)],
-  )
+  const lanes = renamedLanes(doc, rack, rackSig(live), chains.inLive(rack.id), former)
+  return renameOps(doc, lanes, false)
 }
 
 /** Live has loaded others' contents. What was automated by the rack's layout of before may have crossed them. */
@@ -69,20 +75,21 @@ export function lanesLoaded(scope: CaptureScope, id: string, former: string): Do
   const { ctx, doc } = scope
   const [rack, layout] = [doc.get(id), rackSig(scope.liveOf(id))]
   if (!rack || !layout) return []
-  // What was for something that is gone comes back with it.
-  return renamedLanes(doc, rack, layout, ctx.ids.chains.inSession(id), former).flatMap((lane) =>
-    lane.now ? [...createOpsOf([lane.now]), ...deleteOps(doc.get(lane.id)!)] : [],
-  )
+  const lanes = renamedLanes(doc, rack, layout, ctx.ids.chains.inSession(id), former)
+  return renameOps(doc, lanes, true)
 }
 
 /**
  * Whoever added to the rack had its automation renamed at once, and lost that rack before it was shared, as when Live
  * crashes: the automation gets its former names.
  */
-export function lanesLeft(scope: CaptureScope, live: LiveNode, rack: DocNode): DocOp[] {
+export function lanesLeft({ doc }: CaptureScope, live: LiveNode, rack: DocNode): DocOp[] {
   const knobsIn = (layout = ''): number =>
     Object.keys(rack.props).filter((key) => key.startsWith(`n:${layout}:`)).length
+  const former = automatedLayout(doc, rack)
   // Anything else may have moved chains, and nothing tells which of the former ones they are.
-  const isAddition = knobsIn(automatedLayout(scope.doc, rack)) > knobsIn(rackSig(live))
-  return isAddition ? lanesExported(scope, live, rack) : []
+  const isAddition = knobsIn(former) > knobsIn(rackSig(live))
+  return isAddition
+    ? renameOps(doc, renamedLanes(doc, rack, rackSig(live), null, former), true)
+    : []
 }
