@@ -394,6 +394,27 @@ test("a rack's automation stands when Live crashes just after something was adde
   assertThreePoints(ben, id)
 })
 
+test("what is recorded of a knob in a rack stays when a collaborator's change of the rack is loaded meanwhile", async (t) => {
+  const { ann, ben, clock, settle, id } = await rackOfFour(t)
+  const { tree } = ann.live.set
+  const beats = (): number[] => {
+    const lane = tree
+      .lanesOf(tree.get(id)!.parent!)
+      .find(({ target }) => target.endsWith('Delay:3'))
+    return (lane?.points ?? []).map(([beat]) => beat!).filter((beat) => beat >= 0)
+  }
+  await eraseFirst(ben, id)
+  for (let beat = 0; beat < 60; beat++) {
+    await automate(ann, id, ...[...beats(), beat].map((one): [number, number] => [one, 0.5]))
+    await clock.runAsync(100)
+  }
+  await settle(70)
+  assertSameSets(ann, ben)
+  equal(chains(ann, id).length, 3)
+  // Only what is drawn at the very moment of the load may be missing.
+  ok(beats().includes(0) && beats().length > 50, beats().join())
+})
+
 test('a sound that is picked in a rack reaches everyone although somebody deleted a chain of it and took that back', async (t) => {
   const { ann, ben, clock, settle, id } = await rackOfFour(t)
   await eraseFirst(ann, id)

@@ -155,6 +155,19 @@ export class LaneBaseline {
     })
   }
 
+  /** While the person goes on recording, Live may have dropped the lane with a reload: what it had isn't deleted. */
+  private kept(
+    before: LaneRecord | undefined,
+    now: LaneRecord,
+    options: CaptureOptions,
+  ): LaneRecord | undefined {
+    if (!before || !isSwapped(now, options)) return before
+    const pointsIn = ({ points }: LaneRecord): Set<string> => new Set(ownPoints(points).map(String))
+    const [was, is] = [pointsIn(before), pointsIn(now)]
+    // Points that were moved are as many as before.
+    return is.size < was.size && is.isDisjointFrom(was) ? undefined : before
+  }
+
   /** Takes the read as the new baseline, and gives the operations that share what changed in Live. */
   capture(doc: Doc, read: LaneRead, options: CaptureOptions): DocOp[] {
     const { current: before, lastOwners } = this
@@ -174,7 +187,7 @@ export class LaneBaseline {
     const early: string[] = []
     for (const [id, lane] of now) {
       if (!doc.has(lane.parent)) continue
-      const [known, node] = [before.get(id), doc.get(id)]
+      const [known, node] = [this.kept(before.get(id), lane, options), doc.get(id)]
       const base = this.ahead.asFollowed(known, id, lane, read, options)
       if (lane.api) ops.push(...(node ? this.apiLoopOps(node, lane, base, options) : []))
       if (lane.api || (base && sameCurve(base, lane))) continue
