@@ -19,6 +19,7 @@ import {
   specFor,
   takeLaneIds,
   targetReferences,
+  textOf,
   valuesEqual,
 } from '@vantoro/core'
 import type { Doc, DocChange, DocNode, DocOp, Json, Point } from '@vantoro/core'
@@ -299,6 +300,9 @@ class InversePlanner {
   private takeBackDelete(change: Change<'delete'>): void {
     const { id } = change.node
     if (this.working(id)) return this.leaveAlone()
+    const [, rack] = /^([^:]+):[cn]:/.exec(textOf(change.node.props.target)) ?? []
+    // It is named by contents that don't come back.
+    if (rack && this.hasOthersContents(rack)) return
     const node = cloneNode(change.node)
     const own = this.byId.get(id)!
     for (const earlier of own.slice(0, own.lastIndexOf(change)).reverse()) {
@@ -324,9 +328,13 @@ class InversePlanner {
   private belongsToReplaced({ id, key }: Change<'set'>): boolean {
     if (key !== 'presetFiles' && !isNestedSoundKey(key) && chainPlaceOf(key) === undefined)
       return false
+    return this.hasOthersContents(id)
+  }
+
+  private hasOthersContents(id: string): boolean {
     const contents = this.byId
-      .get(id)!
-      .findLast((one) => one.kind === 'set' && one.key === 'preset')
+      .get(id)
+      ?.findLast((one) => one.kind === 'set' && one.key === 'preset')
     return contents?.kind === 'set' && !valuesEqual(this.doc.get(id)?.props.preset, contents.value)
   }
 
