@@ -582,15 +582,18 @@ for (const when of ['away', 'after a restart of the app', 'after a restart of Li
   })
 }
 
-test('a rack that came without its Max device has it for the others when it is deleted and brought back', async (t) => {
-  const { ann, ben, id, settle, clock } = await rackInPart(t)
-  await ben.do.erase({ id: ben.session.sync.ids.toLive(id) })
-  await clock.runAsync('2 s')
-  await clock.finish(ben.session.undo.undoStep())
-  await settle(70)
-  const names = inside(ann, ann.session.sync.ids.toLive(id)).map(({ name }) => name)
-  deepEqual(names, ['Shaper', 'Glass'])
-})
+for (const whose of ["the app's", "Live's"]) {
+  test(`a rack that came without its Max device has it for the others when it is deleted and brought back by ${whose} Undo`, async (t) => {
+    const { ann, ben, id, settle, clock } = await rackInPart(t)
+    await ben.do.erase({ id: ben.session.sync.ids.toLive(id) })
+    await clock.runAsync('2 s')
+    if (whose === "Live's") await ben.do.undo()
+    else await clock.finish(ben.session.undo.undoStep())
+    await settle(70)
+    const names = inside(ann, ann.session.sync.ids.toLive(id)).map(({ name }) => name)
+    deepEqual(names, ['Shaper', 'Glass'])
+  })
+}
 
 for (const isAway of [true, false]) {
   test(`an updated script loads the Max device that a rack came without, ${isAway ? 'also after a return' : 'when Live is restarted'}`, async (t) => {

@@ -198,6 +198,8 @@ export class UndoHistory extends Emitter<{ state: [] }> {
   private told: Unplaced | null = null
   /** What Live's own Undo or Redo brings back, until the person does something else. */
   private broughtBack: readonly CreateOp[] = []
+  /** Those of which this Live didn't have all. */
+  private unshownBack: ReadonlySet<string> = new Set()
 
   constructor(client: UndoClient, options: UndoOptions) {
     super()
@@ -304,6 +306,9 @@ export class UndoHistory extends Emitter<{ state: [] }> {
   private takenBackByLive({ changes }: HistoryStep): void {
     const { ops } = planInverse(changes, this.client.doc)
     this.broughtBack = ops.filter((op) => op.op === 'create')
+    this.unshownBack = new Set(
+      changes.flatMap((one) => (one.kind === 'delete' && one.isUnshown ? one.node.id : [])),
+    )
     const moves = ops.filter((op) => op.op === 'move' && op.order !== null)
     if (moves.length > 0) this.options.share?.(moves)
   }
@@ -403,7 +408,7 @@ export class UndoHistory extends Emitter<{ state: [] }> {
     }
     if (event.origin !== 'local' || event.kind !== 'edit') return
     this.bringBackLacked(event.changes)
-    this.keepOrderKeys(event.changes)
+    this.asBefore(event.changes)
     if (!this.isOn) return
     if (event.changes.some(placesClip)) this.follower.followDrawing(event.changes)
     const changes = event.changes
@@ -547,18 +552,28 @@ export class UndoHistory extends Emitter<{ state: [] }> {
     })
   }
 
-  /** Live's own Undo brings an object back under a fresh order key, and earlier steps know the old one. */
-  private keepOrderKeys(changes: readonly DocChange[]): void {
-    const moves = changes.flatMap((change): DocOp[] => {
+  /**
+   * Live's own Undo brings an object back under a fresh order key, while earlier steps know the old one, and with only
+   * those contents that this Live had.
+   */
+  private asBefore(changes: readonly DocChange[]): void {
+    const ops = changes.flatMap((change): DocOp[] => {
       if (change.kind !== 'create') return []
       const { id, parent, order } = change.node
       const before = this.broughtBack.find((op) => op.id === id)
-      return before?.order && parent && before.parent === parent && before.order !== order
-        ? [{ op: 'move', id, parent, order: before.order }]
-        : []
+      const { preset, presetFiles = [] } = before?.props ?? {}
+      const isMoved = parent && before?.parent === parent && before.order !== order
+      return [
+        ...(isMoved && before.order
+          ? [{ op: 'move', id, parent, order: before.order } as const]
+          : []),
+        ...(preset && this.unshownBack.has(id)
+          ? [{ op: 'set', id, props: { preset, presetFiles } } as const]
+          : []),
+      ]
     })
     // After this change has been heard by everyone.
-    if (moves.length > 0) queueMicrotask(() => this.options.apply(moves))
+    if (ops.length > 0) queueMicrotask(() => this.options.apply(ops))
   }
 
   /** The document may lack the key's former value, or have another length or other automation than Live had. */
