@@ -500,12 +500,17 @@ test('work inside what others deleted waits for a decision', () => {
   })
 })
 
-test('a return that one side deletes is no work in the tracks that send to it', () => {
+test('a return that one side deletes is no work in the tracks that send to it, and a new return none in it', () => {
   const before = [set('bass', { 'send:room': 0.5 })]
   const silent = create('track', 'drum', 'song', { kind: 'midi', 'send:room': 0 }, 'a3')
   const drums = create('track', 'drum', 'song', { kind: 'midi' }, 'a3')
   const [noRoom, noBass] = [remove('room'), remove('bass')]
+  const hall = create('return', 'hall', 'song', {}, 'a3')
+  const silentHall = { ...hall, props: { 'send:room': 0, 'sendOn:room': false } }
+  const newReturn = [silentHall, set('room', { 'send:hall': 0, 'sendOn:hall': false })]
   check({
+    'Ann added a return': { mine: newReturn, theirs: [noRoom], ops: [hall] },
+    'Ben added a return': { mine: [noRoom], theirs: newReturn, ops: [noRoom] },
     'Ann added a track': { mine: [silent], theirs: [noRoom], ops: [drums] },
     'Ben added a track': { mine: [noRoom], theirs: [silent], ops: [noRoom] },
     'Ann deleted a track': { before, mine: [noBass], theirs: [noRoom], ops: [noBass] },

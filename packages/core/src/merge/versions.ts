@@ -41,12 +41,14 @@ export function isDerived(key: string, a: DocNode | undefined, b: DocNode): bool
 }
 
 /** What a track does unless somebody changes it: apps add it where the session has no value yet. */
-export function isUsual(key: string, before: DocNode | undefined, { props }: DocNode): boolean {
+export function isUsual(key: string, before: DocNode | undefined, now: DocNode): boolean {
+  const { type, props } = now
   const value = props[key]
   const isDefault =
     (key === 'frozen' && value === false) ||
     (key.startsWith(SEND_PREFIX) && value === 0) ||
-    (key.startsWith(SEND_SWITCH_PREFIX) && value === true)
+    // Live switches the sends of returns off, as they could feed back.
+    (key.startsWith(SEND_SWITCH_PREFIX) && value === (type !== 'return'))
   return isDefault && before?.props[key] === undefined
 }
 
@@ -167,7 +169,7 @@ export class Versions {
     const before = this.base.get(id)
     if (!now || !before) return now !== before
     const isNothing = (key: string): boolean =>
-      isDerived(key, before, now) || wentWithReturn(this.mine, key)
+      isNobodys(key, before, now) || wentWithReturn(this.mine, key)
     return !this.skip(now) && this.differs(before, now, isNothing)
   }
 }
