@@ -68,13 +68,13 @@ function indexFor(p: Planning, dn: DocNode): number {
 }
 
 function createGroup(p: Planning, dn: DocNode, base: Base): CreateCommand | null {
-  const refuse = (message: string): null => {
+  if (!p.deps.structure) {
+    const message = "Vantoro can't create group tracks in this Live"
     p.result.unsupported.push({ docId: dn.id, code: 'unsupported', message })
     return null
   }
-  if (!p.deps.structure) return refuse("Vantoro can't create group tracks in this Live")
-  if (!p.tracks.some(({ props }) => props.group === dn.id))
-    return refuse('Live can only make a group track from tracks to put in it')
+  // Somebody else has just put its tracks into another group. It is made if it gets a track again.
+  if (!p.tracks.some(({ props }) => props.group === dn.id)) return null
   const members = groupMembers(p, dn)
   if (members.length === 0) {
     p.defer(dn.id)

@@ -100,6 +100,10 @@ test('Live keeps a track, and no empty group', () => {
       [['delete band', 'delete drum'], ['band']],
     )
   }
+  const { commands, unsupported } = twoTracks()
+    .add('track', 'band', 'song', { kind: 'group' })
+    .plan({ structure: true })
+  assert.deepEqual([commands, unsupported], [[], []])
   const refilled = grouped().delete('drum').set('keys', { group: 'band' })
   assert.deepEqual(refilled.steps({ structure: true }), ['reorder keys', 'delete drum'])
   assert.deepEqual(grouped().delete('band').steps({ structure: true }), ['ungroup band'])
