@@ -954,6 +954,31 @@ test("offline work that was never saved isn't merged, and can be had", async (t)
   )
 })
 
+test('offline work that was saved, and changed since, is never told as unsaved', async (t) => {
+  const { ann, ben, clock, settle } = await song(t)
+  ben.computer.network.cut()
+  const track = await ben.do.addTracks({ name: 'Sketch', kind: 'audio' })
+  const path = ben.computer.writeFile('take.wav', 'a take')
+  const props = { view: 'arrangement', start: 4, length: 4, name: 'Take' }
+  await ben.do.addClips({ track, path, props })
+  const points: [number, number][] = [
+    [0, 0.2],
+    [8, 0.7],
+  ]
+  await ben.do.draw({ id: track, target: 'mixer:volume', points })
+  await clock.runAsync('1 min')
+  await ben.do.save({})
+  await clock.runAsync('1 min')
+  await clock.finish(ben.leave())
+  ben.computer.network.restore()
+  await clock.finish(ben.restartLive())
+  await change(ben, 'Take', { start: 64 })
+  await clock.finish(ben.join())
+  await settle()
+  deepEqual([codes(ben), statuses(ben), valueOf(ann, 'Take', 'start')], [[], [], 64])
+  assertSameSets(ann, ben)
+})
+
 test('open conflicts outlast a Live that ends without a save, and each return from the older Set', async (t) => {
   const { ann, ben, away, clock, settle, track } = await song(t)
   const sample = (who: Musician, text: string) => who.computer.writeFile(`${text}.wav`, text)

@@ -208,11 +208,12 @@ export class LiveSync extends Emitter<LiveSyncEvents> {
   }
 
   private keepUnsavedWork(): void {
-    const { ctx, workers, lastPoint } = this
-    this.lastPoint = undefined
+    const { ctx, workers, lastPoint, resumer } = this
+    const { resumed } = resumer
+    this.lastPoint = resumer.resumed = undefined
     this.lastWords = new Map()
     if (lastPoint && lastPoint.instance !== this.set.instance)
-      keepUnsaved(ctx, workers.conflicts, lastPoint, workers.me)
+      keepUnsaved(ctx, workers.conflicts, lastPoint, workers.me, resumed)
   }
 
   /** Pairs again from Live's current state, after Live came back or opened a Set. */

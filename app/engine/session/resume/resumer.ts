@@ -123,6 +123,8 @@ export class Resumer {
   returnUnmerged = false
   /** The agreed lanes of the point that was resumed from; undefined when none was. */
   resumedLanes: LaneRecord[] | 'unknown' | undefined
+  /** The point of the last return, until the Set is paired. */
+  resumed: ResumePoint | undefined
   lanes: ReturnLanes | undefined
 
   private readonly ctx: SyncContext
@@ -243,6 +245,7 @@ export class Resumer {
       }
       this.merge(plan, docs, sources, reads, takeBack)
       isHandedOver = true
+      this.resumed = plan.point
       return true
     } finally {
       if (!isHandedOver) takeBack()

@@ -11,14 +11,21 @@ import { same } from './corrections.ts'
 
 const WHAT = 'the work that was never saved'
 
-/** The computer died after its person had worked offline. `point`: the last of a run of Live that has ended. */
+/**
+ * The computer died after its person had worked offline. `point`: the last of a run of Live that has ended; `resumed`:
+ * that of the Set, if it was merged.
+ */
 export function keepUnsaved(
   { client, problem }: Pick<SyncContext, 'client' | 'problem'>,
   conflicts: Pick<Conflicts, 'recordUnsaved'>,
   point: ResumePoint,
   author: Me,
+  resumed?: ResumePoint,
 ): void {
   if (!point.offline || client.role === 'viewer') return
+  // All of it was saved. The session has some of that only later, or as it was changed at home.
+  const isSaved = resumed && valuesEqual(point.pending, resumed.pending)
+  if (isSaved && valuesEqual(point.live, resumed.live)) return
   const base = Doc.fromSnapshot(point.doc)
   const mine = base.clone()
   for (const op of point.pending) mine.apply(op)
