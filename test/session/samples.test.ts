@@ -414,6 +414,29 @@ test('clips are whole again for everyone when Live or the computer crashes while
   }
 })
 
+test('the song goes on behind a take that was begun before its person was back in the session', async (t) => {
+  const { ann, ben, clock, settle } = await band(t, { people: { ann: {}, ben: {} } })
+  const trackOf = ({ live }: Musician): string => live.set.tree.order('tracks')[2]!
+  const path = ann.computer.writeFile('verse.wav', 'verse')
+  await ann.do.addClips({ track: trackOf(ann), props: { ...CLIP, length: 40 }, path })
+  await settle()
+  await ben.do.save({ path: join(ben.computer.homeDir, 'Song.als') })
+  await clock.finish(ben.leave())
+  ben.live.set.ui.jump(8)
+  const clip = await ben.do.record({ track: trackOf(ben) })
+  await clock.finish(ben.join())
+  await clock.runAsync('3 s')
+  await ben.do.finishTake({ clip, seconds: 6 })
+  await settle()
+  const clips = ann.live.set.tree.children(trackOf(ann), 'clip')
+  const heard = clips.filter(({ props }) => !props.take).map(({ props }) => Number(props.start))
+  deepEqual(
+    heard.sort((a, b) => a - b),
+    [0, 8, 20],
+  )
+  assertSameSets(ann, ben)
+})
+
 test('an audio clip that was undone before its file could be read comes back with a redo', async (t) => {
   const { session, release } = heldByLive()
   const { ann, ben, clock, settle } = await band(t, { people: { ann: { session }, ben: {} } })

@@ -230,7 +230,7 @@ export class Intake {
   }
 
   private isRecordedOver(docId: string, clip: LiveNode | undefined): boolean {
-    const { shadow, clipsMadeHere } = this.scope.ctx
+    const { shadow } = this.scope.ctx
     if (clip?.props.view !== 'arrangement' || clip.props._recording === true) return false
     const takes = this.runningOn(clip.parent!).filter((take) => this.hasReached(take, clip))
     if (takes.length === 0) return false
@@ -239,7 +239,8 @@ export class Intake {
     if (takes.every((take) => Math.abs(this.shift(take) - by) > SAME_BEAT)) return true
     if (takes.some(({ id }) => this.takes.get(id)?.movedUnder.has(docId))) return true
     const inTrack = shadow.children(clip.parent!, 'clip').map(({ id }) => id)
-    return !clipsMadeHere.has(docId) && inTrack.indexOf(takes[0]!.id) < inTrack.indexOf(clip.id)
+    // Any other clip behind the take is the person's own, or what the take had cut off before the app came.
+    return this.scope.fromSession(docId) && inTrack.indexOf(takes[0]!.id) < inTrack.indexOf(clip.id)
   }
 
   /** How far others have moved the clip, which this Live has yet to follow: its edges may only have been trimmed. */
