@@ -979,6 +979,26 @@ test('offline work that was saved, and changed since, is never told as unsaved',
   assertSameSets(ann, ben)
 })
 
+test('audio from home that others delete once it was merged stays deleted, though its Set is saved again', async (t) => {
+  const { ann, ben, away, clock, settle } = await song(t)
+  await away(async () => {
+    const track = await ben.do.addTracks({ name: 'Guitar', kind: 'audio' })
+    const path = ben.computer.writeFile('take.wav', 'a take')
+    await ben.do.addClips({ track, path, props: { view: 'arrangement', start: 4, length: 4 } })
+    await ben.do.save({})
+  })
+  await ann.do.erase({ id: named(ann, 'Guitar') })
+  await settle()
+  await clock.finish(ben.leave())
+  await clock.finish(ben.restartLive())
+  ok(has(ben, 'Guitar'))
+  await ben.do.save({})
+  await clock.finish(ben.join())
+  await settle()
+  deepEqual([has(ann, 'Guitar'), statuses(ben)], [false, []])
+  assertSameSets(ann, ben)
+})
+
 test('open conflicts outlast a Live that ends without a save, and each return from the older Set', async (t) => {
   const { ann, ben, away, clock, settle, track } = await song(t)
   const sample = (who: Musician, text: string) => who.computer.writeFile(`${text}.wav`, text)

@@ -102,7 +102,7 @@ export async function chooseReturn(
     former?: ResumePoint,
   ): ReturnChoice => {
     const naming = named && { named, rewrite: kept !== null && !isOfFile }
-    if (latest?.closing) point = { ...point, last: latest }
+    if (latest) point = { ...point, last: latest }
     const plan = { point, ...(former && { former }), sameLive: sameRun(point, welcome), via }
     return { plan: { ...plan, known: true, ...naming, ...looked }, ...looked }
   }

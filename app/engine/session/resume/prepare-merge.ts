@@ -1,7 +1,7 @@
 // Makes the two documents of a return's merge out of Live's mirror at the point and now, so that they
 // differ in exactly what the person did.
 import { isFileRef } from '@vantoro/core'
-import type { Doc, DocOp, Props } from '@vantoro/core'
+import type { Doc, DocNode, DocOp, DocSnapshot, Props } from '@vantoro/core'
 import { copiedFile, copiedSound } from '../../context/index.ts'
 import type { SyncContext } from '../../context/index.ts'
 import { liveDevicesReady } from '../../live/index.ts'
@@ -117,7 +117,9 @@ export function prepareMerge(
   sharedByNobody(docs)
   const records = recordsInto(docs, sources.records)
   // Work that couldn't be read is work all the same: its object must not go without a conflict.
-  const kept = [...sources.keptKeys, ...unheardTakes(docs)].filter(([id]) => !session.has(id))
+  const kept = [...sources.keptKeys, ...unheardTakes(docs, point.last?.doc)].filter(
+    ([id]) => !session.has(id),
+  )
   for (const [id, keys] of [...kept, ...read.racks.whole]) {
     const sides = [mine.get(id)?.props, session.get(id)?.props]
     const unknown = Object.fromEntries(keys.map((key) => [key, NOT_KNOWN]))
@@ -149,13 +151,21 @@ export function prepareMerge(
   return { edited, withLanes }
 }
 
-/** Nobody else saw these clips: the session has them, but never had their sound. */
-const unheardTakes = ({ base, mine, point }: MergeDocs): [docId: string, keys: string[]][] =>
-  mine
+/** Nobody else saw these clips: the session has them, but never had their sound. `last`: the session as the app left it. */
+function unheardTakes(
+  { base, mine, point }: MergeDocs,
+  last: DocSnapshot | undefined,
+): [docId: string, keys: string[]][] {
+  const isUnheard = ({ type, props }: DocNode): boolean =>
+    type === 'clip' && props.kind === 'audio' && !isFileRef(props.file)
+  // What was merged from home got its sound only after the point.
+  const left = last && new Set(last.nodes.filter(isUnheard).map(({ id }) => id))
+  return mine
     .all()
-    .filter(({ type, props }) => type === 'clip' && props.kind === 'audio')
-    .filter(({ id }) => base.has(id) && point.has(id) && !isFileRef(point.get(id)!.props.file))
+    .filter(({ id }) => base.has(id) && point.has(id) && isUnheard(point.get(id)!))
+    .filter(({ id }) => !left || left.has(id))
     .map(({ id }) => [id, ['length']])
+}
 
 function putFiles(
   { log }: Context,

@@ -73,8 +73,8 @@ export interface ResumePoint {
   consumed?: Consumed
   /** Never stored: a saved point, but the Set has been saved again since. */
   savedAgain?: true
-  /** Never stored: the point at which the app was last closed, unless it was killed. */
-  last?: Pick<ResumePoint, 'end'>
+  /** Never stored: the last point that the app wrote. */
+  last?: Pick<ResumePoint, 'end' | 'doc'>
 }
 
 /** A point as it is taken, every two seconds while anyone works. */
