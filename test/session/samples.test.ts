@@ -437,6 +437,34 @@ test('the song goes on behind a take that was begun before its person was back i
   assertSameSets(ann, ben)
 })
 
+test('a take is undone though somebody has since changed what plays behind it, and the song is heard there again', async (t) => {
+  const { ann, ben, clock, settle } = await band(t, { people: { ann: {}, ben: {} } })
+  const clipsOf = ({ live }: Musician) => live.set.tree.children(live.set.tree.order('tracks')[2]!)
+  const track = ann.live.set.tree.order('tracks')[2]!
+  const path = ann.computer.writeFile('verse.wav', 'verse')
+  await ann.do.addClips({ track, props: { ...CLIP, length: 40 }, path })
+  await settle()
+  ann.live.set.ui.jump(8)
+  const clip = await ann.do.record({ track })
+  await clock.runAsync('6 s')
+  await ann.do.finishTake({ clip, seconds: 6 })
+  await settle()
+  const behind = clipsOf(ben).find(({ props }) => props.start === 20)!
+  await ben.do.set({ id: behind.id, props: { color: 0x5cffe8 } })
+  await settle()
+  await clock.finish(ann.session.undo.undoStep())
+  await settle()
+  const heard = clipsOf(ben).map(({ props }) => [props.start, props.length, props.startMarker])
+  deepEqual(
+    heard.sort(([a], [b]) => Number(a) - Number(b)),
+    [
+      [0, 20, 0],
+      [20, 20, 20],
+    ],
+  )
+  assertSameSets(ann, ben)
+})
+
 test('an audio clip that was undone before its file could be read comes back with a redo', async (t) => {
   const { session, release } = heldByLive()
   const { ann, ben, clock, settle } = await band(t, { people: { ann: { session }, ben: {} } })

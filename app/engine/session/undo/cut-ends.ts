@@ -181,12 +181,24 @@ export function joinParts(changes: readonly StepChange[], doc: Doc): readonly St
     const node = 'node' in change ? change.node : doc.get(id)
     if (shift === undefined && !apart.has(node?.parent ?? null))
       return lengths.get(change) ?? change
-    // With time that the step moved, they go back all the same.
-    if (change.kind === 'set' && change.key === 'start' && shift !== undefined) return change
+    // With time that the step moved, they go back all the same. What a growing take has trimmed hasn't moved.
+    if (change.kind === 'set' && change.key === 'start' && shift !== undefined)
+      return isTrim(change, changes) ? [] : change
     if (change.kind !== 'create' || !shift) return []
     const value = Number(change.node.props.start)
     return { kind: 'set', id, key: 'start', value, prev: value - shift }
   })
+}
+
+function isTrim({ id, value, prev }: Setting, changes: readonly StepChange[]): boolean {
+  const by = Number(value) - Number(prev)
+  return changes.some(
+    (one) =>
+      one.kind === 'set' &&
+      one.id === id &&
+      one.key === 'startMarker' &&
+      nearlyEqual(Number(one.value) - Number(one.prev), by),
+  )
 }
 
 /** The clip that the step made, and what it or others have cut off that. */
