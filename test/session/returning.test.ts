@@ -999,6 +999,27 @@ test('audio from home that others delete once it was merged stays deleted, thoug
   assertSameSets(ann, ben)
 })
 
+test('audio that is deleted at home stays deleted, though its person works on in the save from before', async (t) => {
+  const { ann, ben, away, clock, settle } = await song(t)
+  const track = await ben.do.addTracks({ name: 'Guitar', kind: 'audio' })
+  const path = ben.computer.writeFile('take.wav', 'a take')
+  await ben.do.addClips({ track, path, props: { view: 'arrangement', start: 4, length: 4 } })
+  await settle(40)
+  await away(async () => {
+    await ben.do.save({})
+    await ben.do.erase({ id: named(ben, 'Guitar') })
+  })
+  await clock.finish(ben.leave())
+  await clock.finish(ben.restartLive())
+  ok(has(ben, 'Guitar'))
+  await ben.do.addTracks({ name: 'Piano' })
+  await ben.do.save({})
+  await clock.finish(ben.join())
+  await settle()
+  deepEqual([has(ann, 'Guitar'), has(ann, 'Piano'), statuses(ben)], [false, true, []])
+  assertSameSets(ann, ben)
+})
+
 test('open conflicts outlast a Live that ends without a save, and each return from the older Set', async (t) => {
   const { ann, ben, away, clock, settle, track } = await song(t)
   const sample = (who: Musician, text: string) => who.computer.writeFile(`${text}.wav`, text)

@@ -334,10 +334,10 @@ export function savedBetween({ base, mine, session }: MergeDocs, former: Doc, lo
     if (!mine.has(id) && !former.has(id)) base.apply({ op: 'delete', id })
   const back = mine.all().filter(({ id }) => former.has(id) && !base.has(id))
   for (const op of createOpsOf(inCreationOrder(mine, back))) base.apply(op)
-  // Work on what the session has deleted since.
+  // Work on what the session has deleted since. Only the former document has the files.
   for (const { id, props } of back)
     for (const [key, first] of Object.entries(former.get(id)!.props))
-      if (!same(props[key], first, key)) putValue(base, id, key, first)
+      if (key in props && !same(props[key], first, key)) putValue(base, id, key, first)
   for (const { id, props: before } of base.all()) {
     const [now, first] = [mine.get(id)?.props, former.get(id)?.props]
     for (const key of now ? new Set([...Object.keys(before), ...Object.keys(now)]) : []) {
