@@ -391,6 +391,30 @@ test("another friend hosts, then the first one again: the song has everybody's w
   equal(ann.view.id, room)
 })
 
+test('work at home in one copy of the Set after the other is merged each time, also when nothing else was saved', async (t) => {
+  const { ann, ben, clock, settle } = await joined(t)
+  const { name } = ann.live.set.get(ann.live.set.tree.order('tracks')[0]!).props
+  const trackOf = ({ live: { set } }: App) =>
+    set.get(set.tree.order('tracks').find((id) => set.get(id).props.name === name)!)
+  for (const volume of [0.625, 0.375]) {
+    await ben.call('session.leave')
+    const setFile = pathOf(ben)
+    await ben.do.quit({ save: false })
+    await clock.finish(ben.computer.startLive({ setFile }))
+    await settle()
+    await ben.do.save({ path: join(dirname(setFile), `Idea ${volume}.als`) })
+    await ben.do.set({ id: trackOf(ben).id, props: { volume } })
+    await ben.do.save()
+    const joining = ben.call('session.join', { link: ann.link })
+    await stageIs(ben, 'ask')
+    await ben.call('opening.confirm', { id: ben.state.opening!.id, merge: true })
+    await joining
+    await settle()
+    deepEqual([trackOf(ann).props.volume, ben.view.conflicts], [volume, []])
+    assertSameSets(ann, ben)
+  }
+})
+
 test('a jam keeps the name that it got after its next host had left', async (t) => {
   const { ann, ben, settle } = await together(t)
   await ben.do.save({})

@@ -140,8 +140,11 @@ export async function chooseReturn(
     planAmong(consumed ? former : [], why, kept)
   if (!isMerged) {
     if (!kept) return { plan: null, ...looked }
-    const origin = (!kept.file && saveBehind(store, file, save, kept, named)) || kept
-    if (!consumed) return planAmong([async () => origin, ...former], CONSUMED_WHY.earlier)
+    if (!consumed) {
+      const origins = kept.file ? [kept] : originsOf(store, file, save, kept, named)
+      const loads = origins.map((origin) => () => Promise.resolve(origin))
+      return planAmong([...loads, ...former], CONSUMED_WHY.earlier)
+    }
     if (!(await isMergedFile(store, welcome, consumed))) {
       // It may only have been saved once more.
       const isSame = look?.copy && (await compare?.(look.copy, store.mergedFile))?.same
@@ -170,24 +173,25 @@ async function isMergedFile(store: SessionStore, welcome: Welcome | null, { file
 
 /**
  * A Set that was saved again without the app names a point from just before the save that it comes from. What was done in
- * between would count as new.
+ * between would count as new. Gives that save, or both where the names don't tell.
  */
-function saveBehind(
+function originsOf(
   { computer }: SessionStore,
   open: SetFileStamp | null,
   save: ResumePoint | null,
   kept: ResumePoint,
   named: string,
-): ResumePoint | null {
+): ResumePoint[] {
   // An earlier file, such as Live's backup, lacks what the save has.
-  if (!open || !save?.file || save.prev !== named || open.mtimeMs < save.file.mtimeMs) return null
+  if (!open || !save?.file || save.prev !== named || open.mtimeMs < save.file.mtimeMs) return [kept]
   // Its app may have run on until the later save, so the file may hold more than the point.
   const { file, ...point } = save
+  const again: ResumePoint = { ...point, savedAgain: true }
   // The Set may have got another name at home. One that had another name before the save lacks what that has, too.
   const isOfSet = [open.path, kept.set].some(
     (path) => path && samePath(file.path, path, computer.platform),
   )
-  return isOfSet ? { ...point, savedAgain: true } : null
+  return isOfSet ? [again] : [again, kept]
 }
 
 async function savedPlan(
