@@ -49,7 +49,6 @@ import { align } from './presence/align.ts'
 import { Presence } from './presence/presence.ts'
 import type { Samples } from './samples/samples.ts'
 import { CaptureScope } from './scope.ts'
-import { lanesLoaded } from './sharing/exported-chains.ts'
 import { FolderHooks } from './sharing/folder-hooks.ts'
 import type {
   FolderAnnounced,
@@ -57,6 +56,7 @@ import type {
   FoundEntry,
   SharedSlot,
 } from './sharing/folder-hooks.ts'
+import { renamesForLoad } from './sharing/rack-automation.ts'
 import { rackSig, shareWord } from './sharing/share-keys.ts'
 import { Shares } from './sharing/shares.ts'
 
@@ -338,7 +338,7 @@ export class Capture {
   contentsLoadedOver(docId: string, liveId: string, sha256: string, layout?: string): void {
     this.shares.contents.loadedOver(docId, liveId, sha256)
     if (!layout || !this.scope.mayShare) return
-    for (const op of lanesLoaded(this.scope, docId, layout)) this.scope.ctx.submit(op, 'sync')
+    for (const op of renamesForLoad(this.scope, docId, layout)) this.scope.ctx.submit(op, 'sync')
   }
 
   /** Live has loaded contents into the device, or hasn't: then what changed inside is the person's. */

@@ -29,9 +29,10 @@ import type { Creates } from '../intake/creates.ts'
 import type { CaptureScope } from '../scope.ts'
 import type { ContentsSettling } from './contents-settling.ts'
 import { changeLostNotice, healReturnNames, unsharedNotice } from './device-notices.ts'
-import { chainsExported, lanesExported, lanesLeft } from './exported-chains.ts'
+import { chainsExported } from './exported-chains.ts'
 import type { InnerSoundShares } from './inner-sound-shares.ts'
 import { LoadWaits } from './load-waits.ts'
+import { renamesForPairing, renamesForShare } from './rack-automation.ts'
 import type { RackPlugins } from './rack-plugins.ts'
 import { ShareFlow } from './share-flow.ts'
 import type { ExportResult, FlowDescription, Target } from './share-flow.ts'
@@ -150,7 +151,8 @@ export class ContentsShares implements FlowDescription<ContentsStart, PreparedPr
     else {
       chains.forget(node.id)
       if (!behind)
-        for (const op of lanesLeft(this.scope, live, node)) this.scope.ctx.submit(op, 'sync')
+        for (const op of renamesForPairing(this.scope, live, node))
+          this.scope.ctx.submit(op, 'sync')
     }
     const known = this.records.knownOf(node.id)?.digest
     // Live may have been started again before what is in a new rack was shared.
@@ -200,7 +202,7 @@ export class ContentsShares implements FlowDescription<ContentsStart, PreparedPr
     if (this.waitsForConflict(target, true)) return
     const was = { ...records.knownOf(node.id) }
     const chains = chainsExported(scope, live, node)
-    const lanes = lanesExported(scope, live, node)
+    const renames = renamesForShare(scope, live, node)
     records.noteKnown(node.id, { digest: start.digest, key })
     const session = fileHash(node.props.preset)
     const isMissing =
@@ -210,7 +212,7 @@ export class ContentsShares implements FlowDescription<ContentsStart, PreparedPr
       const sounds = this.deps.racks.carrySounds(live, node, start.inners)
       const props = { preset, presetFiles: files, ...sounds, ...chains }
       scope.setFile(node.id, props, session === null)
-      for (const op of lanes) scope.ctx.submit(op, 'sync')
+      for (const op of renames) scope.ctx.submit(op, 'sync')
       records.noteLoaded(node.id, preset.sha256)
       const fields = { node: node.id, files: files.length, was: was.digest, digest: start.digest }
       scope.ctx.log.info('shared what changed in a device', fields)

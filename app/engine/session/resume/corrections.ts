@@ -157,7 +157,7 @@ export function movedChainsAsAgreed({ base, mine, point }: MergeDocs): void {
  * Others have rearranged a rack, and this Live has yet to load that. What is automated in there is compared, and kept,
  * under the names that the session has for it. `shared`: another copy of the point's document.
  */
-export function lanesInRacks({ base, mine, point, session }: MergeDocs, shared: Doc): void {
+export function renameLanesInRacks({ base, mine, point, session }: MergeDocs, shared: Doc): void {
   for (const { id, type, props } of base.all()) {
     const [now, rack] = [mine.get(id), session.get(id)]
     if (type !== 'device' || !now || !rack || same(rack.props.preset, props.preset, 'preset'))

@@ -15,10 +15,10 @@ import {
   firstReadBase,
   holdsAsAgreed,
   lanesAsSaved,
-  lanesInRacks,
   lastLanes,
   lastSent,
   movedChainsAsAgreed,
+  renameLanesInRacks,
   knobsInSounds,
   newKnobsAsSession,
   nothingAsSession,
@@ -104,7 +104,7 @@ export function prepareMerge(
     point,
   )
   const withLanes = sources.putLanes(base, mine, docs.point)
-  lanesInRacks(docs, sources.shared)
+  renameLanesInRacks(docs, sources.shared)
   lastLanes(docs, sources.lastOps, point.outdated)
   if (sources.untouched) lanesAsSaved(docs)
   if (sources.former) savedBetween(docs, sources.former, log)

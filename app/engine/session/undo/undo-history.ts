@@ -198,8 +198,8 @@ export class UndoHistory extends Emitter<{ state: [] }> {
   private told: Unplaced | null = null
   /** What Live's own Undo or Redo brings back, until the person does something else. */
   private broughtBack: readonly CreateOp[] = []
-  /** Those of which this Live didn't have all. */
-  private unshownBack: ReadonlySet<string> = new Set()
+  /** Those of which this Live had only a part. */
+  private backInPart: ReadonlySet<string> = new Set()
 
   constructor(client: UndoClient, options: UndoOptions) {
     super()
@@ -306,7 +306,7 @@ export class UndoHistory extends Emitter<{ state: [] }> {
   private takenBackByLive({ changes }: HistoryStep): void {
     const { ops } = planInverse(changes, this.client.doc)
     this.broughtBack = ops.filter((op) => op.op === 'create')
-    this.unshownBack = new Set(
+    this.backInPart = new Set(
       changes.flatMap((one) => (one.kind === 'delete' && one.isUnshown ? one.node.id : [])),
     )
     const moves = ops.filter((op) => op.op === 'move' && op.order !== null)
@@ -567,7 +567,7 @@ export class UndoHistory extends Emitter<{ state: [] }> {
         ...(isMoved && before.order
           ? [{ op: 'move', id, parent, order: before.order } as const]
           : []),
-        ...(preset && this.unshownBack.has(id)
+        ...(preset && this.backInPart.has(id)
           ? [{ op: 'set', id, props: { preset, presetFiles } } as const]
           : []),
       ]

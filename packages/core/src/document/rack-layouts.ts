@@ -9,7 +9,7 @@ import type { ChainMoves } from './rack-chains.ts'
 import type { DocNode, Props } from './types.ts'
 
 /** A rack's knobs in all its layouts, the layout that it is to have, and where its own chains are in that one. */
-interface Relaid {
+interface NewLayout {
   props: Props
   layout: string
   chains: ChainMoves | null
@@ -37,7 +37,7 @@ function devicesIn(props: Props, layout: string): Map<string, Props> {
 type PlaceOf = (path: string) => string | undefined
 
 /** Where the chain or device is that had this path, the places of those that it is in and its own, in another layout. */
-function placesFrom(from: string, { props, layout, chains }: Relaid): PlaceOf {
+function placesFrom(from: string, { props, layout, chains }: NewLayout): PlaceOf {
   const [former, now] = [devicesIn(props, from), devicesIn(props, layout)]
   const found = new Map<string, string | undefined>()
   const find: PlaceOf = (path) => {
@@ -61,7 +61,7 @@ function placesFrom(from: string, { props, layout, chains }: Relaid): PlaceOf {
 }
 
 /** Gives the new name of what is automated inside the rack; undefined for what isn't there any more. */
-function namesIn(rack: Relaid): (name: string) => string | undefined {
+function namesIn(rack: NewLayout): (name: string) => string | undefined {
   const places = new Map<string, PlaceOf>()
   return (name) => {
     const [kind, from = '', path = '', ...knob] = name.split(':')
