@@ -529,6 +529,23 @@ const drawPan = (who: Musician, id: string, track: string, chain: string, beat: 
   return who.do.draw({ id: track, target, points: [[beat, 0.5]] })
 }
 
+test('new automation in a rack that a collaborator has just changed can be undone and redone', async (t) => {
+  const { ann, ben, clock, settle, id, track } = await rackOfFour(t)
+  await eraseFirst(ben, id)
+  await clock.runAsync('5 s')
+  await drawPan(ann, id, track, 'Delay', 4)
+  await clock.runAsync('4 s')
+  for (const [step, left] of [
+    ['undoStep', []],
+    ['redoStep', ['Delay pan']],
+  ] as const) {
+    const { done, live } = await clock.finish(ann.session.undo[step]())
+    deepEqual([done, live], [true, true])
+    await settle(10)
+    for (const one of [ann, ben]) deepEqual(automated(one, id), left)
+  }
+})
+
 test('automation stays with its chain as two people change the rack in turn, and goes with it', async (t) => {
   const { ann, ben, clock, settle, id, track } = await rackOfFour(t)
   for (const chain of ['Delay', 'Compressor']) await drawPan(ann, id, track, chain, 4)

@@ -309,8 +309,12 @@ export class UndoHistory extends Emitter<{ state: [] }> {
     this.backInPart = new Set(
       changes.flatMap((one) => (one.kind === 'delete' && one.isUnshown ? one.node.id : [])),
     )
-    const moves = ops.filter((op) => op.op === 'move' && op.order !== null)
-    if (moves.length > 0) this.options.share?.(moves)
+    // Just after Live has loaded a sound, automation that goes counts as lost with that.
+    const isDrawn = ({ id }: DocOp): boolean => hasPoints(this.client.doc.get(id)!.type)
+    const shared = ops.filter((op) =>
+      op.op === 'move' ? op.order !== null : op.op === 'delete' && isDrawn(op),
+    )
+    if (shared.length > 0) this.options.share?.(shared)
   }
 
   /** The nodes whose objects Live is bringing back, under new ids. */
