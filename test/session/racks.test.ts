@@ -714,6 +714,38 @@ for (const [name, other] of [
   })
 }
 
+test('a device that is added inside a rack comes to a viewer who was away, also for a second time', async (t) => {
+  const { ann, add, track, settle, clock } = await duo(t)
+  const id = await addRack(ann, track, REVERB)
+  const vic = await add('vic', { role: 'viewer' })
+  await clock.finish(vic.join())
+  for (const count of [1, 2, 2, 3]) {
+    await settle(30)
+    await clock.finish(vic.leave())
+    if (inside(ann, id).length < count) await addReverb(ann, id)
+    await settle()
+    await clock.finish(vic.join())
+    await settle()
+    assertSameSets(ann, vic)
+  }
+})
+
+test('a device that is added inside a rack while somebody has Live closed is there when they open it', async (t) => {
+  const { ann, ben, track, settle, clock } = await duo(t)
+  const id = await addRack(ann, track, REVERB)
+  await settle(30)
+  const setFile = join(ben.computer.homeDir, 'Song.als')
+  await ben.do.save({ path: setFile })
+  await settle(3)
+  await clock.finish(ben.computer.stopLive())
+  await addReverb(ann, id)
+  await clock.runAsync('30 s')
+  await clock.finish(ben.computer.startLive({ plugins: PLUGINS, setFile }))
+  await settle(30)
+  equal(inside(ann, id).length, 2)
+  assertSameSets(ann, ben)
+})
+
 test("the name of a plug-in in a rack that a conflict's version lacked is told again", async (t) => {
   const { ann, track, settle } = await duo(t)
   const id = await addRack(ann, track, GLASS)

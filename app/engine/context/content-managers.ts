@@ -124,10 +124,17 @@ export interface PresetRecords {
   loadedOf(id: string): string | null | undefined
   /** The preset that Live held under this contents word before it was started again, or opened a Set. */
   heldBefore(id: string, digest: string): string | null
-  /** What the last run of Live held, by an earlier run of the app. */
-  rememberRun(nodes: Iterable<LiveNode>, ids: Pick<IdMap, 'toDoc'>): void
-  /** Until then Live held something else in the device: it has opened an older Set, say. */
-  holdsOther(id: string, digest: string): boolean
+  /** What the last run of Live held, by an earlier run of the app. `presets`: by document id, null for none. */
+  rememberRun(
+    nodes: Iterable<LiveNode>,
+    ids: Pick<IdMap, 'toDoc'>,
+    presets: ReadonlyMap<string, string | null>,
+  ): void
+  /**
+   * The device holds something else than the session has: Live has opened an older Set, or a collaborator changed it
+   * while this Live or its app didn't run.
+   */
+  holdsOther(node: Pick<DocNode, 'id' | 'props'>, digest: string): boolean
   /** Live took only a part of the preset. */
   noteShort(id: string, sha: string): void
   isShort(id: string, sha: string): boolean

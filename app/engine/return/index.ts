@@ -9,6 +9,7 @@ export {
   agreedMerged,
   agreedSince,
   checkWanted,
+  presetsAt,
   replacedSince,
   shareFileOf,
   slotKey,

@@ -1,10 +1,10 @@
 // For each file slot: which of the session's values Live was known to hold, and Live's word then. Every
 // resume point stores it, so that a return exports only the contents whose word has changed.
 import { isFileRef, isPlainObject, valuesEqual } from '@vantoro/core'
-import type { Json, Props } from '@vantoro/core'
+import type { DocSnapshot, Json, Props } from '@vantoro/core'
 import type { LiveNode } from '../../live/index.ts'
 import { contentsShape, fileHash } from '../../context/index.ts'
-import { NOT_KNOWN } from '../merge-base.ts'
+import { NOT_KNOWN, hashOf } from '../merge-base.ts'
 import {
   INNER,
   completedFile,
@@ -74,6 +74,21 @@ export function agreedOf(stored: unknown): Ledger {
     }
   }
   return ledger
+}
+
+/** By the document id of each device, the preset that Live held at a point: the session's, unless something else is noted. */
+export function presetsAt(point: {
+  agreed?: unknown
+  doc: Pick<DocSnapshot, 'nodes'>
+}): Map<string, string | null> {
+  const ledger = agreedOf(point.agreed)
+  const devices = point.doc.nodes.filter(({ type }) => type === 'device')
+  return new Map(
+    devices.map(({ id, props }) => {
+      const held = ledger.get(id)?.get('preset')?.props ?? props
+      return [id, hashOf(held.preset) ?? null]
+    }),
+  )
 }
 
 /** By document id, those of the objects that may have files. */

@@ -3,6 +3,7 @@ export {
   agreedOf,
   agreedMerged,
   agreedSince,
+  presetsAt,
   replacedSince,
   withFiles,
   wordsIn,

@@ -33,7 +33,7 @@ export function reloadAdopted(
     const isPart = records.partialOf(id) !== null
     const digest = textProp(live, CONTENTS)
     const isOther =
-      hasOtherChains(live, props) || (digest !== undefined && records.holdsOther(id, digest))
+      hasOtherChains(live, props) || (digest !== undefined && records.holdsOther(node, digest))
     if (!isUnhealed && !isPart && !isEmptyRack(live.props) && !isOther) continue
     // The script may have been updated since, and load what it left out.
     const isDue = isPart && liveMaxRacksReady(bridge.welcome)

@@ -15,7 +15,7 @@ import type { SongTimes, SyncContext } from '../../context/index.ts'
 import { IdMap } from '../../live/index.ts'
 import type { LiveBridge, Shadow, UndoneStep } from '../../live/index.ts'
 import type { LaneRecord, SetResync } from '../../sets/index.ts'
-import { FolderLedger, withFiles, wordsIn } from '../../return/index.ts'
+import { FolderLedger, presetsAt, withFiles, wordsIn } from '../../return/index.ts'
 import type { Conflicts, FolderPassCounts, KeptView } from '../../return/index.ts'
 import type { ArrangementAutomation } from '../../reconcile/index.ts'
 import { FolderRuntime } from '../folder/index.ts'
@@ -163,7 +163,7 @@ export class LiveSync extends Emitter<LiveSyncEvents> {
     this.lastPoint = point
     this.lastWords = wordsIn(withFiles(nodes, ids))
     this.workers.samples.rememberTakes(nodes, ids)
-    this.workers.presets.records.rememberRun(nodes, ids)
+    this.workers.presets.records.rememberRun(nodes, ids, presetsAt(point))
   }
 
   /** Live has a collaborator's copy of their Set open, before `start`. */

@@ -1,7 +1,7 @@
 // For each device that travels as a preset: what was loaded into it, what Live is known to hold, and
 // what collaborators changed since. With these the workers distinguish Live's loads from the person's
 // edits.
-import type { BatchRecord, Clock, Doc, DocChange, Json, SyncChange } from '@vantoro/core'
+import type { BatchRecord, Clock, Doc, DocChange, DocNode, Json, SyncChange } from '@vantoro/core'
 import {
   AUDIO_TO_RE,
   CONTENTS,
@@ -47,6 +47,8 @@ export class LoadRecords implements PresetRecords {
   private readonly before = new Map<string, { sha: string; digest: string }>()
   /** The last contents word of the run of Live before this one, for what had a preset. */
   private readonly lastDigests = new Map<string, string>()
+  /** The preset that it held, null for none. */
+  private readonly lastPresets = new Map<string, string | null>()
   private readonly settlingUntil = new Map<string, number>()
   private readonly underway = new Map<string, number>()
   private readonly marks = new Map<string, number>()
@@ -90,14 +92,21 @@ export class LoadRecords implements PresetRecords {
     return before?.digest === digest ? before.sha : null
   }
 
-  rememberRun(nodes: Iterable<LiveNode>, ids: Pick<IdMap, 'toDoc'>): void {
+  rememberRun(
+    nodes: Iterable<LiveNode>,
+    ids: Pick<IdMap, 'toDoc'>,
+    presets: ReadonlyMap<string, string | null>,
+  ): void {
     for (const live of nodes) {
       const digest = textProp(live, CONTENTS)
       if (digest !== undefined) this.lastDigests.set(ids.toDoc(live.id), digest)
     }
+    for (const [id, sha] of presets) this.lastPresets.set(id, sha)
   }
 
-  holdsOther(id: string, digest: string): boolean {
+  holdsOther({ id, props }: Pick<DocNode, 'id' | 'props'>, digest: string): boolean {
+    const { loaded = this.lastPresets.get(id) } = this.inLive.get(id) ?? {}
+    if (loaded !== undefined && loaded !== fileHash(props.preset)) return true
     const last = this.lastDigests.get(id)
     return last !== undefined && contentsShapeLoaded(last) !== contentsShapeLoaded(digest)
   }
@@ -303,6 +312,7 @@ export class LoadRecords implements PresetRecords {
     this.inLive.delete(id)
     this.before.delete(id)
     this.lastDigests.delete(id)
+    this.lastPresets.delete(id)
     this.newer.delete(id)
     this.authors.delete(id)
   }
@@ -310,6 +320,7 @@ export class LoadRecords implements PresetRecords {
   /** Live was started again. Its Set has no more of a device than it had before. */
   reset(): void {
     for (const [id, { loaded, known, confirmed, partial }] of this.inLive) {
+      if (loaded !== undefined) this.lastPresets.set(id, loaded)
       if (loaded && known?.digest !== undefined) this.lastDigests.set(id, known.digest)
       if (loaded && confirmed !== undefined) this.before.set(id, { sha: loaded, digest: confirmed })
       // Taken for the session's, what it has in place of a newer Live's contents would be sent to everyone.
