@@ -291,7 +291,9 @@ class InversePlanner {
   }
 
   private takeBackCreate(id: string): void {
-    if ((this.isNew(id) && this.records.get(id)?.kind === 'delete') || !this.working(id)) return
+    const node = this.working(id)
+    if ((this.isNew(id) && this.records.get(id)?.kind === 'delete') || !node) return
+    if (this.isNamedByKept(node)) return
     if (this.holdsOthersWork(id) || this.isRedrawn(id)) return this.leaveAlone()
     if (!this.recreated.delete(id)) this.deletes.push(...deleteOps(this.doc.get(id)!))
     this.view.set(id, null)
@@ -300,9 +302,7 @@ class InversePlanner {
   private takeBackDelete(change: Change<'delete'>): void {
     const { id } = change.node
     if (this.working(id)) return this.leaveAlone()
-    const [, rack] = /^([^:]+):[cn]:/.exec(textOf(change.node.props.target)) ?? []
-    // It is named by contents that don't come back.
-    if (rack && this.hasOthersContents(rack)) return
+    if (this.isNamedByKept(change.node)) return
     const node = cloneNode(change.node)
     const own = this.byId.get(id)!
     for (const earlier of own.slice(0, own.lastIndexOf(change)).reverse()) {
@@ -329,6 +329,12 @@ class InversePlanner {
     if (key !== 'presetFiles' && !isNestedSoundKey(key) && chainPlaceOf(key) === undefined)
       return false
     return this.hasOthersContents(id)
+  }
+
+  /** Automation got another name with a rack's new contents, and those stay. */
+  private isNamedByKept({ props }: DocNode): boolean {
+    const [, rack] = /^([^:]+):[cn]:/.exec(textOf(props.target)) ?? []
+    return rack !== undefined && this.hasOthersContents(rack)
   }
 
   private hasOthersContents(id: string): boolean {
