@@ -233,6 +233,16 @@ test('whoever fills a pad just after a collaborator filled another reads where t
   deepEqual(codes(ben), ['change_undone'])
   const where = /drop “(.+)” on it again/.exec(ben.problems[0]!.message)?.[1]
   equal(normalize(where!), clap)
+
+  // The same contents as before come once more.
+  await clock.finish(ann.session.undo.undoStep())
+  await settle()
+  await clock.finish(ann.session.undo.redoStep())
+  await clock.runAsync(800)
+  await ben.do.dropSample({ id, inner: '1.0', path: sample(ben, 'Tom') })
+  await settle()
+  assertSameSets(ann, ben)
+  deepEqual(codes(ben), ['change_undone', 'change_undone'])
 })
 
 /** Until the returned function is called, no preset gets into the musician's Live. */

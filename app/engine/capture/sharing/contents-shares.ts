@@ -76,7 +76,7 @@ export class ContentsShares implements FlowDescription<ContentsStart, PreparedPr
   /** Devices that Live saves, and those that were changed meanwhile. */
   private readonly saving = new Set<string>()
   private readonly changedMeanwhile = new Set<string>()
-  /** By document id: the collaborator's preset that the person was told has undone their change. */
+  /** By document id, until it is loaded: the collaborator's preset that the person was told has undone their change. */
   private readonly crossed = new Map<string, string>()
   /** Devices that the person changed before the session's contents are loaded over that. */
   private readonly overtaken = new Set<string>()
@@ -266,11 +266,15 @@ export class ContentsShares implements FlowDescription<ContentsStart, PreparedPr
     this.staying.delete(docId)
     const lostSound = this.loadWaits.loaded(docId)
     const isOvertaken = this.overtaken.delete(docId)
+    const wasTold = this.crossed.get(docId) === sha256
+    // The same contents may come again, as when their person compares two sounds by Undo and Redo.
+    this.crossed.delete(docId)
     if (!this.flow.busy(slot) && !stayed && !lostSound && !isOvertaken) return
     this.flow.cancel(slot)
     if (this.firstLooks.delete(liveId) && !lostSound) return
     const by = this.records.changedBy(docId, sha256)
-    if (by === null || !this.tellUndone(docId, sha256, by, stayed)) return
+    if (by === null || wasTold) return
+    this.tellUndone(docId, by, stayed)
     this.scope.ctx.log.info(
       "a collaborator's contents of a device were loaded over what was changed here a moment before: that change is undone",
       { node: docId },
@@ -415,8 +419,11 @@ export class ContentsShares implements FlowDescription<ContentsStart, PreparedPr
     ctx.contentsGaveWay()
     const others = new Set([before, presetFiles].flatMap(listOf).filter(isFileRef).map(fileHash))
     const own = files.filter(({ sha256 }) => !others.has(sha256))
-    if (crossing.isDue) this.tellUndone(id, preset.sha256, crossing.by, own)
-    else this.staysHere(id, own)
+    if (!crossing.isDue) this.staysHere(id, own)
+    else if (this.crossed.get(id) !== preset.sha256) {
+      this.crossed.set(id, preset.sha256)
+      this.tellUndone(id, crossing.by, own)
+    }
     return true
   }
 
@@ -430,16 +437,12 @@ export class ContentsShares implements FlowDescription<ContentsStart, PreparedPr
     scope.giveBack(docId)
   }
 
-  /** False when the person has been told already. */
-  private tellUndone(docId: string, sha256: string, by: string, files: FileRef[] = []): boolean {
-    if (this.crossed.get(docId) === sha256) return false
-    this.crossed.set(docId, sha256)
+  private tellUndone(docId: string, by: string, files: FileRef[] = []): void {
     const { ctx, managers } = this.scope
     const samples = files.map((file) => managers.samples.localPath(file) ?? file.name)
     const message = undoneMessage(by, this.scope.pathOf(docId), samples)
     if (samples.length === 0) ctx.notify(`Vantoro: ${message}`)
     else ctx.problem({ nodeId: docId, code: 'change_undone', message })
-    return true
   }
 
   private tellLeftOut(nodeId: string, { left }: PreparedPreset): void {
