@@ -11,7 +11,12 @@ export {
   refusedForGood,
   takeFile,
 } from './contents/index.ts'
-export type { Announcement, PluginStatesOptions, PresetsOptions } from './contents/index.ts'
+export type {
+  Announcement,
+  PluginStatesOptions,
+  PresetsOptions,
+  UndoneChange,
+} from './contents/index.ts'
 export { Capture } from './capture.ts'
 export {
   MAX_FALLBACK_WAIT_MS,

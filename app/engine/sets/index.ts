@@ -56,9 +56,11 @@ export {
   sampleKey,
   scanFileRefs,
   stripMaxDevices,
+  takeBackIn,
   toTemplate,
   unescapeXmlValue,
   unholdDevices,
+  withDevices,
   withoutPluginStates,
   withStatesOf,
   pluginStateAt,
@@ -74,6 +76,7 @@ export type {
   RackFile,
   Span,
   SpanEdit,
+  TakenBack,
   TemplatePlan,
 } from './presets/index.ts'
 export * from './resync/index.ts'

@@ -63,8 +63,9 @@ export class ShareCopies {
     const announcement = announce(files, path, wanted, this.ctx.folder, about)
     const remove = (): void => this.remove(path)
     const uploaded = async (ref: FileRef | null): Promise<void> => {
-      // It is looked at once more, for what the sound needs.
-      if (ref && about.kind === 'sound') await files.adopt(ref, path).catch(() => {})
+      // It is looked at once more, for what the sound needs or to undo what is inside a rack.
+      if (ref && (about.kind === 'sound' || about.kind === 'preset'))
+        await files.adopt(ref, path).catch(() => {})
       remove()
     }
     announcement.done.then(uploaded, () => {

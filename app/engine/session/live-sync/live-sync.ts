@@ -10,6 +10,7 @@ import type {
   SyncClient,
   SyncSwitchName,
 } from '@vantoro/core'
+import type { Presets, UndoneChange } from '../../capture/index.ts'
 import { heldPreset } from '../../context/index.ts'
 import type { SongTimes, SyncContext } from '../../context/index.ts'
 import { IdMap } from '../../live/index.ts'
@@ -447,6 +448,10 @@ export class LiveSync extends Emitter<LiveSyncEvents> {
 
   rackLayout(docId: string): string | undefined {
     return this.workers.capture.rackLayout(docId)
+  }
+
+  besideOthers(changes: readonly UndoneChange[]): ReturnType<Presets['besideOthers']> {
+    return this.workers.presets.besideOthers(changes)
   }
 
   wasRecording(docId: string): boolean {

@@ -306,6 +306,7 @@ export class Session extends Emitter<SessionEvents> {
       isSharing: (made) => sync.isSharing(made),
       priorValue: (id, key) => sync.priorValue(id, key),
       rackLayout: (id) => sync.rackLayout(id),
+      besideOthers: (changes) => sync.besideOthers(changes),
       pointsBefore: (id) => this.automation?.lanes.pointsBefore(id),
       wasRecording: (id) => sync.wasRecording(id),
       cutsFor: () => sync.cutsFor,

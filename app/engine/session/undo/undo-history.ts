@@ -113,6 +113,8 @@ export interface UndoOptions {
   pointsBefore?(id: string): Point[] | undefined
   /** The layout of the rack's contents in the session. */
   rackLayout?(id: string): string | undefined
+  /** By change: as if it had been made now, where others have changed other chains of the rack since. */
+  besideOthers?(changes: readonly StepChange[]): Promise<ReadonlyMap<StepChange, StepChange>>
   /** Whether Live was recording into the clip before that. */
   wasRecording?(id: string): boolean
   /** The clip that the person has made or deleted, for which the app cuts or deletes others at this instant. */
@@ -647,7 +649,11 @@ export class UndoHistory extends Emitter<{ state: [] }> {
     while (this.isUnread(this.nextStep(which)) && this.now < end)
       await pause(this.options.clock, SHARE_LOOK_MS)
     const step = this.nextStep(which)
-    return (await this.throughLive(which, step)) ?? this.invert(which, step)
+    const byLiveNow = await this.throughLive(which, step)
+    if (byLiveNow) return byLiveNow
+    const beside = step && (await this.options.besideOthers?.(step.changes))
+    if (beside) step.changes = step.changes.map((change) => beside.get(change) ?? change)
+    return this.invert(which, step)
   }
 
   /** Live has told of the step, and what it changed, or the sound of what it made, may be still to come. */

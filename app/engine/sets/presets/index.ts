@@ -29,6 +29,7 @@ export {
 export * from './known-ids.ts'
 export { presetBeyond } from './preset-devices.ts'
 export * from './plugin-states.ts'
+export * from './rack-changes.ts'
 export * from './rack-file.ts'
 export * from './templates.ts'
 export type * from './types.ts'

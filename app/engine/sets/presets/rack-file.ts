@@ -181,6 +181,14 @@ const isComplete = ({ list, entries }: FileChain): boolean =>
   list.end >= list.start &&
   entries.every(({ start, end, cls, chains }) => end > start && cls && chains.every(isComplete))
 
+/** Gives the chain other devices. */
+export function withDevices(xml: string, { list }: FileChain, text: string): SpanEdit {
+  const { start, end, emptyTag } = list!
+  if (!emptyTag) return { start, end, text }
+  const opening = xml.slice(start, end).replace(/\s*\/>$/, '>')
+  return { start, end, text: `${opening}${text}</${emptyTag}>` }
+}
+
 /** Gives plug-ins that this Live holds switched off the session's switch back, by inner path. */
 export function unholdDevices(xml: string, wanted: ReadonlyMap<string, boolean>): string {
   if (wanted.size === 0) return xml

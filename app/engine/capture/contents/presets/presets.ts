@@ -9,14 +9,17 @@ import { CONTENTS, deviceName, innerPlugins, isViewer, textProp } from '../../..
 import type {
   InnerPlugin,
   LeftState,
+  PackFileRef,
   PreparedPreset,
   PresetManager,
   PresetPlan,
+  ShareAbout,
   Wanted,
 } from '../../../context/index.ts'
 import { hasFeature, liveDevicesReady, needsPreset } from '../../../live/index.ts'
 import type { LiveNode } from '../../../live/index.ts'
 import {
+  extensionOf,
   fileChains,
   fileStem,
   pluginStateAt,
@@ -38,6 +41,8 @@ import { makeTemplate } from './preset-files.ts'
 import { PresetResolver } from './preset-resolver.ts'
 import type { PackReport } from './preset-resolver.ts'
 import { TemplateIndex, presetFilesOf } from './template-index.ts'
+import { besideOthers } from './undone-racks.ts'
+import type { UndoneChange } from './undone-racks.ts'
 
 /** Live tells what is inside a new rack a moment after the rack itself. */
 const INSIDE_READ_MS = 5000
@@ -54,6 +59,15 @@ export interface PresetsOptions {
 
 type HeldInside = Parameters<PresetManager['setHeldInside']>[0]
 type InnerPlace = Parameters<PresetManager['setInnerPlace']>[0]
+
+interface PresetText {
+  xml: string
+  /** Of the device, and of the file. */
+  name: string
+  extension: string
+  /** What the session has of its files. */
+  listed: PackFileRef[]
+}
 
 export class Presets implements PresetManager {
   readonly settleMs: number
@@ -129,8 +143,8 @@ export class Presets implements PresetManager {
     written?: () => Promise<void>,
   ): Promise<PreparedPreset> {
     if (!this.sharing) throw new PresetError('unavailable', NOT_SHARED)
-    const { ctx, samples, finder, index } = this
-    const { files, exports } = this.sharing
+    const { ctx, index } = this
+    const { exports } = this.sharing
     // What the person changes from here on may be missing in the file.
     const sig = textProp(live, CONTENTS)
     const heldBefore = this.heldInside?.(live.id)
@@ -147,24 +161,56 @@ export class Presets implements PresetManager {
 
     const node = ctx.client.doc.get(ctx.ids.toDoc(live.id))
     if (isFileRef(node?.props.preset)) index.packSamplesOf(node.props.preset)
-    const { log, folder } = ctx
-    const sources = { files, samples, finder, index, log, folder, liveId: live.id }
-    const { uploads, ...made } = await makeTemplate(sources, xml, presetFilesOf(node), wanted)
-
+    const about = { kind: 'preset', liveId: live.id, ...(sig !== undefined && { sig }) } as const
     const name = deviceName(live, 'device')
+    const text = { xml, name, extension: saved.extension, listed: presetFilesOf(node) }
+    const prepared = await this.share(text, about, wanted)
+    if (xml === unheld) this.own.add(prepared.preset.sha256)
+    return prepared
+  }
+
+  /** By change: as if it had been made now, where others have changed other chains of the same rack since. */
+  async besideOthers(
+    changes: readonly UndoneChange[],
+  ): Promise<ReadonlyMap<UndoneChange, UndoneChange>> {
+    const { ctx, sharing } = this
+    const { doc } = ctx.client
+    if (!sharing) return new Map()
+    const textOf = (preset: FileRef): Promise<string | null> => sharing.exports.templateOf(preset)
+    const share: Parameters<typeof besideOthers>[1]['share'] = (rack, xml, listed) => {
+      const { name } = doc.get(rack)!.props.preset as FileRef
+      const text = { xml, name: fileStem(name), extension: extensionOf(name), listed }
+      return this.share(text, { kind: 'preset', liveId: ctx.ids.toLive(rack) }, () => true)
+    }
+    try {
+      return await besideOthers(changes, { doc, textOf, share })
+    } catch (error) {
+      ctx.log.warn('an undo could not keep to its own chains of a rack', {
+        error: messageOf(error),
+      })
+      return new Map()
+    }
+  }
+
+  private async share(
+    { xml, name, extension, listed }: PresetText,
+    about: ShareAbout,
+    wanted: Wanted,
+  ): Promise<PreparedPreset> {
+    const { ctx, samples, finder, index } = this
+    const { files } = this.sharing!
+    const { log, folder } = ctx
+    const sources = { files, samples, finder, index, log, folder, liveId: about.liveId }
+    const { uploads, ...made } = await makeTemplate(sources, xml, listed, wanted)
+
     const bytes = await promisify(gzip)(made.template)
-    const copy = await this.out.write(fileStem(name) + saved.extension, bytes)
-    const { announced, done } = this.out.announce(files, copy, wanted, {
-      kind: 'preset',
-      liveId: live.id,
-      ...(sig !== undefined && { sig }),
-    })
+    const copy = await this.out.write(fileStem(name) + extension, bytes)
+    const { announced, done } = this.out.announce(files, copy, wanted, about)
     const preset = await announced.catch((error) => {
       assertWanted(wanted)
       throw new PresetError('failed', `the preset could not be shared (${messageOf(error)})`, error)
     })
     void this.reportUploads(name, preset.sha256, uploads, done)
-    if (xml === unheld) this.own.add(preset.sha256)
     return { ...made, preset, key: index.learn(preset.sha256, made.template) }
   }
 

@@ -2,7 +2,13 @@
 // written from the session's file of it, rearranged to what Live says the rack is made of now.
 import { pluginIdOfValue } from '../../../context/index.ts'
 import { scanXml } from '../../../live/index.ts'
-import { PLUGIN_CLASSES, entriesOf, fileChains, replaceSpans } from '../../../sets/index.ts'
+import {
+  PLUGIN_CLASSES,
+  entriesOf,
+  fileChains,
+  replaceSpans,
+  withDevices,
+} from '../../../sets/index.ts'
 import type { FileChain, FileEntry, RackFile, SpanEdit } from '../../../sets/index.ts'
 import { common, liveChains } from './rack-shape.ts'
 import type { LiveChain } from './rack-shape.ts'
@@ -68,7 +74,7 @@ class RackWriter {
     const edits: SpanEdit[] = []
     for (const [index, chain] of file.entries()) {
       const entries = await this.entriesFor(chain, live[index]!, prefix + chain.place)
-      if (entries) edits.push(this.listEdit(chain, entries))
+      if (entries) edits.push(withDevices(this.input.xml, chain, entries.map(numbered).join('')))
     }
     return edits
   }
@@ -127,14 +133,6 @@ class RackWriter {
     return this.chainElements
       ? `<AbletonDevicePreset><Device>${element}</Device></AbletonDevicePreset>`
       : wrapped(element, name, this.protection)
-  }
-
-  private listEdit({ list }: FileChain, entries: string[]): SpanEdit {
-    const { start, end, emptyTag } = list!
-    const text = entries.map(numbered).join('')
-    if (!emptyTag) return { start, end, text }
-    const opening = this.input.xml.slice(start, end).replace(/\s*\/>$/, '>')
-    return { start, end, text: `${opening}${text}</${emptyTag}>` }
   }
 }
 

@@ -1,0 +1,68 @@
+// Takes a change of a rack's devices back in the rack's file, though others have changed other chains since.
+import { contentKey } from './content-key.ts'
+import { fileChains, withDevices } from './rack-file.ts'
+import type { FileChain } from './rack-file.ts'
+import { replaceSpans } from './spans.ts'
+import type { SpanEdit } from './spans.ts'
+
+/** The values of knobs, which travel by themselves, and what only Live on Windows writes. */
+const NOT_COMPARED = /<Manual Value="[^"]*"|\r/g
+const FORMAT = /MinorVersion="[^"]*"/
+
+interface Chain {
+  chain: FileChain
+  devices: string
+  key: string
+}
+
+function chainsIn(xml: string): Chain[] | undefined {
+  return fileChains(xml)?.chains.map((chain) => {
+    const { emptyTag, start, end } = chain.list!
+    const devices = emptyTag ? '' : xml.slice(start, end)
+    return { chain, devices, key: contentKey(devices.replace(NOT_COMPARED, '').trim()) }
+  })
+}
+
+const layoutOf = (chains: readonly FileChain[]): string =>
+  JSON.stringify(
+    chains.map(({ place, entries }) => [place, entries.map((e) => [e.cls, layoutOf(e.chains)])]),
+  )
+
+export interface TakenBack {
+  xml: string
+  /** Each device stays where it is. */
+  keepsLayout: boolean
+}
+
+/**
+ * `before` and `after` the change. Null where others changed the same chains, and where chains came, went or moved,
+ * or devices did on both sides: then nothing says where everything is that is known by its place.
+ */
+export function takeBackIn(now: string, before: string, after: string): TakenBack | null {
+  const texts = [now, before, after]
+  const [chains, olds, news] = texts.map(chainsIn)
+  if (!chains || !olds || !news || olds.length !== news.length) return null
+  if (new Set(texts.map((xml) => FORMAT.exec(xml)?.[0])).size > 1) return null
+
+  const [layout, was, became] = [chains, olds, news].map((of) => layoutOf(of.map((c) => c.chain)))
+  const keepsLayout = was === became
+  if (!keepsLayout && layout !== became) return null
+
+  const changed = [...olds.keys()].filter((i) => olds[i]!.key !== news[i]!.key)
+  const hasMoved = changed.some((i) => changed.some((other) => olds[i]!.key === news[other]!.key))
+  if (changed.length === 0 || hasMoved) return null
+  const edits: SpanEdit[] = []
+  for (const i of changed) {
+    const isIt = ({ key }: Chain): boolean => key === news[i]!.key
+    const alike = chains[i] && isIt(chains[i]) ? [chains[i]] : chains.filter(isIt)
+    if (alike.length !== 1 || !(keepsLayout || alike[0] === chains[i])) return null
+    edits.push(withDevices(now, alike[0]!.chain, olds[i]!.devices))
+  }
+  return {
+    xml: replaceSpans(
+      now,
+      edits.sort((a, b) => a.start - b.start),
+    ),
+    keepsLayout,
+  }
+}
