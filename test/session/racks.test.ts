@@ -13,7 +13,7 @@ import { assertSameSets, band } from '../world/index.ts'
 import { realFiles, withReal } from '../real-files.ts'
 import type { LiveCommand } from '../../app/engine/context/index.ts'
 import type { Musician } from '../world/index.ts'
-import { PLUGINS, codes, duo, settersOf } from './contents.testing.ts'
+import { PLUGINS, codes, commands, duo, settersOf } from './contents.testing.ts'
 import { conflictsOf, named, statuses } from './returning.testing.ts'
 
 const REVERB = { className: 'Reverb', name: 'Reverb' }
@@ -755,6 +755,27 @@ test('a device that is added inside a rack while somebody has Live closed is the
   equal(inside(ann, id).length, 2)
   assertSameSets(ann, ben)
 })
+
+for (const ms of [0, 40, 80, 120])
+  test(`automation in a rack outlasts who leaves ${ms} ms after their Live was to load its new contents`, async (t) => {
+    const { ann, ben, track, settle, clock } = await duo(t)
+    const id = await addRack(ann, track, REVERB)
+    await settle(30)
+    const target = `${id}:c:${textOf(ann.live.set.get(id).props._nsig)}:0:pan`
+    await ann.do.draw({ id: track, target, points: [[0, 0.2]] })
+    await settle(30)
+    const loads = () => commands(ben, 'set').filter(({ preset }) => preset)
+    const before = loads().length
+    await addReverb(ann, id)
+    await clock.until(() => loads().length > before)
+    await clock.runAsync(ms)
+    await clock.finish(ben.leave())
+    await clock.finish(ben.join())
+    await settle()
+    const lanes = [...ann.live.set.tree.allLanes()].filter((lane) => lane.target.includes(':c:'))
+    equal(lanes.length, 1)
+    assertSameSets(ann, ben)
+  })
 
 test("the name of a plug-in in a rack that a conflict's version lacked is told again", async (t) => {
   const { ann, track, settle } = await duo(t)

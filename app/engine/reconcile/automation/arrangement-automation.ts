@@ -95,7 +95,6 @@ export class ArrangementAutomation extends Emitter<AutomationEvents> {
   private readonly agreed: AgreedLanes
 
   private run: Run | null = null
-  private lastMode: AutomationIo['mode'] | undefined
   /** Rises at every stop, so that a start that still waits knows it was overtaken. */
   private epoch = 0
   /** The running cycle; it never fails. */
@@ -141,7 +140,6 @@ export class ArrangementAutomation extends Emitter<AutomationEvents> {
     while (this.busy) await this.busy
     if (this.epoch !== epoch) return
     const run = (this.run = { io, reloading: false })
-    this.lastMode = io.mode
     if (!held) this.returnHold = null
     this.stopListening = this.client.on('change', (change) => this.onDocChange(change))
     await this.asCycle(run, async () => {
@@ -202,8 +200,7 @@ export class ArrangementAutomation extends Emitter<AutomationEvents> {
 
   agreedLanes(): LaneRecord[] {
     const lanes = this.agreed.list(this.baseline.lanes)
-    if (this.lastMode !== 'save') return lanes
-    // Dropped since the last save, they would look deleted after a return.
+    // What Live drops with a load, and hasn't got back yet, would look deleted after a return.
     const reloaded = new Set(this.options.reloadedDevices?.())
     const isAgreed = (lane: LaneRecord): boolean => !isSwapped(lane, { reloaded })
     return lanes.every(isAgreed) ? lanes : lanes.filter(isAgreed)

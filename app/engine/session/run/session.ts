@@ -565,6 +565,8 @@ export class Session extends Emitter<SessionEvents> {
       this.log.warn(message, { error: messageOf(error) })
     const notSaved = warn("could not save the session's state")
     this.stopSignal.resolve(undefined)
+    // Live drops the automation of what it loads, and nobody would write it again.
+    this.sync.hold()
     const { reconnector, netWatch, busyWatch, relayWatch, undo, automation } = this
     for (const part of [reconnector, netWatch, busyWatch, relayWatch, undo, automation])
       part?.stop()
