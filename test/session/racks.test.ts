@@ -214,7 +214,7 @@ test('of two crossing changes of a rack one wins everywhere, and the other perso
   equal(told.filter(({ said }) => JSON.stringify(said).includes('just before you')).length, 1)
 })
 
-test('whoever fills a pad just after a collaborator filled another reads where their sample is', async (t) => {
+test('whoever fills a pad just after a collaborator filled it reads where their sample is', async (t) => {
   const { ann, ben, settle, clock, track } = await duo(t)
   const sample = (who: Musician, name: string) => who.computer.writeFile(`${name}.wav`, name)
   const chains = ['Kick', 'Snare'].map((name) => ({
@@ -226,7 +226,7 @@ test('whoever fills a pad just after a collaborator filled another reads where t
   await ann.do.dropSample({ id, inner: '0.0', path: sample(ann, 'Boom') })
   await clock.runAsync(800)
   const clap = sample(ben, 'Clap')
-  await ben.do.dropSample({ id, inner: '1.0', path: clap })
+  await ben.do.dropSample({ id, inner: '0.0', path: clap })
   await settle()
   assertSameSets(ann, ben)
   equal(codes(ann).length, 0)
@@ -239,7 +239,7 @@ test('whoever fills a pad just after a collaborator filled another reads where t
   await settle()
   await clock.finish(ann.session.undo.redoStep())
   await clock.runAsync(800)
-  await ben.do.dropSample({ id, inner: '1.0', path: sample(ben, 'Tom') })
+  await ben.do.dropSample({ id, inner: '0.0', path: sample(ben, 'Tom') })
   await settle()
   assertSameSets(ann, ben)
   deepEqual(codes(ben), ['change_undone', 'change_undone'])

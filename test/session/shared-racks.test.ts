@@ -30,9 +30,9 @@ async function drumRack(t: TestContext) {
         devices.map(({ path, name }) => (path ? readFileSync(path, 'utf8') : name)).join('>'),
       )
       .join()
-  const fill = async (who: Musician, place: number, sample: string): Promise<void> => {
+  const fill = async (who: Musician, place: number, sample: string, after = 5000) => {
     await who.do.dropSample({ id, inner: `${place}.0`, path: write(who, sample) })
-    await clock.runAsync('5 s')
+    await clock.runAsync(after)
   }
   const press = async (who: Musician, step: 'undoStep' | 'redoStep'): Promise<string> => {
     const { message } = await clock.finish(who.session.undo[step]())
@@ -59,6 +59,53 @@ test('two samples of a pad are compared by Undo and Redo while a collaborator wo
   await press(ann, 'undoStep')
   for (const one of [ann, ben])
     deepEqual([pads(one), codes(one)], ['kick>Reverb,snare>Reverb,hat>Reverb', []])
+})
+
+test('two people who change a rack at once, in different chains, both keep what they did', async (t) => {
+  const { ann, ben, clock, id, pads, fill } = await drumRack(t)
+  await fill(ann, 0, 'boom', 800)
+  await fill(ben, 1, 'clap', 10_000)
+  equal(pads(ann), 'boom>Reverb,clap>Reverb,hat>Reverb')
+  await fill(ann, 2, 'tom', 800)
+  await ben.do.eraseInner({ id, at: '0.1' })
+  await clock.runAsync('10 s')
+  equal(pads(ann), 'boom,clap>Reverb,tom>Reverb')
+  await ben.do.addInner({ id, at: '0.1', device: REVERB })
+  await clock.runAsync(800)
+  await fill(ann, 2, 'bell', 10_000)
+  equal(pads(ben), 'boom>Reverb,clap>Reverb,bell>Reverb')
+  assertSameSets(ann, ben)
+  for (const one of [ann, ben]) deepEqual(codes(one), [])
+})
+
+test('what crosses a collaborator in a rack is undone as the step that it was', async (t) => {
+  const { ann, ben, clock, track, pads, fill, press } = await drumRack(t)
+  const theirs = ben.session.sync.ids.toLive(ann.session.sync.ids.toDoc(track))
+  await fill(ann, 0, 'boom', 800)
+  await fill(ben, 1, 'clap', 1000)
+  await ben.do.set({ id: theirs, props: { mute: true } })
+  await clock.runAsync('10 s')
+  await press(ben, 'undoStep')
+  deepEqual(
+    [ben.live.set.get(theirs).props.mute, pads(ann)],
+    [false, 'boom>Reverb,clap>Reverb,hat>Reverb'],
+  )
+  await press(ben, 'undoStep')
+  equal(pads(ann), 'boom>Reverb,snare>Reverb,hat>Reverb')
+})
+
+test('a pad that is filled while a collaborator compares two samples of another stays so', async (t) => {
+  const { ann, ben, clock, pads, fill } = await drumRack(t)
+  await fill(ann, 0, 'boom', 2500)
+  for (const step of ['undoStep', 'redoStep', 'undoStep'] as const) {
+    await clock.finish(ann.session.undo[step]())
+    await clock.runAsync(1000)
+    if (step === 'redoStep') await fill(ben, 1, 'clap', 0)
+    await clock.runAsync(1500)
+  }
+  await clock.runAsync('10 s')
+  for (const one of [ann, ben]) equal(pads(one), 'kick>Reverb,clap>Reverb,hat>Reverb')
+  assertSameSets(ann, ben)
 })
 
 test('a device that was deleted in a rack comes back beside what a collaborator has changed since', async (t) => {

@@ -107,6 +107,14 @@ export interface PreparedPreset {
   template: string
 }
 
+/** A rack in which changes of two people were kept apart. */
+export interface SharedRack extends PreparedPreset {
+  /** The session's contents that it was made from. */
+  from: FileRef
+  /** Each device is where it is in those. */
+  keepsLayout: boolean
+}
+
 export interface KnownContents {
   /** The last contents word noted. */
   digest?: string | undefined
@@ -120,6 +128,8 @@ export interface PresetRecords {
   noteLoaded(id: string, sha: string | null): void
   /** The person's change was not shared: a collaborator's contents are to be loaded over it. */
   noteGaveWay(id: string): void
+  /** The session has the person's change in a collaborator's contents, which are to be loaded: Live holds `own`. */
+  noteJoined(id: string, own: FileRef, sha: string): void
   /** Null also where the session's contents must be loaded again. */
   loadedOf(id: string): string | null | undefined
   /** The preset that Live held under this contents word before it was started again, or opened a Set. */
@@ -165,6 +175,8 @@ export interface PresetRecords {
    * unless Live refused it, or is busy for long, or the files take long.
    */
   crossing(id: string, sha: string): { by: string; isDue: boolean } | null
+  /** How many ms ago the collaborator's preset came. */
+  cameAgo(id: string): number
   changedBy(id: string, sha: string): string | null
   /** A chain setting, or the files, as they stood with a preset that has been superseded. */
   olderValueOf(id: string, sha: string, key: string): Json | undefined
@@ -181,6 +193,11 @@ export interface PresetManager {
   wants(live: LiveNode): boolean
   /** Fails with a `PresetError`, unless the storage folder does. `written`: Live has saved the device. */
   prepare(live: LiveNode, wanted: Wanted, written?: () => Promise<void>): Promise<PreparedPreset>
+  /**
+   * A collaborator's newer contents with what the person has changed since `held`. Null unless they changed other
+   * chains.
+   */
+  joinTheirs(rack: string, own: PreparedPreset, held: FileRef): Promise<SharedRack | null>
   resolve(node: DocNode): PresetPlan
   /** The number of the Set format of the Live that saved the preset; null when that isn't known. */
   formatOf(preset: FileRef): number | null

@@ -1,6 +1,6 @@
 // Shares what is inside racks, Max for Live devices and samplers, as a preset. A new device of that
 // kind is created only once its preset is ready.
-import { isFileRef, listOf, messageOf } from '@vantoro/core'
+import { AFTER_LEASE_MS, isFileRef, listOf, messageOf } from '@vantoro/core'
 import type { DocNode, FileRef } from '@vantoro/core'
 import {
   CONTENTS,
@@ -20,6 +20,7 @@ import type {
   PresetManager,
   PresetRecords,
   Problem,
+  SharedRack,
   Wanted,
 } from '../../context/index.ts'
 import { hybridLiveIr, isRackClass } from '../../live/index.ts'
@@ -43,6 +44,9 @@ interface ContentsStart {
   inners: InnerPlugin[]
 }
 
+/** `joined`: with a collaborator's that came meanwhile. */
+type OwnContents = PreparedPreset & { joined?: SharedRack | null }
+
 export interface ContentsDeps {
   settling: ContentsSettling
   racks: Pick<RackPlugins, 'carrySounds' | 'contentsShared' | 'contentsFailed'>
@@ -60,10 +64,10 @@ const startOf = (live: LiveNode): ContentsStart => ({
   inners: innerPlugins(live),
 })
 
-export class ContentsShares implements FlowDescription<ContentsStart, PreparedPreset> {
+export class ContentsShares implements FlowDescription<ContentsStart, OwnContents> {
   readonly kind = 'preset'
   readonly failureLog = 'what changed in a device could not be shared'
-  readonly flow: ShareFlow<ContentsStart, PreparedPreset>
+  readonly flow: ShareFlow<ContentsStart, OwnContents>
   readonly loadWaits: LoadWaits
   private readonly scope: CaptureScope
   private readonly presets: PresetManager
@@ -185,39 +189,59 @@ export class ContentsShares implements FlowDescription<ContentsStart, PreparedPr
     return true
   }
 
-  async prepare({ live }: Target, _: ContentsStart, wanted: Wanted): Promise<PreparedPreset> {
+  async prepare({ live, node }: Target, _: ContentsStart, wanted: Wanted): Promise<OwnContents> {
     this.saving.add(live.id)
     const written = async (): Promise<void> => {
       // What Live wrote to the file may be news that it is yet to tell.
       await this.scope.ctx.bridge.heardAll()
       this.saving.delete(live.id)
     }
-    return this.presets.prepare(live, wanted, written).finally(() => this.saving.delete(live.id))
+    const own = await this.presets
+      .prepare(live, wanted, written)
+      .finally(() => this.saving.delete(live.id))
+    return { ...own, joined: await this.joinTheirs(node.id, own) }
   }
 
-  shared(target: Target, start: ContentsStart, prepared: PreparedPreset): void {
+  /** A collaborator's newer contents may have come meanwhile. If they changed other chains of the rack, both stay. */
+  private async joinTheirs(id: string, own: PreparedPreset): Promise<SharedRack | null> {
+    const { records, presets, scope } = this
+    const node = scope.doc.get(id)
+    const held = records.olderValueOf(id, records.loadedOf(id) ?? '', 'preset')
+    return node && isFileRef(held) && this.crossing(node) ? presets.joinTheirs(id, own, held) : null
+  }
+
+  shared(target: Target, start: ContentsStart, prepared: OwnContents): void {
     const { scope, records } = this
     const { live, node } = target
     const { preset, files, key } = prepared
     if (this.waitsForConflict(target, true)) return
+    const session = fileHash(node.props.preset)
+    const joined = prepared.joined?.from.sha256 === session ? prepared.joined : null
+    // Until then the session refuses changes of theirs.
+    const leaseMs = joined ? AFTER_LEASE_MS - records.cameAgo(node.id) : 0
+    if (leaseMs > 0) return this.flow.settle(target, leaseMs)
     const was = { ...records.knownOf(node.id) }
     const chains = chainsExported(scope, live, node)
     const renames = renamesForShare(scope, live, node)
     records.noteKnown(node.id, { digest: start.digest, key })
-    const session = fileHash(node.props.preset)
     const isMissing =
       session !== null && session !== preset.sha256 && scope.ctx.folder.lacks(session)
     if (was.key !== key || isMissing) {
-      if (this.givesWay(node, was.key, files)) return
-      const sounds = this.deps.racks.carrySounds(live, node, start.inners)
-      const props = { preset, presetFiles: files, ...sounds, ...chains }
-      scope.setFile(node.id, props, session === null)
-      for (const op of renames) scope.ctx.submit(op, 'sync')
-      records.noteLoaded(node.id, preset.sha256)
+      if (!joined && this.givesWay(node, was.key, files)) return
+      const contents = joined ?? prepared
+      const props = { preset: contents.preset, presetFiles: contents.files }
+      if (joined) scope.ctx.contentsGaveWay()
+      // Otherwise the places in the session are others', and Live is yet to have them.
+      const isPlaced = !joined?.keepsLayout
+      const sounds = isPlaced && this.deps.racks.carrySounds(live, node, start.inners)
+      scope.setFile(node.id, { ...props, ...sounds, ...(isPlaced && chains) }, session === null)
+      for (const op of isPlaced ? renames : []) scope.ctx.submit(op, 'sync')
+      if (joined) records.noteJoined(node.id, preset, joined.preset.sha256)
+      else records.noteLoaded(node.id, preset.sha256)
       const fields = { node: node.id, files: files.length, was: was.digest, digest: start.digest }
-      scope.ctx.log.info('shared what changed in a device', fields)
+      scope.ctx.log.info('shared what changed in a device', { ...fields, joined: joined !== null })
       this.tellLeftOut(node.id, prepared)
-      scope.ctx.ids.chains.shared(node.id)
+      if (isPlaced) scope.ctx.ids.chains.shared(node.id)
     } else if (!heldPreset(records, node).behind) {
       scope.set(node.id, chains)
       scope.ctx.ids.chains.shared(node.id)
@@ -397,18 +421,28 @@ export class ContentsShares implements FlowDescription<ContentsStart, PreparedPr
     return true
   }
 
+  /** The collaborator's contents that are to be loaded over what this device holds. */
+  private crossing({ id, props }: DocNode): ReturnType<PresetRecords['crossing']> {
+    const { ctx } = this.scope
+    const sha = fileHash(props.preset)
+    // Where a return left the device its own contents, or others have deleted it, the session's never come.
+    if (sha === null || ctx.kept(id, this.kind) || !ctx.client.confirmedDoc.has(id)) return null
+    return this.records.crossing(id, sha)
+  }
+
   /** Of two changes that cross, the one that the session has already wins. */
   private givesWay(
-    { id, props: { preset, presetFiles } }: DocNode,
+    node: DocNode,
     keyBefore: string | undefined,
     files: readonly FileRef[],
   ): boolean {
     const { scope, records } = this
     const { ctx } = scope
+    const { id, props } = node
+    const { preset, presetFiles } = props
     const before = records.olderValueOf(id, records.loadedOf(id) ?? '', 'presetFiles')
-    const crossing = isFileRef(preset) && records.crossing(id, preset.sha256)
-    // Where a return left the device its own contents, or others have deleted it, the session's never come.
-    if (!crossing || ctx.kept(id, this.kind) || !ctx.client.confirmedDoc.has(id)) return false
+    const crossing = this.crossing(node)
+    if (!crossing || !isFileRef(preset)) return false
     // Theirs is what this device held before the change, so the change builds on it.
     if (keyBefore !== undefined && this.presets.keyOf(preset) === keyBefore) return false
     ctx.log.info(

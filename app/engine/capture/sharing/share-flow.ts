@@ -314,8 +314,11 @@ export class ShareFlow<Start, Prepared> {
       this.failing.delete(keyOf(slot))
       this.refused.delete(keyOf(slot))
       const share = (): void => description.shared(target, start, result.prepared)
-      if (step) step.inStep(share)
-      else share()
+      if (!step) return share()
+      // It may have to be shared once more.
+      if (!this.steps.has(keyOf(slot))) this.steps.set(keyOf(slot), step)
+      step.inStep(share)
+      if (!this.busy(slot)) this.steps.delete(keyOf(slot))
     } else if (isCancel(result.error)) description.cancelled?.(target)
     else {
       const { error } = result

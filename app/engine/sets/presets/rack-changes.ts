@@ -1,11 +1,12 @@
 // Takes a change of a rack's devices back in the rack's file, though others have changed other chains since.
 import { contentKey } from './content-key.ts'
+import { withoutPluginStates } from './plugin-states.ts'
 import { fileChains, withDevices } from './rack-file.ts'
 import type { FileChain } from './rack-file.ts'
 import { replaceSpans } from './spans.ts'
 import type { SpanEdit } from './spans.ts'
 
-/** The values of knobs, which travel by themselves, and what only Live on Windows writes. */
+/** The values of knobs, which travel by themselves as plug-ins' states do, and what only Live on Windows writes. */
 const NOT_COMPARED = /<Manual Value="[^"]*"|\r/g
 const FORMAT = /MinorVersion="[^"]*"/
 
@@ -19,7 +20,8 @@ function chainsIn(xml: string): Chain[] | undefined {
   return fileChains(xml)?.chains.map((chain) => {
     const { emptyTag, start, end } = chain.list!
     const devices = emptyTag ? '' : xml.slice(start, end)
-    return { chain, devices, key: contentKey(devices.replace(NOT_COMPARED, '').trim()) }
+    const compared = withoutPluginStates(devices).replace(NOT_COMPARED, '')
+    return { chain, devices, key: contentKey(compared.trim()) }
   })
 }
 

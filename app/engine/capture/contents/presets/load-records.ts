@@ -1,7 +1,16 @@
 // For each device that travels as a preset: what was loaded into it, what Live is known to hold, and
 // what collaborators changed since. With these the workers distinguish Live's loads from the person's
 // edits.
-import type { BatchRecord, Clock, Doc, DocChange, DocNode, Json, SyncChange } from '@vantoro/core'
+import type {
+  BatchRecord,
+  Clock,
+  Doc,
+  DocChange,
+  DocNode,
+  FileRef,
+  Json,
+  SyncChange,
+} from '@vantoro/core'
 import {
   AUDIO_TO_RE,
   CONTENTS,
@@ -17,7 +26,8 @@ const CROSSING_MS = 120_000
 const OLDER_KEPT = 3
 const SOMEONE = 'A collaborator'
 
-const isKept = (key: string): boolean => key.startsWith('c:') || key === 'presetFiles'
+const isKept = (key: string): boolean =>
+  key.startsWith('c:') || key === 'preset' || key === 'presetFiles'
 
 type Setting = Extract<DocChange, { kind: 'set' }>
 
@@ -80,6 +90,13 @@ export class LoadRecords implements PresetRecords {
   /** The session's contents are to be loaded, also if they become those from before the person's change. */
   noteGaveWay(id: string): void {
     this.of(id).gaveWay = true
+  }
+
+  noteJoined(id: string, own: FileRef, sha: string): void {
+    const former = this.older.get(id)?.get(this.inLive.get(id)?.loaded ?? '')
+    this.keep(id, own.sha256, new Map([...(former ?? []), ['preset', own]]))
+    this.noteLoaded(id, own.sha256)
+    this.came.set(id, { sha, at: this.clock.monotonic() })
   }
 
   loadedOf(id: string): string | null | undefined {
@@ -220,6 +237,10 @@ export class LoadRecords implements PresetRecords {
     return { by: this.authorOf(id) ?? SOMEONE, isDue }
   }
 
+  cameAgo(id: string): number {
+    return this.clock.monotonic() - (this.came.get(id)?.at ?? -Infinity)
+  }
+
   changedBy(id: string, sha: string): string | null {
     return this.came.get(id)?.sha === sha ? (this.authorOf(id) ?? SOMEONE) : null
   }
@@ -304,6 +325,10 @@ export class LoadRecords implements PresetRecords {
       if (change.prev === undefined) values.delete(change.key)
       else values.set(change.key, change.prev)
     }
+    this.keep(id, sha, values)
+  }
+
+  private keep(id: string, sha: string, values: Map<string, Json>): void {
     const others = [...(this.older.get(id) ?? [])].filter(([kept]) => kept !== sha)
     this.older.set(id, new Map([...others, [sha, values] as const].slice(-OLDER_KEPT)))
   }

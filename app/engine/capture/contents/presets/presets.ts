@@ -14,6 +14,7 @@ import type {
   PresetManager,
   PresetPlan,
   ShareAbout,
+  SharedRack,
   Wanted,
 } from '../../../context/index.ts'
 import { hasFeature, liveDevicesReady, needsPreset } from '../../../live/index.ts'
@@ -40,9 +41,9 @@ import { PresetError, assertWanted } from './preset-error.ts'
 import { makeTemplate } from './preset-files.ts'
 import { PresetResolver } from './preset-resolver.ts'
 import type { PackReport } from './preset-resolver.ts'
+import { besideOthers, takeBackBeside } from './shared-racks.ts'
+import type { SharedRackParts, UndoneChange } from './shared-racks.ts'
 import { TemplateIndex, presetFilesOf } from './template-index.ts'
-import { besideOthers } from './undone-racks.ts'
-import type { UndoneChange } from './undone-racks.ts'
 
 /** Live tells what is inside a new rack a moment after the rack itself. */
 const INSIDE_READ_MS = 5000
@@ -173,22 +174,28 @@ export class Presets implements PresetManager {
   async besideOthers(
     changes: readonly UndoneChange[],
   ): Promise<ReadonlyMap<UndoneChange, UndoneChange>> {
+    return (await this.inSharedRacks((parts) => besideOthers(changes, parts))) ?? new Map()
+  }
+
+  joinTheirs(rack: string, own: PreparedPreset, held: FileRef): Promise<SharedRack | null> {
+    return this.inSharedRacks((parts) => takeBackBeside(rack, [own.preset, held], own.files, parts))
+  }
+
+  private async inSharedRacks<T>(work: (parts: SharedRackParts) => Promise<T>): Promise<T | null> {
     const { ctx, sharing } = this
     const { doc } = ctx.client
-    if (!sharing) return new Map()
-    const textOf = (preset: FileRef): Promise<string | null> => sharing.exports.templateOf(preset)
-    const share: Parameters<typeof besideOthers>[1]['share'] = (rack, xml, listed) => {
+    if (!sharing) return null
+    const share: SharedRackParts['share'] = (rack, xml, listed) => {
       const { name } = doc.get(rack)!.props.preset as FileRef
       const text = { xml, name: fileStem(name), extension: extensionOf(name), listed }
       return this.share(text, { kind: 'preset', liveId: ctx.ids.toLive(rack) }, () => true)
     }
     try {
-      return await besideOthers(changes, { doc, textOf, share })
+      return await work({ doc, textOf: (preset) => sharing.exports.templateOf(preset), share })
     } catch (error) {
-      ctx.log.warn('an undo could not keep to its own chains of a rack', {
-        error: messageOf(error),
-      })
-      return new Map()
+      const fields = { error: messageOf(error) }
+      ctx.log.warn("changes of two people in a rack can't be kept apart", fields)
+      return null
     }
   }
 
