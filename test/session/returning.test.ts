@@ -624,6 +624,32 @@ test("names that Live derives are nobody's work: tracks added and deleted on bot
   ok(has(ben, 'Drums') && has(ann, 'Voice'))
 })
 
+test('what one side deletes as the other drags something past it goes without a question', async (t) => {
+  for (const isDraggedAtHome of [false, true]) {
+    const { ann, ben, track, away, settle, close } = await song(t)
+    for (const name of ['Bass', 'Kick', 'Snare', 'Hat', 'Vox']) await ann.do.addTracks({ name })
+    const drums = ['Kick', 'Snare', 'Hat'].map((name) => named(ann, name))
+    await ann.do.rename({ id: await ann.do.group({ tracks: drums }), name: 'Drums' })
+    for (const device of ['Delay', 'Saturator']) await ann.do.load({ track, device })
+    for (const name of ['Verse', 'Chorus'])
+      await ann.do.rename({ id: await ann.do.add({ type: 'scene' }), name })
+    await settle()
+
+    const [dragging, deleting] = isDraggedAtHome ? [ben, ann] : [ann, ben]
+    const passed = ['Vox', 'Bass', 'Saturator', 'Chorus']
+    await away(async () => {
+      await dragging.do.move({ id: named(dragging, 'Drums') })
+      await dragging.do.move({ id: named(dragging, 'Drums'), before: named(dragging, 'Bass') })
+      await dragging.do.move({ id: named(dragging, 'Delay'), index: 2 })
+      await dragging.do.move({ id: named(dragging, 'Verse') })
+      for (const name of passed) await deleting.do.erase({ id: named(deleting, name) })
+    })
+    assertSameSets(ann, ben)
+    deepEqual([statuses(ben), passed.filter((name) => has(ann, name))], [[], []])
+    await close()
+  }
+})
+
 test('a deleted track goes with its sounds and lanes, which the mirror never had', async (t) => {
   const { ann, ben, away, settle } = await song(t)
   await ben.do.load({ track: named(ben, 'Lead'), device: 'Glass', plugin: true })

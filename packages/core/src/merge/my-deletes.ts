@@ -87,7 +87,7 @@ function whatGoes(merge: MergeState, root: string): Contents {
     ...[...deleted].filter((inside) =>
       survivors.has(inside)
         ? !samePlace(merge, inside)
-        : lost.has(inside) && merge.changedByThem(inside),
+        : lost.has(inside) && merge.changedByThem(inside, inside === root),
     ),
     ...touchedReferences(merge, root, changed),
   ]

@@ -151,16 +151,22 @@ export class Versions {
     return false
   }
 
-  changedByThem(id: string): boolean {
+  /** `isRoot`: the person deleted the node itself, and not what holds it. */
+  changedByThem(id: string, isRoot = false): boolean {
     const now = this.current.get(id)
     if (!now || this.skip(now)) return false
     const before = this.base.get(id)
     if (!before) return !this.own(id, NODE_KEY)
+    // Whatever is dragged past a node may give that a new order key, which goes with it.
+    const isPassed = isRoot && before.parent === now.parent
     return this.differs(
       before,
       now,
       (key) =>
-        this.own(id, key) || isNobodys(key, before, now) || wentWithReturn(this.current, key),
+        (isPassed && key === MOVE_KEY) ||
+        this.own(id, key) ||
+        isNobodys(key, before, now) ||
+        wentWithReturn(this.current, key),
     )
   }
 
