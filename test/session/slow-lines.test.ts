@@ -1,8 +1,9 @@
 // What people with a slow line or a busy Live still get.
-import { equal } from 'node:assert/strict'
+import { deepEqual, equal } from 'node:assert/strict'
 import { join } from 'node:path'
 import { test } from 'node:test'
-import { band } from '../world/index.ts'
+import { assertSameSets, band } from '../world/index.ts'
+import type { Musician } from '../world/index.ts'
 
 test('an upload over a slow line goes on while its person draws automation', async (t) => {
   const { ben, clock, settle, logged } = await band(t, { seed: 1 })
@@ -40,4 +41,75 @@ test('automation is live for someone whose Live stood still while they joined', 
       .allLanes()
       .some(({ target, points }) => target === 'mixer:pan' && points.length > 1),
   )
+})
+
+/** Beats 0 to 32 of the song: what a take of 24 beats, sung from beat 8, is heard with at every fourth one. */
+const whole = [null, null, 0, 4, 8, 12, 16, 20]
+const WHILE_UPLOADING = {
+  'duplicates a bar': {
+    act: ({ do: hand }) => hand.duplicateTime({ at: 12, length: 4 }),
+    heard: [null, null, 0, 4, 4, 8, 12, 16],
+  },
+  'inserts a bar': {
+    act: ({ do: hand }) => hand.insertTime({ at: 12, length: 4 }),
+    heard: [null, null, 0, null, 4, 8, 12, 16],
+  },
+  'deletes a bar': {
+    act: ({ do: hand }) => hand.deleteTime({ at: 12, length: 4 }),
+    heard: [null, null, 0, 8, 12, 16, 20, null],
+  },
+} satisfies Record<string, { act: (who: Musician) => unknown; heard: (number | null)[] }>
+
+for (const [what, { act, heard }] of Object.entries(WHILE_UPLOADING)) {
+  test(`who ${what} while a friend's take is uploading does so to the take as well, and Undo gives it back whole`, async (t) => {
+    const { ann, ben, clock, settle } = await band(t, { people: { ann: {}, ben: {} } })
+    const [drums, bass, voice] = ann.live.set.tree.order('tracks')
+    for (const track of [drums!, bass!])
+      await ann.do.addClips({ track, props: { view: 'arrangement', start: 0, length: 64 } })
+    await settle()
+    ann.computer.network.bytesPerSecond = 30_000
+    const path = ann.computer.writeFile('Samples/take.wav', Buffer.alloc(900_000, 1))
+    const props = { view: 'arrangement', start: 8, length: 24 }
+    await ann.do.addClips({ track: voice!, props, path })
+    await clock.runAsync('5 s')
+    const sung = () => {
+      assertSameSets(ann, ben)
+      const clips = ann.live.set.tree.children(voice!, 'clip').map((clip) => clip.props)
+      return whole.map((_, i) => {
+        const at = clips.flatMap(({ start, length, startMarker }) => {
+          const by = 4 * i - Number(start)
+          return by >= 0 && by < Number(length) ? Number(startMarker) + by : []
+        })
+        return at.length > 1 ? NaN : (at[0] ?? null)
+      })
+    }
+    await act(ben)
+    await settle(40)
+    deepEqual(sung(), heard)
+    await clock.finish(ben.session.undo.undoStep())
+    await settle()
+    deepEqual(sung(), whole)
+  })
+}
+
+test("a scene that somebody duplicates while a friend's loop is uploading has the loop too", async (t) => {
+  const { ann, ben, clock, settle } = await band(t, { people: { ann: {}, ben: {} } })
+  const [drums, , voice] = ann.live.set.tree.order('tracks')
+  const scene = ann.live.set.tree.order('scenes')[0]!
+  const props = { view: 'session', scene, length: 4 }
+  await ann.do.addClips({ track: drums!, props })
+  await settle()
+  ann.computer.network.bytesPerSecond = 30_000
+  const path = ann.computer.writeFile('Samples/loop.wav', Buffer.alloc(900_000, 1))
+  await ann.do.addClips({ track: voice!, props, path })
+  await clock.runAsync('5 s')
+  const loops = () => {
+    assertSameSets(ann, ben)
+    return ann.live.set.tree.children(voice!, 'clip').length
+  }
+  await ben.do.duplicate({ id: ben.session.sync.ids.toLive(scene) })
+  // An empty one is no copy.
+  await ben.do.add({ type: 'scene', index: 1 })
+  await settle(40)
+  equal(loops(), 2)
 })

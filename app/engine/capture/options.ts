@@ -20,7 +20,8 @@ export interface ReportedPlaces {
   beginReport(moved: OwnMoves): void
   /** Where in the session something goes that Live has put there. */
   toSession(place: LivePlace): number
-  endReport(): void
+  /** Gives what Live is to get of what has moved. `isBack`: the person's Undo has brought something back. */
+  endReport(isBack?: boolean): readonly string[]
 }
 
 /** The Reconciler, as `Capture` reaches it. */

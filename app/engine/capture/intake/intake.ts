@@ -20,6 +20,7 @@ import { OUTSIDE_A_BATCH, firstSights } from '../judging/report.ts'
 import type { BatchFacts } from '../judging/report.ts'
 import type { Trackers } from '../judging/rules.ts'
 import type { CaptureScope } from '../scope.ts'
+import { copyAwaited } from './duplicated-scene.ts'
 import { EarlyClips } from './early-clips.ts'
 import type { LateEdits } from './late-edits.ts'
 import type { LaunchedCopies } from './launched-copies.ts'
@@ -151,6 +152,10 @@ export class Intake {
     for (const upsert of inJudgingOrder(scope, reported))
       this.shareUpsert(upsert, pieces.get(upsert.up.id))
     repeatUnshown(scope, made, shown)
+    const added = upserts.flatMap(({ up, before }) => (before ? [] : up))
+    // What Undo brings back is new in Live, and known here.
+    const isBack = added.some(({ id }) => scope.ctx.ids.toDoc(id) !== id)
+    for (const up of added) if (up.type === 'scene' && !isBack) copyAwaited(scope, up)
     scope.ctx.changedInMaking.clear()
     for (const one of waiting) {
       for (const live of survivorsOf(scope, one.docId)) this.sharePlace(live)
@@ -163,7 +168,7 @@ export class Intake {
       if (node) scope.giveBack(node.id)
     }
     this.shareOrders(changes)
-    places?.endReport()
+    for (const id of places?.endReport(isBack) ?? []) scope.giveBack(id)
     if (changes.focus) deps.publishFocus(changes.focus)
     this.wake(upserts, deleted.length > 0, movedTracks)
   }

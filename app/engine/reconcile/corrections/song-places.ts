@@ -26,6 +26,7 @@ import type { LiveSight } from './crossed-time.ts'
 import { ClipMoves } from './clip-moves.ts'
 import { ShownClips } from './shown-clips.ts'
 import { DeletedDrawings } from './deleted-drawings.ts'
+import { copyInTime, isDuplicated } from './duplicated-time.ts'
 
 const LOOK_MS = 50
 /** Until that is on its way to the session, though the app may be busy. */
@@ -255,36 +256,49 @@ export class SongPlaces implements SongTimes {
     return show(beat - shift) + shift
   }
 
-  endReport(): void {
+  endReport(isBack = false): readonly string[] {
     const { moved, cut } = this
     this.reported = []
     this.moved = this.cut = null
-    if (cut) return this.followUnseen(asChangedTime(cut).steps, cut)
-    if (!moved) return this.noteDragged()
+    if (cut) return this.followUnseen(asChangedTime(cut).steps, cut, isBack)
+    if (!moved) {
+      this.noteDragged()
+      return []
+    }
     this.noteOwn(moved)
-    this.followUnseen(moved.session.steps, { from: moved.from.session, by: moved.by })
+    const time = { from: moved.from.session, by: moved.by }
+    return this.followUnseen(moved.session.steps, time, isBack)
   }
 
-  /** What Live is yet to show moves with the rest, and is cut where Live would have cut it. */
-  private followUnseen(steps: readonly TimeStep[], { from, by }: MovedTime): void {
-    const { ctx, placed } = this
+  /**
+   * What Live is yet to show moves with the rest, and is cut or copied where Live would have done that. Gives what Live
+   * is to get of it.
+   */
+  private followUnseen(steps: readonly TimeStep[], time: MovedTime, isBack: boolean): string[] {
+    const { clock, ctx, placed } = this
     const { doc } = ctx.client
     // Where nothing lay in Live, time may have come or gone anywhere: in front of what has moved all is in time.
     const exact = steps.map((step) => ({ ...step, from: step.to + Math.min(0, step.by) }))
     const awaited = new Set(this.sight.awaited())
+    const isCopied = !isBack && awaited.size > 0 && isDuplicated(doc, placed, time)
+    const made: string[] = []
     for (const node of [...arrangedClips(doc), ...doc.children(SONG_ID, 'locator')]) {
       const key = node.type === 'locator' ? 'time' : 'start'
       const beat = Number(node.props[key])
-      const parts = awaited.has(node.id) ? cutByTime(doc, node, { steps: exact }) : null
-      if (parts && parts.length > 0) {
-        this.sight.submitSoon(parts)
-        continue
+      const isAwaited = awaited.has(node.id)
+      const copy = isAwaited && isCopied ? copyInTime(doc, node, time, clock.now()) : []
+      const parts = (isAwaited && cutByTime(doc, node, { steps: exact })) || []
+      // They belong to the person's step: its Undo makes the clip whole again.
+      for (const op of [...parts, ...copy]) {
+        ctx.submit(op)
+        made.push(op.id)
       }
       // Locators stay when somebody drags the last clips, and so does a running take.
-      const isShown = liveOf(ctx, node.id)?.props[key] === beat
-      if (!isShown && !placed.has(node.id) && beat > from - SAME_BEAT)
-        ctx.submit({ op: 'set', id: node.id, props: { [key]: beat + by } })
+      const isShown = parts.length > 0 || liveOf(ctx, node.id)?.props[key] === beat
+      if (!isShown && !placed.has(node.id) && beat > time.from - SAME_BEAT)
+        ctx.submit({ op: 'set', id: node.id, props: { [key]: beat + time.by } })
     }
+    return made
   }
 
   private noteOwn(moved: Omit<OwnTime, 'at'>): void {
