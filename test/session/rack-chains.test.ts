@@ -427,6 +427,18 @@ test('a sound that is picked in a rack reaches everyone although somebody delete
   ok(Buffer.from(ann.live.set.get(id).inside!.chains![1]!.devices[0]!.sound!).includes('bells'))
 })
 
+test('a sound that is picked in a rack just after somebody added to it stays when that is undone', async (t) => {
+  const { ann, ben, clock, settle, id } = await rackOfFour(t)
+  await ann.do.addInner({ id, at: '0.1', device: { className: 'Echo', name: 'Echo' } })
+  await clock.runAsync('1 s')
+  await ben.do.pickSound({ id, inner: '1.0', sound: 'bells' })
+  await settle(8)
+  ok((await clock.finish(ann.session.undo.undoStep())).done)
+  await settle(70)
+  assertSameSets(ann, ben)
+  ok(Buffer.from(ann.live.set.get(id).inside!.chains![1]!.devices[0]!.sound!).includes('bells'))
+})
+
 for (const isAlone of [true, false]) {
   test(`Undo right after a chain was deleted brings it back with the automation of all, ${isAlone ? 'alone' : 'beside a collaborator'}`, async (t) => {
     const { ann, ben, clock, settle, id, track } = await rackOfFour(t)

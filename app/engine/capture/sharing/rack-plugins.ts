@@ -145,6 +145,8 @@ export class RackPlugins {
     if (!live) return
     this.endRemake(docId)
     if (this.scope.ready) this.changed(live)
+    // An Undo leaves the sounds that others have picked since in the layout that it takes back.
+    this.moveFormerSoundsLater(docId)
   }
 
   /** A share of the rack's contents has ended. */
@@ -349,7 +351,7 @@ export class RackPlugins {
         this.placeNow(live, docId, was) ?? this.layouts.placeByName(docId, was, innerPlugins(live)),
     })
     if (Object.keys(cleared).length === 0) return
-    scope.set(docId, { ...cleared, ...carried })
+    scope.set(docId, { ...cleared, ...carried }, 'sync')
     scope.giveBack(docId)
   }
 }
