@@ -415,6 +415,30 @@ test("what is recorded of a knob in a rack stays when a collaborator's change of
   ok(beats().includes(0) && beats().length > 50, beats().join())
 })
 
+test('automation that is drawn in a rack reaches everyone while somebody takes out again what they had tried there', async (t) => {
+  const { ann, ben, clock, settle, id, track } = await rackOfFour(t)
+  const draw = (chain: number) => {
+    const target = `${id}:c:${textOf(ann.live.set.get(id).props._nsig)}:${chain}:pan`
+    return ann.do.draw({ id: track, target, points: [[0, 0.2]] })
+  }
+  await draw(1)
+  for (const at of ['0.1', '0.2']) {
+    await settle(30)
+    await ben.do.addInner({ id, at, device: { className: 'Delay', name: 'Delay' } })
+  }
+  for (const at of ['0.2', '0.1']) {
+    await settle(30)
+    await ben.do.eraseInner({ id, at })
+  }
+  await clock.runAsync(1100)
+  await draw(0)
+  await settle(70)
+  for (const { live } of [ann, ben]) {
+    const targets = live.set.tree.allLanes().map(({ target }) => target)
+    for (const chain of [0, 1]) ok(targets.some((target) => target.endsWith(`:${chain}:pan`)))
+  }
+})
+
 test('a sound that is picked in a rack reaches everyone although somebody deleted a chain of it and took that back', async (t) => {
   const { ann, ben, clock, settle, id } = await rackOfFour(t)
   await eraseFirst(ann, id)

@@ -13,7 +13,7 @@ import type {
   SyncChange,
   SyncSwitchName,
 } from '@vantoro/core'
-import { chainsMovedBy, textProp } from '../context/index.ts'
+import { chainsMovedBy, fileHash, textProp } from '../context/index.ts'
 import type {
   BlobManager,
   FailedShare,
@@ -160,12 +160,14 @@ export class Capture {
   }
 
   private knobsMoved(rack: string): void {
-    const { doc, ctx } = this.scope
+    const { doc, ctx, managers } = this.scope
     const [node, live] = [doc.get(rack), this.scope.liveOf(rack)]
     const { chains } = ctx.ids
-    if (node && live)
-      for (const { from, to } of movedKnobs(live.props, node, chains.inSession(rack)))
-        chains.targetMoved(rack, from, to)
+    if (!node || !live) return
+    // A change that was taken back before Live had loaded it never comes.
+    const isHeld = managers.presets.records.loadedOf(rack) === fileHash(node.props.preset)
+    for (const { from, to } of movedKnobs(doc, live.props, node, chains.inSession(rack)))
+      chains.targetMoved(rack, from, isHeld ? from : to)
   }
 
   noteDrawnLate(now: LaneRecord | null, before: LaneRecord | null): void {

@@ -82,12 +82,16 @@ const latestLayout = (rack: Props): string | undefined =>
  * whoever automates it meanwhile means that one. `chains`: from Live's to the session's.
  */
 export function movedKnobs(
+  doc: Doc,
   live: Props,
-  { id: rack, props }: DocNode,
+  node: DocNode,
   chains: ChainMoves | null,
 ): MovedTarget[] {
-  const layout = latestLayout(props)
-  if (layout === undefined || layout === live._nsig) return []
+  const { id: rack, props } = node
+  // What others had automated has its new name already, also in a layout that the rack has had before.
+  const named = namesInside(doc, rack).map(([, name]) => name.split(':')[1])
+  const layout = [...named, latestLayout(props)].find((one) => one !== live._nsig)
+  if (layout === undefined) return []
   const nameIn = namesIn({ props, layout, chains })
   return Object.keys(live).flatMap((key) => {
     const [, chain, setting] = AUTOMATED_IN_CHAIN.exec(key) ?? []
