@@ -1,4 +1,4 @@
-import { deepEqual, equal, ok } from 'node:assert/strict'
+import { deepEqual, equal, match, ok } from 'node:assert/strict'
 import { test } from 'node:test'
 import type { TestContext } from 'node:test'
 import { NO_CHAIN, pause, textOf } from '@vantoro/core'
@@ -558,12 +558,14 @@ for (const seconds of [1, 6]) {
   })
 }
 
-const drawPan = (who: Musician, id: string, track: string, chain: string, beat: number) => {
+function panOf(who: Musician, id: string, chain: string): string {
   const { props } = who.live.set.get(id)
   const place = Object.keys(props).find((key) => /^c:\d+:name$/.test(key) && props[key] === chain)!
-  const target = `${id}:c:${textOf(props._nsig)}:${place.split(':')[1]}:pan`
-  return who.do.draw({ id: track, target, points: [[beat, 0.5]] })
+  return `${id}:c:${textOf(props._nsig)}:${place.split(':')[1]}:pan`
 }
+
+const drawPan = (who: Musician, id: string, track: string, chain: string, beat: number) =>
+  who.do.draw({ id: track, target: panOf(who, id, chain), points: [[beat, 0.5]] })
 
 test('new automation in a rack that a collaborator has just changed can be undone and redone', async (t) => {
   const { ann, ben, clock, settle, id, track } = await rackOfFour(t)
@@ -580,6 +582,33 @@ test('new automation in a rack that a collaborator has just changed can be undon
     await settle(10)
     for (const one of [ann, ben]) deepEqual(automated(one, id), left)
   }
+})
+
+test('automation in a rack is undone and redone also after a collaborator changed the rack', async (t) => {
+  const { ann, ben, clock, settle, id, track } = await rackOfFour(t)
+  await drawPan(ann, id, track, 'Reverb', 8)
+  await settle(5)
+  await drawPan(ann, id, track, 'Delay', 4)
+  await settle(5)
+  await eraseFirst(ben, id)
+  await settle(20)
+  for (const [step, left] of [
+    ['undoStep', []],
+    ['redoStep', ['Delay pan']],
+  ] as const) {
+    ok((await clock.finish(ann.session.undo[step]())).done)
+    await settle(10)
+    for (const one of [ann, ben]) deepEqual(automated(one, id), left)
+  }
+  await ann.do.draw({ id: track, target: panOf(ann, id, 'Delay'), points: [] })
+  await settle(20)
+  await eraseFirst(ben, id)
+  await settle(20)
+  // Nothing tells where that had been.
+  match(
+    (await clock.finish(ann.session.undo.undoStep())).message,
+    /changed since, by somebody else/,
+  )
 })
 
 test('automation stays with its chain as two people change the rack in turn, and goes with it', async (t) => {

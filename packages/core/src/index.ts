@@ -186,6 +186,7 @@ export {
   tracksKeepingKind,
   movedChains,
   movedKnobs,
+  movedLanes,
   movedTargets,
   parseOp,
   parseOps,

@@ -1,9 +1,10 @@
 // A rack's chains, and the sounds of the plug-ins inside, are named by their places. When the rack is
 // rearranged, the steps from before go on to mean the same chains and plug-ins.
 import { followChain, isFileRef, parseNestedSoundKey } from '@vantoro/core'
-import type { DocChange, SyncChange } from '@vantoro/core'
+import type { DocChange, DocNode, SyncChange } from '@vantoro/core'
 import { chainsMovedBy } from '../../context/index.ts'
 import type { ChainsClient } from '../../context/index.ts'
+import { idOfChange } from './plan-inverse.ts'
 import type { HistoryStep } from './step-lists.ts'
 
 type Setting = Extract<DocChange, { kind: 'set' }>
@@ -53,5 +54,16 @@ export function followKeys(step: HistoryStep, moved: ReadonlyMap<string, KeyNow>
     if (!keyNow) return change
     const key = keyNow(change.key)
     return key === undefined ? [] : { ...change, key }
+  })
+}
+
+/** `moved`: by the former id of automation inside a rack: what it is now. */
+export function followLanes(step: HistoryStep, moved: ReadonlyMap<string, DocNode>): void {
+  step.changes = step.changes.map((change) => {
+    const now = moved.get(idOfChange(change))
+    if (!now) return change
+    if (!('node' in change)) return { ...change, id: now.id }
+    const props = { ...change.node.props, target: now.props.target! }
+    return { ...change, node: { ...change.node, id: now.id, props } }
   })
 }

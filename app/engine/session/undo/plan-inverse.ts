@@ -40,6 +40,9 @@ export interface InversePlan {
   kept: number
 }
 
+/** A target inside a rack, which is named by the layout of the rack's contents. */
+const IN_RACK = /^([^:]+):[cn]:([^:]+):/
+
 const IN_CLIPS = new Set(['clip', 'note', 'envelope'])
 
 type Change<Kind> = Extract<DocChange, { kind: Kind }>
@@ -303,6 +306,7 @@ class InversePlanner {
     const { id } = change.node
     if (this.working(id)) return this.leaveAlone()
     if (this.isNamedByKept(change.node)) return
+    if (this.isNamedByFormer(change.node)) return this.leaveAlone()
     const node = cloneNode(change.node)
     const own = this.byId.get(id)!
     for (const earlier of own.slice(0, own.lastIndexOf(change)).reverse()) {
@@ -333,8 +337,17 @@ class InversePlanner {
 
   /** Automation got another name with a rack's new contents, and those stay. */
   private isNamedByKept({ props }: DocNode): boolean {
-    const [, rack] = /^([^:]+):[cn]:/.exec(textOf(props.target)) ?? []
+    const [, rack] = IN_RACK.exec(textOf(props.target)) ?? []
     return rack !== undefined && this.hasOthersContents(rack)
+  }
+
+  /** Nothing tells what the automation is called in the contents that others have given the rack since it went. */
+  private isNamedByFormer({ props }: DocNode): boolean {
+    const [, rack, layout] = IN_RACK.exec(textOf(props.target)) ?? []
+    const changesRack = this.byId
+      .get(rack ?? '')
+      ?.some((one) => 'key' in one && one.key === 'preset')
+    return rack !== undefined && !changesRack && (this.layoutOf(rack) ?? layout) !== layout
   }
 
   private hasOthersContents(id: string): boolean {

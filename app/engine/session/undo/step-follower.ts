@@ -1,12 +1,12 @@
 // Keeps the person's steps true as others rearrange the song: they go on to mean the same objects and places.
-import { cutClips, isArrangementClip, valuesEqual } from '@vantoro/core'
+import { cutClips, isArrangementClip, movedLanes, valuesEqual } from '@vantoro/core'
 import type { Cut, DocChange, DocNode, DocOp, SyncChange, SyncClient } from '@vantoro/core'
 import { changedTime, changedTimes, movedAsOne } from '../../context/index.ts'
 import type { ChainsClient, ChangedTime } from '../../context/index.ts'
 import { followCut } from './cut-clips.ts'
 import { noteCuts } from './cut-ends.ts'
 import type { LiveAlignment } from './live-alignment.ts'
-import { followKeys, movedKeys } from './moved-keys.ts'
+import { followKeys, followLanes, movedKeys } from './moved-keys.ts'
 import {
   drawnIn,
   followDrawn,
@@ -183,10 +183,13 @@ export class StepFollower {
 
   private followRacks(event: SyncChange): void {
     const moved = movedKeys(event, this.options.client)
-    if (moved.size === 0) return
+    const lanes = event.origin === 'remote' ? movedLanes(event.changes) : new Map<string, never>()
+    if (moved.size + lanes.size === 0) return
     this.live?.placeAll()
-    for (const step of [...this.options.lists.undo, ...this.options.lists.redo])
+    for (const step of [...this.options.lists.undo, ...this.options.lists.redo]) {
       followKeys(step, moved)
+      followLanes(step, lanes)
+    }
   }
 
   /** What others have done while the step was taken back, which the session has refused. */

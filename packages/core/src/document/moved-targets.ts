@@ -25,19 +25,19 @@ function inRack(node: DocNode): Lane[] {
   return rack && name ? [{ node, rack, name, knob: `${node.parent} ${rack} ${kind} ${knob}` }] : []
 }
 
-/** Each lane that went and came again in these changes. */
-export function movedTargets(changes: readonly DocChange[]): MovedTarget[] {
+/** Each lane that went and came again in these changes, with what it is now. */
+function pairedLanes(changes: readonly DocChange[]): Map<Lane, Lane> {
   const lanes = (kind: 'create' | 'delete'): Lane[] =>
     changes.flatMap((change) => (change.kind === kind ? inRack(change.node) : []))
   const gone = lanes('delete')
-  if (gone.length === 0) return []
+  const found = new Map<Lane, Lane>()
+  if (gone.length === 0) return found
   const come = lanes('create')
   // A lane is emptied before it is deleted.
   const emptied = Map.groupBy(
     changes.filter((change) => change.kind === 'splice'),
     ({ id }) => id,
   )
-  const found = new Map<Lane, Lane>()
   const pair = (lane: Lane, one: Lane | undefined): void => {
     if (!one) return
     come.splice(come.indexOf(one), 1)
@@ -56,5 +56,12 @@ export function movedTargets(changes: readonly DocChange[]): MovedTarget[] {
     const like = come.filter((lane) => lane.knob === knob)
     if (lanes.length === 1 && like.length === 1) pair(lanes[0]!, like[0])
   }
-  return Array.from(found, ([{ rack, name }, { name: to }]) => ({ rack, from: name, to }))
+  return found
 }
+
+export const movedTargets = (changes: readonly DocChange[]): MovedTarget[] =>
+  Array.from(pairedLanes(changes), ([{ rack, name }, { name: to }]) => ({ rack, from: name, to }))
+
+/** By its former id: what each of them is now. */
+export const movedLanes = (changes: readonly DocChange[]): Map<string, DocNode> =>
+  new Map(Array.from(pairedLanes(changes), ([{ node }, now]) => [node.id, now.node]))
