@@ -33,6 +33,18 @@ const CASES: Record<
     now: [clap, snare],
     back: null,
   },
+  'others put a sample into the same chain, and another one is like it': {
+    before: [boom, kick],
+    after: [kick, kick],
+    now: [clap, kick],
+    back: null,
+  },
+  'others put its sample into another chain': {
+    before: [kick, snare],
+    after: [boom, snare],
+    now: [clap, boom],
+    back: null,
+  },
   'others added a chain in front': {
     before: [kick, snare],
     after: [boom, snare],

@@ -54,11 +54,13 @@ export function takeBackIn(now: string, before: string, after: string): TakenBac
   const hasMoved = changed.some((i) => changed.some((other) => olds[i]!.key === news[other]!.key))
   if (changed.length === 0 || hasMoved) return null
   const edits: SpanEdit[] = []
+  // Where others have added or deleted chains, one is found again only if none was, or is, like it.
+  const hasSameCount = chains.length === news.length
   for (const i of changed) {
     const isIt = ({ key }: Chain): boolean => key === news[i]!.key
-    const alike = chains[i] && isIt(chains[i]) ? [chains[i]] : chains.filter(isIt)
-    if (alike.length !== 1 || !(keepsLayout || alike[0] === chains[i])) return null
-    edits.push(withDevices(now, alike[0]!.chain, olds[i]!.devices))
+    const [chain, other] = (hasSameCount ? [chains[i]!] : chains).filter(isIt)
+    if (!chain || other || (!hasSameCount && news.filter(isIt).length > 1)) return null
+    edits.push(withDevices(now, chain.chain, olds[i]!.devices))
   }
   return {
     xml: replaceSpans(
