@@ -9,6 +9,7 @@ import type { Musician } from '../world/index.ts'
 import { codes, duo } from './contents.testing.ts'
 
 const REVERB = { className: 'Reverb', name: 'Reverb' }
+const SIMPLER = { className: 'OriginalSimpler', name: 'Simpler' }
 
 /** Each sample holds its name. */
 async function drumRack(t: TestContext) {
@@ -105,6 +106,27 @@ test('a pad that is filled while a collaborator compares two samples of another 
   }
   await clock.runAsync('10 s')
   for (const one of [ann, ben]) equal(pads(one), 'kick>Reverb,clap>Reverb,hat>Reverb')
+  assertSameSets(ann, ben)
+})
+
+test('the knobs in a drum rack stay when somebody deletes a pad and a collaborator adds another', async (t) => {
+  const { ann, ben, clock, id } = await drumRack(t)
+  const knobs = (): [string, unknown][] => {
+    const { props } = ann.live.set.get(id)
+    const isKnob = RegExp(`^n:${textOf(props._nsig)}:.*:Reverb:5$`)
+    return Object.entries(props).filter(([key]) => isKnob.test(key))
+  }
+  const turned = knobs().map(([key], place) => [key, place / 4])
+  await ann.do.set({ id, props: Object.fromEntries(turned) })
+  await clock.runAsync('5 s')
+  await ann.do.eraseChain({ id, chain: '0' })
+  await clock.runAsync('10 s')
+  await ben.do.addChain({ id, chain: { name: 'Tom', devices: [SIMPLER, REVERB] } })
+  await clock.runAsync('10 s')
+  deepEqual(
+    knobs().map(([, value]) => value),
+    [0.25, 0.5, 2.5],
+  )
   assertSameSets(ann, ben)
 })
 

@@ -17,14 +17,19 @@ export class FormerKnobs {
 
   /** Collaborators' changes. */
   noteChanges(changes: readonly DocChange[]): void {
-    for (const change of changes) {
-      if (change.kind === 'delete') this.turned.delete(change.node.id)
-      if (change.kind !== 'set' || !change.key.startsWith('n:')) continue
-      const { id, key, value } = change
-      if (typeof value !== 'number') continue
+    for (const change of changes) if (change.kind === 'delete') this.turned.delete(change.node.id)
+    const knobs = changes
+      .filter((change) => change.kind === 'set')
+      .filter(({ key }) => key.startsWith('n:'))
+    for (const [id, ofRack] of Map.groupBy(knobs, (change) => change.id)) {
+      // One turns the knobs of one device. Those of several are told as the rack has got this layout again, in which
+      // other devices may have these places.
+      if (new Set(ofRack.map(({ key }) => key.split(':')[2])).size > 1) continue
       const former = textProp(liveOf(this.ctx, id), '_nwas')?.split(',') ?? []
-      if (!former.includes(key.split(':', 2)[1]!)) continue
-      this.turned.set(id, (this.turned.get(id) ?? new Map<string, number>()).set(key, value))
+      for (const { key, value } of ofRack) {
+        if (typeof value !== 'number' || !former.includes(key.split(':', 2)[1]!)) continue
+        this.turned.set(id, (this.turned.get(id) ?? new Map<string, number>()).set(key, value))
+      }
     }
   }
 
