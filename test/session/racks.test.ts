@@ -777,6 +777,36 @@ for (const ms of [0, 40, 80, 120])
     assertSameSets(ann, ben)
   })
 
+test('what somebody does to automation in a rack at home stands, though a friend had just changed the rack', async (t) => {
+  const { ann, ben, track, settle, clock } = await duo(t)
+  const id = await addRack(ann, track, REVERB)
+  await settle(30)
+  const lanes = () => [...ann.live.set.tree.allLanes()].filter(({ target }) => /:c:/.test(target))
+  const draw = (who: Musician, rack: string, points: number[][] | null) => {
+    const { parent, props } = who.live.set.get(rack)
+    const target = `${rack}:c:${textOf(props._nsig)}:0:pan`
+    return who.do.draw({ id: parent!, target, points })
+  }
+  const inBens = ben.session.sync.ids.toLive(id)
+  await draw(ann, id, [[0, 0.2]])
+  await settle(30)
+  for (const points of [[[0, 0.7]], null]) {
+    await addReverb(ann, id)
+    await clock.runAsync('3 s')
+    await clock.finish(ben.leave())
+    await draw(ben, inBens, points)
+    await clock.runAsync('2 s')
+    await clock.finish(ben.join())
+    await settle()
+    deepEqual(
+      lanes().flatMap((lane) => lane.points.slice(1)),
+      points ?? [],
+    )
+    deepEqual(statuses(ben), [])
+    assertSameSets(ann, ben)
+  }
+})
+
 test("the name of a plug-in in a rack that a conflict's version lacked is told again", async (t) => {
   const { ann, track, settle } = await duo(t)
   const id = await addRack(ann, track, GLASS)

@@ -8,4 +8,5 @@ export type { Activity, AppliedStats, InstrumentClashOptions, TakeClashOptions }
 export { plan } from './planner/index.ts'
 export type { Abilities, PlanDeps, PlanResult } from './planner/index.ts'
 export { Reconciler } from './reconciler.ts'
+export { SWAP_AUTOMATION_GUARD_MS } from './run/write-journal.ts'
 export type { PauseOptions } from './waits/pause-gate.ts'

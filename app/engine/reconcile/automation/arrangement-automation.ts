@@ -39,8 +39,8 @@ export interface AutomationOptions {
   logger?: Logger | undefined
   /** Shows a notice inside Live. */
   notify?: (text: string) => void
-  /** Document ids of the devices that Live reloaded lately. */
-  reloadedDevices?: () => Iterable<string>
+  /** Document ids of the devices that Live reloaded lately, or since then. */
+  reloadedDevices?: (since?: number) => Iterable<string>
   times?: () => SongTimes
   /** Submits lane operations; without it they go straight to the client. */
   share?: (ops: DocOp[], options: { sync: boolean }) => ApplyResult[]
@@ -95,6 +95,8 @@ export class ArrangementAutomation extends Emitter<AutomationEvents> {
   private readonly agreed: AgreedLanes
 
   private run: Run | null = null
+  /** When the last read of what Live has now began; a Set file may be older than a reload. */
+  private readAt = -Infinity
   /** Rises at every stop, so that a start that still waits knows it was overtaken. */
   private epoch = 0
   /** The running cycle; it never fails. */
@@ -200,8 +202,8 @@ export class ArrangementAutomation extends Emitter<AutomationEvents> {
 
   agreedLanes(): LaneRecord[] {
     const lanes = this.agreed.list(this.baseline.lanes)
-    // What Live drops with a load, and hasn't got back yet, would look deleted after a return.
-    const reloaded = new Set(this.options.reloadedDevices?.())
+    // What Live has dropped with a load since it was read would look deleted after a return.
+    const reloaded = new Set(this.options.reloadedDevices?.(this.readAt))
     const isAgreed = (lane: LaneRecord): boolean => !isSwapped(lane, { reloaded })
     return lanes.every(isAgreed) ? lanes : lanes.filter(isAgreed)
   }
@@ -335,10 +337,14 @@ export class ArrangementAutomation extends Emitter<AutomationEvents> {
 
   private async read(run: Run): Promise<LaneRead | null> {
     let problem: string
+    const at = run.io.mode === 'save' ? -Infinity : this.options.computer.clock.monotonic()
     try {
       const answer = await run.io.read()
       if (this.run !== run || answer === null) return null
-      if (typeof answer !== 'string') return { ...answer, lanes: this.ids.byId(answer.lanes) }
+      if (typeof answer !== 'string') {
+        this.readAt = at
+        return { ...answer, lanes: this.ids.byId(answer.lanes) }
+      }
       problem = `Arrangement automation not synced: ${answer}`
     } catch (error) {
       problem = `Could not read arrangement automation from ${run.io.label}: ${messageOf(error)}`

@@ -11,7 +11,7 @@ import { slotOf } from './batches.ts'
 import type { Batch } from './batches.ts'
 
 /** For so long after a load, changes of the device's automation are Live's doing. */
-const SWAP_AUTOMATION_GUARD_MS = 30_000
+export const SWAP_AUTOMATION_GUARD_MS = 30_000
 /** For so long after a load, changes of routings are Live's doing. */
 const RELOAD_ROUTE_MS = 10_000
 

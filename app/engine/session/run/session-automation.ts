@@ -10,7 +10,12 @@ import {
   liveEnvelopeLoopsReady,
 } from '../../live/index.ts'
 import type { Computer, LiveBridge, LiveChanges, Welcome } from '../../live/index.ts'
-import { ArrangementAutomation, LiveMemoryIO, saveKeys } from '../../reconcile/index.ts'
+import {
+  ArrangementAutomation,
+  LiveMemoryIO,
+  SWAP_AUTOMATION_GUARD_MS,
+  saveKeys,
+} from '../../reconcile/index.ts'
 import type { AutomationIo, AutomationStart } from '../../reconcile/index.ts'
 import { AlsFileIO, backupRoot, openInLive } from '../../sets/index.ts'
 import type { LiveSync } from '../live-sync/index.ts'
@@ -89,7 +94,7 @@ export class SessionAutomation {
       autoMerge: options.autoMerge,
       logger: log,
       notify: (text) => bridge.notify(text),
-      reloadedDevices: () => this.reloadedDevices(),
+      reloadedDevices: (since) => this.reloadedDevices(since),
       times: () => sync.songTimes,
       share: (ops, options) => sync.shareDone(ops, options),
     })
@@ -270,12 +275,13 @@ export class SessionAutomation {
   }
 
   /** What Live drops with a reload shows in the Set file only at the next save. */
-  private reloadedDevices(): string[] {
+  private reloadedDevices(after = -Infinity): string[] {
     const { reloadedDevices } = this.deps.sync
     const now = this.deps.computer.clock.monotonic()
     const since = this.isRealTime ? now : Math.min(now, this.capturedAt)
     for (const [id, until] of reloadedDevices) if (until <= since) reloadedDevices.delete(id)
-    return [...reloadedDevices.keys()]
+    const isAfter = (until: number): boolean => until - SWAP_AUTOMATION_GUARD_MS >= after
+    return [...reloadedDevices].flatMap(([id, until]) => (isAfter(until) ? id : []))
   }
 
   private onDocChange({ changes }: SyncChange): void {
