@@ -2,6 +2,7 @@
 import { deepEqual, equal } from 'node:assert/strict'
 import { join } from 'node:path'
 import { test } from 'node:test'
+import type { TestContext } from 'node:test'
 import { assertSameSets, band } from '../world/index.ts'
 import type { Musician } from '../world/index.ts'
 
@@ -60,29 +61,37 @@ const WHILE_UPLOADING = {
   },
 } satisfies Record<string, { act: (who: Musician) => unknown; heard: (number | null)[] }>
 
+/** Ann's take is on its way, beside clips of `length` beats. `sung` gives what is heard of it. */
+async function takeUploading(t: TestContext, length = 64) {
+  const session = await band(t, { people: { ann: {}, ben: {} } })
+  const { ann, ben, clock, settle } = session
+  const [drums, bass, voice] = ann.live.set.tree.order('tracks')
+  for (const track of [drums!, bass!])
+    for (let start = 0; start < 64; start += length)
+      await ann.do.addClips({ track, props: { view: 'arrangement', start, length } })
+  await settle()
+  ann.computer.network.bytesPerSecond = 30_000
+  const path = ann.computer.writeFile('Samples/take.wav', Buffer.alloc(900_000, 1))
+  const props = { view: 'arrangement', start: 8, length: 24 }
+  await ann.do.addClips({ track: voice!, props, path })
+  await clock.runAsync('5 s')
+  const sung = () => {
+    assertSameSets(ann, ben)
+    const clips = ann.live.set.tree.children(voice!, 'clip').map((clip) => clip.props)
+    return whole.map((_, i) => {
+      const at = clips.flatMap(({ start, length, startMarker }) => {
+        const by = 4 * i - Number(start)
+        return by >= 0 && by < Number(length) ? Number(startMarker) + by : []
+      })
+      return at.length > 1 ? NaN : (at[0] ?? null)
+    })
+  }
+  return { ...session, sung }
+}
+
 for (const [what, { act, heard }] of Object.entries(WHILE_UPLOADING)) {
   test(`who ${what} while a friend's take is uploading does so to the take as well, and Undo gives it back whole`, async (t) => {
-    const { ann, ben, clock, settle } = await band(t, { people: { ann: {}, ben: {} } })
-    const [drums, bass, voice] = ann.live.set.tree.order('tracks')
-    for (const track of [drums!, bass!])
-      await ann.do.addClips({ track, props: { view: 'arrangement', start: 0, length: 64 } })
-    await settle()
-    ann.computer.network.bytesPerSecond = 30_000
-    const path = ann.computer.writeFile('Samples/take.wav', Buffer.alloc(900_000, 1))
-    const props = { view: 'arrangement', start: 8, length: 24 }
-    await ann.do.addClips({ track: voice!, props, path })
-    await clock.runAsync('5 s')
-    const sung = () => {
-      assertSameSets(ann, ben)
-      const clips = ann.live.set.tree.children(voice!, 'clip').map((clip) => clip.props)
-      return whole.map((_, i) => {
-        const at = clips.flatMap(({ start, length, startMarker }) => {
-          const by = 4 * i - Number(start)
-          return by >= 0 && by < Number(length) ? Number(startMarker) + by : []
-        })
-        return at.length > 1 ? NaN : (at[0] ?? null)
-      })
-    }
+    const { ben, clock, settle, sung } = await takeUploading(t)
     await act(ben)
     await settle(40)
     deepEqual(sung(), heard)
@@ -92,24 +101,40 @@ for (const [what, { act, heard }] of Object.entries(WHILE_UPLOADING)) {
   })
 }
 
+test("time that somebody duplicates and takes back in Live leaves a friend's take whole", async (t) => {
+  const { ben, clock, settle, sung } = await takeUploading(t, 4)
+  await ben.do.duplicateTime({ at: 12, length: 4 })
+  await clock.runAsync('2 s')
+  await ben.do.undo()
+  await settle(40)
+  deepEqual(sung(), whole)
+})
+
 test("a scene that somebody duplicates while a friend's loop is uploading has the loop too", async (t) => {
   const { ann, ben, clock, settle } = await band(t, { people: { ann: {}, ben: {} } })
   const [drums, , voice] = ann.live.set.tree.order('tracks')
-  const scene = ann.live.set.tree.order('scenes')[0]!
-  const props = { view: 'session', scene, length: 4 }
-  await ann.do.addClips({ track: drums!, props })
+  const [scene, other] = ann.live.set.tree.order('scenes')
+  const props = { view: 'session', length: 4 }
+  await ann.do.addClips({ track: drums!, props: { ...props, scene: scene! } })
+  const fill = await ann.do.addClips({
+    track: drums!,
+    props: { ...props, scene: other! },
+    notes: [{ pitch: 38 }],
+  })
   await settle()
   ann.computer.network.bytesPerSecond = 30_000
   const path = ann.computer.writeFile('Samples/loop.wav', Buffer.alloc(900_000, 1))
-  await ann.do.addClips({ track: voice!, props, path })
+  await ann.do.addClips({ track: voice!, props: { ...props, scene: scene! }, path })
   await clock.runAsync('5 s')
   const loops = () => {
     assertSameSets(ann, ben)
     return ann.live.set.tree.children(voice!, 'clip').length
   }
-  await ben.do.duplicate({ id: ben.session.sync.ids.toLive(scene) })
-  // An empty one is no copy.
+  const inBens = (id: string): string => ben.session.sync.ids.toLive(ann.session.sync.ids.toDoc(id))
+  await ben.do.duplicate({ id: inBens(scene!) })
+  // An empty one is no copy, nor is one of other clips.
   await ben.do.add({ type: 'scene', index: 1 })
+  await ben.do.captureScene({ id: inBens(scene!), clips: [inBens(fill)] })
   await settle(40)
   equal(loops(), 2)
 })

@@ -2,6 +2,7 @@ import type { Json } from '@vantoro/core'
 import { change } from '../actions/change.ts'
 import { addClip, moveClip, splitClip } from '../actions/clips.ts'
 import { addDevice, moveDevice } from '../actions/devices.ts'
+import { Copier } from '../actions/copy.ts'
 import { duplicate as copy } from '../actions/duplicate.ts'
 import { dragTrack } from '../actions/layout.ts'
 import { changeNotes, type NoteChanges } from '../actions/notes.ts'
@@ -153,6 +154,16 @@ export const duplicate = (live: Live, { id }: One): string =>
     const copies = copy(live.set, live.set.get(id))
     live.addOns.copied(copies)
     return copies.get(id)!
+  })
+
+/** A new scene behind the one with this id, of the clips that play. */
+export const captureScene = (live: Live, { id, clips }: One & { clips: string[] }): string =>
+  byHand(live, 'Capture Scene', () => {
+    const { set: open } = live
+    const scene = addScene(open, { index: open.tree.order('scenes').indexOf(id) + 1 }).id
+    for (const clip of clips.map((one) => open.get(one, 'clip')))
+      open.tree.set(new Copier(open, open).copy(clip, clip.parent!), 'scene', scene)
+    return scene
   })
 
 export const group = (live: Live, { tracks }: { tracks: string[] }): string =>

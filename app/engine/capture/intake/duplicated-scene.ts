@@ -3,8 +3,9 @@
 import { copyOps } from '@vantoro/core'
 import type { LiveNode } from '../../live/index.ts'
 import type { CaptureScope } from '../scope.ts'
+import { isCopy } from './launched-copies.ts'
 
-/** `scene` is new in Live. Where it holds as many clips as the one before it, it is that one's copy. */
+/** `scene` is new in Live. Where it holds the same clips as the one before it, it is that one's copy. */
 export function copyAwaited(scope: CaptureScope, scene: LiveNode): void {
   const { ctx, doc, managers } = scope
   const { computer, ids, shadow, submit } = ctx
@@ -12,11 +13,14 @@ export function copyAwaited(scope: CaptureScope, scene: LiveNode): void {
   if (awaited.length === 0) return
   const scenes = shadow.orders.get('scenes') ?? []
   const original = scenes[scenes.indexOf(scene.id) - 1]
+  if (!original) return
   const clips = (shadow.orders.get('tracks') ?? []).flatMap((id) => shadow.children(id, 'clip'))
-  const [copies, originals] = [scene.id, original].map(
-    (id) => clips.filter(({ props }) => props.scene === id).length,
-  )
-  if (!original || !copies || copies !== originals) return
+  const clipsIn = (id: string): LiveNode[] => clips.filter(({ props }) => props.scene === id)
+  const [copies, originals] = [clipsIn(scene.id), clipsIn(original)]
+  const isOriginals = (clip: LiveNode, i: number): boolean =>
+    clip.parent === originals[i]!.parent && isCopy(shadow, clip, originals[i]!)
+  if (copies.length === 0 || copies.length !== originals.length || !copies.every(isOriginals))
+    return
   for (const clip of awaited.filter(({ props }) => props.scene === ids.toDoc(original))) {
     const id = computer.newId()
     for (const op of copyOps(doc, clip, id, { scene: ids.toDoc(scene.id) })) submit(op)

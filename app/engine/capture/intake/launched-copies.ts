@@ -2,7 +2,7 @@
 // are shared, every Live does: only that of the person who pressed Record then shares it.
 import { clipSpan, isPlainObject, nearlyEqual, spansOverlap } from '@vantoro/core'
 import type { Props } from '@vantoro/core'
-import type { LiveFocus, LiveNode } from '../../live/index.ts'
+import type { LiveFocus, LiveNode, Shadow } from '../../live/index.ts'
 import type { CaptureScope } from '../scope.ts'
 
 /** Live writes the last clips once the recording has ended. */
@@ -17,6 +17,15 @@ interface Cut {
 interface Deleted {
   live: LiveNode | undefined
   stays: boolean
+}
+
+export function isCopy(shadow: Shadow, clip: LiveNode, original: LiveNode): boolean {
+  const pitchesIn = ({ id }: LiveNode): Set<unknown> =>
+    new Set(shadow.children(id, 'note').map(({ props }) => props.pitch))
+  return (
+    ['kind', 'name', '_path'].every((key) => clip.props[key] === original.props[key]) &&
+    pitchesIn(clip).isSubsetOf(pitchesIn(original))
+  )
 }
 
 export class LaunchedCopies {
@@ -98,15 +107,6 @@ export class LaunchedCopies {
     if (type !== 'clip' || props.view !== 'arrangement' || props._recording === true) return false
     return ctx.shadow
       .children(parent!, 'clip')
-      .some((other) => other.props.view === 'session' && this.isCopy(clip, other))
-  }
-
-  private isCopy(clip: LiveNode, original: LiveNode): boolean {
-    const pitchesIn = ({ id }: LiveNode): Set<unknown> =>
-      new Set(this.scope.ctx.shadow.children(id, 'note').map(({ props }) => props.pitch))
-    return (
-      ['kind', 'name', '_path'].every((key) => clip.props[key] === original.props[key]) &&
-      pitchesIn(clip).isSubsetOf(pitchesIn(original))
-    )
+      .some((other) => other.props.view === 'session' && isCopy(ctx.shadow, clip, other))
   }
 }

@@ -49,6 +49,10 @@ interface Moved extends Omit<OwnTime, 'at'> {
   from: { live: number; session: number }
 }
 
+/** Whether all of it lies in time that one of the steps has taken out. */
+const isInside = ([start, end]: readonly [number, number], steps: readonly TimeStep[]): boolean =>
+  steps.some(({ from, to }) => start > from - SAME_BEAT && end < to + SAME_BEAT)
+
 /** The time, but for what lies in these clips. */
 function besides(time: ChangedTime, clips: readonly (readonly [number, number])[]): ChangedTime {
   const isIn = (beat: number): boolean =>
@@ -83,6 +87,8 @@ export class SongPlaces implements SongTimes {
   private readonly placed = new Set<string>()
   /** Tracks that the person has just made, maybe of others. */
   private readonly copies = new Set<string>()
+  /** Clips that came with duplicated time, though Live lacked the originals. */
+  private readonly duplicated = new Set<string>()
   readonly clipMoves: ClipMoves
   readonly deleted: DeletedDrawings
   private readonly shownClips: ShownClips
@@ -286,7 +292,13 @@ export class SongPlaces implements SongTimes {
       const key = node.type === 'locator' ? 'time' : 'start'
       const beat = Number(node.props[key])
       const isAwaited = awaited.has(node.id)
+      // Live's own Undo of that time knows nothing of them.
+      if (this.duplicated.has(node.id) && isInside(clipSpan(node), exact)) {
+        ctx.submit({ op: 'delete', id: node.id })
+        continue
+      }
       const copy = isAwaited && isCopied ? copyInTime(doc, node, time, clock.now()) : []
+      for (const { id } of copy) this.duplicated.add(id)
       const parts = (isAwaited && cutByTime(doc, node, { steps: exact })) || []
       // They belong to the person's step: its Undo makes the clip whole again.
       for (const op of [...parts, ...copy]) {
