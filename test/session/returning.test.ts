@@ -650,6 +650,21 @@ test('what one side deletes as the other drags something past it goes without a 
   }
 })
 
+test('a track that somebody changed and dragged at home stays there as they are asked about its delete', async (t) => {
+  const { ann, ben, away, settle } = await song(t)
+  for (const name of ['Bass', 'Vox']) await ann.do.addTracks({ name })
+  await settle()
+  const tracks = () => ben.live.set.tree.order('tracks')
+  let atHome: readonly string[] = []
+  await away(async () => {
+    await ann.do.erase({ id: named(ann, 'Bass') })
+    await change(ben, 'Bass', { volume: 0.3 })
+    await ben.do.move({ id: named(ben, 'Bass'), before: named(ben, 'Lead') })
+    atHome = [...tracks()]
+  })
+  deepEqual([tracks(), statuses(ben)], [atHome, ['open']])
+})
+
 test('a deleted track goes with its sounds and lanes, which the mirror never had', async (t) => {
   const { ann, ben, away, settle } = await song(t)
   await ben.do.load({ track: named(ben, 'Lead'), device: 'Glass', plugin: true })

@@ -107,13 +107,8 @@ function orderKeys(shadow: Shadow, ids: IdMap, reference: Doc, session: Doc): Ma
     })
     const of = { type: first.type, parent: ids.toDoc(first.parent) }
     const here = row.map(({ id }) => id)
-    const mayBeGone = session.has(of.parent ?? '')
-    for (const [place, key] of rowKeys(row, session, of, here).entries()) {
-      const { id, order } = row[place]!
-      // Others have deleted it. With a new key, as something was dragged past it, it would count as worked on.
-      const isGone = mayBeGone && order !== null && !session.has(id)
-      keys.set(present[place]!.id, isGone ? order : key)
-    }
+    for (const [place, key] of rowKeys(row, session, of, here).entries())
+      keys.set(present[place]!.id, key)
   }
   return keys
 }

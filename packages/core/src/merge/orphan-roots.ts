@@ -82,7 +82,7 @@ export class OrphanRoots {
     const refs = merge.refsInMine.to(id, effects.deleted)
     const isWanted =
       refs.length > 0 ||
-      effects.deleted.values().some((inside) => merge.changedByMe(inside)) ||
+      effects.deleted.values().some((inside) => merge.changedByMe(inside, inside === id)) ||
       merge.base
         .deletionEffects(id)
         .deleted.values()

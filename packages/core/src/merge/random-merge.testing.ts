@@ -215,8 +215,10 @@ function expectKept(base: Doc, mine: Doc, after: Doc, { conflicts }: MergeResult
     }
     const { id, kind } = change
     if (kind === 'move') {
-      const { parent, order } = change
+      const { parent, prevParent, order } = change
       const isThere = after.get(id)?.parent === parent
+      // Others have deleted it: where it stood among its siblings is no work.
+      if (!after.has(id) && after.has(parent ?? '') && parent === prevParent) return true
       return isThere || isHeld(id, MOVE_KEY) || isInEffect({ op: 'move', id, parent, order })
     }
     const isRecord = mine.get(id)?.type === 'conflict'

@@ -170,12 +170,16 @@ export class Versions {
     )
   }
 
-  changedByMe(id: string): boolean {
+  /** `isRoot`: others deleted the node itself, and not what holds it. */
+  changedByMe(id: string, isRoot = false): boolean {
     const now = this.mine.get(id)
     const before = this.base.get(id)
     if (!now || !before) return now !== before
+    const isPassed = isRoot && before.parent === now.parent
     const isNothing = (key: string): boolean =>
-      isNobodys(key, before, now) || wentWithReturn(this.mine, key)
+      (isPassed && key === MOVE_KEY) ||
+      isNobodys(key, before, now) ||
+      wentWithReturn(this.mine, key)
     return !this.skip(now) && this.differs(before, now, isNothing)
   }
 }
