@@ -312,7 +312,9 @@ export class UndoHistory extends Emitter<{ state: [] }> {
       changes.flatMap((one) => (one.kind === 'delete' && one.isUnshown ? one.node.id : [])),
     )
     // Just after Live has loaded a sound, automation that goes counts as lost with that.
-    const isDrawn = ({ id }: DocOp): boolean => hasPoints(this.client.doc.get(id)!.type)
+    const isDrawn = ({ id }: DocOp): boolean =>
+      hasPoints(this.client.doc.get(id)!.type) &&
+      changes.find((change) => idOfChange(change) === id)?.kind === 'create'
     const shared = ops.filter((op) =>
       op.op === 'move' ? op.order !== null : op.op === 'delete' && isDrawn(op),
     )
