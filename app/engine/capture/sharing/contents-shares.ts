@@ -217,7 +217,7 @@ export class ContentsShares implements FlowDescription<ContentsStart, OwnContent
     if (this.waitsForConflict(target, true)) return
     const session = fileHash(node.props.preset)
     const joined = prepared.joined?.from.sha256 === session ? prepared.joined : null
-    // Until then the session refuses changes of theirs.
+    // For so long the session refuses to change what a collaborator has just changed.
     const leaseMs = joined ? AFTER_LEASE_MS - records.cameAgo(node.id) : 0
     if (leaseMs > 0) return this.flow.settle(target, leaseMs)
     const was = { ...records.knownOf(node.id) }
@@ -231,17 +231,17 @@ export class ContentsShares implements FlowDescription<ContentsStart, OwnContent
       const contents = joined ?? prepared
       const props = { preset: contents.preset, presetFiles: contents.files }
       if (joined) scope.ctx.contentsGaveWay()
-      // Otherwise the places in the session are others', and Live is yet to have them.
-      const isPlaced = !joined?.keepsLayout
-      const sounds = isPlaced && this.deps.racks.carrySounds(live, node, start.inners)
-      scope.setFile(node.id, { ...props, ...sounds, ...(isPlaced && chains) }, session === null)
-      for (const op of isPlaced ? renames : []) scope.ctx.submit(op, 'sync')
+      // Otherwise the rack has the collaborator's layout, which Live is yet to load.
+      const hasOwnLayout = !joined?.keepsLayout
+      const sounds = hasOwnLayout && this.deps.racks.carrySounds(live, node, start.inners)
+      scope.setFile(node.id, { ...props, ...sounds, ...(hasOwnLayout && chains) }, session === null)
+      for (const op of hasOwnLayout ? renames : []) scope.ctx.submit(op, 'sync')
       if (joined) records.noteJoined(node.id, preset, joined.preset.sha256)
       else records.noteLoaded(node.id, preset.sha256)
       const fields = { node: node.id, files: files.length, was: was.digest, digest: start.digest }
       scope.ctx.log.info('shared what changed in a device', { ...fields, joined: joined !== null })
       this.tellLeftOut(node.id, prepared)
-      if (isPlaced) scope.ctx.ids.chains.shared(node.id)
+      if (hasOwnLayout) scope.ctx.ids.chains.shared(node.id)
     } else if (!heldPreset(records, node).behind) {
       scope.set(node.id, chains)
       scope.ctx.ids.chains.shared(node.id)

@@ -315,7 +315,7 @@ export class ShareFlow<Start, Prepared> {
       this.refused.delete(keyOf(slot))
       const share = (): void => description.shared(target, start, result.prepared)
       if (!step) return share()
-      // It may have to be shared once more.
+      // `shared` may begin the share anew, which then belongs to the same step.
       if (!this.steps.has(keyOf(slot))) this.steps.set(keyOf(slot), step)
       step.inStep(share)
       if (!this.busy(slot)) this.steps.delete(keyOf(slot))

@@ -292,7 +292,7 @@ export class SongPlaces implements SongTimes {
       const key = node.type === 'locator' ? 'time' : 'start'
       const beat = Number(node.props[key])
       const isAwaited = awaited.has(node.id)
-      // Live's own Undo of that time knows nothing of them.
+      // Live's own Undo of duplicated time leaves a copy that Live never had.
       if (this.duplicated.has(node.id) && isInside(clipSpan(node), exact)) {
         ctx.submit({ op: 'delete', id: node.id })
         continue

@@ -311,7 +311,8 @@ export class UndoHistory extends Emitter<{ state: [] }> {
     this.backInPart = new Set(
       changes.flatMap((one) => (one.kind === 'delete' && one.isUnshown ? one.node.id : [])),
     )
-    // Just after Live has loaded a sound, automation that goes counts as lost with that.
+    // Just after a sound was loaded, automation that Live lacks is taken for lost with that, and written again. What the
+    // step had drawn is to go.
     const isDrawn = ({ id }: DocOp): boolean =>
       hasPoints(this.client.doc.get(id)!.type) &&
       changes.find((change) => idOfChange(change) === id)?.kind === 'create'

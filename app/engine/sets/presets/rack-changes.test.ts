@@ -39,7 +39,7 @@ const CASES: Record<
     now: [clap, kick],
     back: null,
   },
-  'others put its sample into another chain': {
+  'others put the new sample into another chain, and a third one here': {
     before: [kick, snare],
     after: [boom, snare],
     now: [clap, boom],

@@ -178,6 +178,7 @@ export class Presets implements PresetManager {
   }
 
   joinTheirs(rack: string, own: PreparedPreset, held: FileRef): Promise<SharedRack | null> {
+    // To take back a change from `own` to `held` is to make the person's in the collaborator's contents.
     return this.inSharedRacks((parts) => takeBackBeside(rack, [own.preset, held], own.files, parts))
   }
 
