@@ -53,8 +53,8 @@ for (const [what, interrupt] of Object.entries(INTERRUPTIONS)) {
   })
 }
 
-test('a host who leaves before the rack is shared, and opens the saved file again, is asked', async (t) => {
-  const { ann, clock, settle, setFile, size } = await betweenSlices(t)
+test('a host who leaves before the rack is shared, and opens the saved file again, shares it then', async (t) => {
+  const { ann, ben, clock, settle, setFile, size } = await betweenSlices(t)
   const { bridge } = ann.service.activeSession!
   // Live's export of the rack takes its time.
   const request = bridge.request.bind(bridge)
@@ -64,7 +64,11 @@ test('a host who leaves before the rack is shared, and opens the saved file agai
   await ann.call('session.leave')
   await clock.finish(ann.computer.startLive({ setFile }))
   await settle()
-  void ann.service.call('session.host')
+  await ann.call('session.host')
+  await ben.call('session.join', { link: ann.link })
   await settle()
-  deepEqual([sizeOf(ann), ann.view.joining?.stage], [size, 'replace'])
+  equal(sizeOf(ann), size)
+  assertSameSets(ann, ben)
+  const rack = [...ben.live.set.tree.all()].find(({ props }) => props.name === 'Audio Effect Rack')
+  equal(ben.live.set.get(rack!.id).inside?.chains?.[0]?.name, 'A')
 })

@@ -391,6 +391,25 @@ test("another friend hosts, then the first one again: the song has everybody's w
   equal(ann.view.id, room)
 })
 
+test('a host who saved nothing of the first evening, and went on at home in the old Set, loses none of that', async (t) => {
+  const { ann, ben, room, clock, settle } = await joined(t)
+  const [first, ...others] = ann.live.set.tree.order('tracks')
+  await ben.do.addTracks({ name: 'Evening' })
+  await settle()
+  const setFile = pathOf(ann)
+  await ann.call('session.leave')
+  await ann.do.quit({ save: false })
+  await clock.finish(ann.computer.startLive({ setFile }))
+  await ann.do.erase({ id: first! })
+  await ann.do.addTracks({ name: 'Home' })
+  await ann.do.save()
+  await ann.call('recent.open', { id: room })
+  await settle()
+  assertSameSets(ann, ben)
+  const names = new Set(trackNames(ben))
+  deepEqual([names.size, names.has('Evening'), names.has('Home')], [others.length + 2, true, true])
+})
+
 test('work at home in one copy of the Set after the other is merged each time, also when nothing else was saved', async (t) => {
   const { ann, ben, clock, settle } = await joined(t)
   const { name } = ann.live.set.get(ann.live.set.tree.order('tracks')[0]!).props

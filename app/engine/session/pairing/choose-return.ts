@@ -205,7 +205,9 @@ async function savedPlan(
   const plan: ResumePlan = { point, sameLive: false, via: 'saved' }
   if (sameStamp(point.file, file))
     return isOwnSave(point, welcome) ? { ...plan, known: true } : null
-  return !scriptNamesPoints(welcome) && file.mtimeMs >= point.file.mtimeMs ? plan : null
+  // A session's first Set names none either, until it is saved in the session.
+  const mayGoOn = !scriptNamesPoints(welcome) || (!point.prev && !namedPoint(welcome))
+  return mayGoOn && file.mtimeMs >= point.file.mtimeMs ? plan : null
 }
 
 /** Another computer's save, which a synced folder put there as soon as it was made, names a point of that computer. */

@@ -106,7 +106,14 @@ export interface PairingOptions {
   ownWork?: boolean | undefined
   resumer: Pick<
     Resumer,
-    'returnUnmerged' | 'resume' | 'abandon' | 'holds' | 'replaced' | 'givenUp' | 'mergeSession'
+    | 'returnUnmerged'
+    | 'resume'
+    | 'abandon'
+    | 'holds'
+    | 'replaced'
+    | 'uploaded'
+    | 'givenUp'
+    | 'mergeSession'
   >
 }
 
@@ -164,7 +171,10 @@ export class Pairing {
     let adopted = 0
     if (shared) {
       ids.clear()
-      await hooks.upload()
+      const live = shadow.snapshot()
+      const [look] = await Promise.all([store && questions.lookAtSet(store), hooks.upload()])
+      checkWanted()
+      if (look?.same && look.file) resumer.uploaded(look.file, live)
     } else if (!plan || !(await resumer.resume(plan, starting, reads))) {
       if (plan) await set.clearNamedPoint(() => questions.gone)
       const opened = occasion.again && store ? await openedSave(store, bridge.welcome) : null

@@ -37,7 +37,13 @@ import {
 } from '../pairing/index.ts'
 import type { PairedSet, Questions, ResumePlan } from '../pairing/index.ts'
 import { pointAgreesNothing, pointLanes, watchOf } from '../store/index.ts'
-import type { Persistence, ResumePoint, SetFileStamp, WatchBaseline } from '../store/index.ts'
+import type {
+  Persistence,
+  ResumePoint,
+  SetFileStamp,
+  TakenPoint,
+  WatchBaseline,
+} from '../store/index.ts'
 import { hasArrived, hasFormerClips, ownLast, putValue, same } from './corrections.ts'
 import type { MergeDocs } from './corrections.ts'
 import { noteMerged, untilMerged } from './merged-point.ts'
@@ -363,6 +369,11 @@ export class Resumer {
       agreed: workers.returning.asFound(),
     })
     this.replacedFile = file
+  }
+
+  /** The session begins as this file, which names no point: what its person does to it at home is merged against that. */
+  uploaded(file: SetFileStamp, live: TakenPoint['live']): void {
+    this.options.persistence?.saves.take(file, { live })
   }
 
   /** What Live had before the session's lanes were written into it, which can be read only after the pairing. */
