@@ -1061,6 +1061,24 @@ test('audio that is deleted at home stays deleted, though its person works on in
   assertSameSets(ann, ben)
 })
 
+test('audio from home that is deleted there again goes for everyone, though its Set was saved only then', async (t) => {
+  const { ann, ben, away, clock } = await song(t)
+  await away(async () => {
+    await ben.do.addTracks({ name: 'Piano' })
+    const track = await ben.do.addTracks({ name: 'Guitar', kind: 'audio' })
+    const path = ben.computer.writeFile('take.wav', 'a take')
+    await ben.do.addClips({ track, path, props: { view: 'arrangement', start: 4, length: 4 } })
+    await ben.do.save({})
+  })
+  ok(has(ann, 'Guitar'))
+  await away(async () => {
+    await clock.finish(ben.restartLive())
+    await ben.do.erase({ id: named(ben, 'Guitar') })
+    await ben.do.save({})
+  })
+  deepEqual([has(ann, 'Guitar'), has(ann, 'Piano'), statuses(ben)], [false, true, []])
+})
+
 test('open conflicts outlast a Live that ends without a save, and each return from the older Set', async (t) => {
   const { ann, ben, away, clock, settle, track } = await song(t)
   const sample = (who: Musician, text: string) => who.computer.writeFile(`${text}.wav`, text)

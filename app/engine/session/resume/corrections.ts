@@ -495,15 +495,15 @@ export function deletedAsConfirmed({ base, mine, point, session }: MergeDocs): v
 }
 
 /**
- * Live tells some settings of an object a moment after it, and a point from in between lacks them. That is no work
- * in what the other side has deleted since.
+ * Live tells some settings of an object a moment after it, and a take from home is shared only after its merge. A point
+ * from in between lacks them. That is no work in what the other side has deleted since.
  */
 export function toldLate({ base, mine, session }: MergeDocs): void {
   for (const { id, type, props } of base.all()) {
     const [own, theirs] = [mine.get(id)?.props, session.get(id)?.props]
     const left = own && theirs ? undefined : (own ?? theirs)
     for (const key in left) {
-      const isLate = key === 'frozen' || isObjectSettingKey(type, key)
+      const isLate = key === 'frozen' || key === 'file' || isObjectSettingKey(type, key)
       if (isLate && props[key] === undefined) putValue(base, id, key, left[key])
     }
   }
