@@ -1,5 +1,5 @@
 import { deepEqual, equal, match, ok, rejects } from 'node:assert/strict'
-import { readFileSync, writeFileSync } from 'node:fs'
+import { readFileSync, readdirSync, rmSync, writeFileSync } from 'node:fs'
 import { basename, dirname, join } from 'node:path'
 import { test } from 'node:test'
 import type { Point } from '@vantoro/core'
@@ -721,15 +721,36 @@ test('a saved file that is only saved once more takes back nothing of what was d
   assertSameSets(ann, ben)
 })
 
+test('work at home in a copy that Live saved many saves ago is merged, and takes nothing back', async (t) => {
+  const { ann, ben, settle, away, clock } = await song(t)
+  const setFile = join(ben.computer.homeDir, 'Song before the chorus.als')
+  for (const color of [1, 2, 3, 4, 5, 6]) {
+    await change(ben, 'Riff', { color })
+    await settle(5)
+    if (color === 1) ben.live.write(setFile)
+    else await ben.do.save({})
+  }
+  await away(async () => {
+    await clock.finish(ben.restartLive({ setFile }))
+    await ben.do.addTracks({ name: 'Sketch' })
+    await ben.do.save({})
+  })
+  deepEqual([has(ann, 'Sketch'), valueOf(ann, 'Riff', 'color'), ben.asked], [true, 6, []])
+  assertSameSets(ann, ben)
+})
+
 test('a Set from some saves ago, of which no resume point is left, takes nothing back', async (t) => {
   const { ann, ben, settle, away } = await song(t)
   const path = ben.live.set.record.path!
   const old = readFileSync(path)
+  const { dir } = ben.session.store!
   for (const color of [1, 2, 3, 4]) {
     await change(ben, 'Riff', { color })
     await settle(5)
     await ben.do.save({})
     await settle(5)
+    const left = color === 1 ? readdirSync(dir).filter((name) => name.startsWith('left-')) : []
+    for (const name of left) rmSync(join(dir, name))
   }
   await away(async () => {
     writeFileSync(path, old)
@@ -806,6 +827,30 @@ test('what is added at home to the last save or an older one is merged each time
     deepEqual([statuses(ben), ben.asked], [[], []])
     assertSameSets(ann, ben)
   }
+})
+
+test('an older file that was saved just after a change brings that no second time', async (t) => {
+  const { ann, ben, away, clock } = await song(t)
+  const path = ben.live.set.record.path!
+  await clock.runAsync('10 s')
+  await change(ben, 'Lead', { volume: 0.25 })
+  await ben.do.save({})
+  const work = (setFile: string, name: string) =>
+    away(async () => {
+      await clock.finish(ben.restartLive({ setFile: path }))
+      await ben.do.addTracks({ name })
+      await ben.do.save({ path: setFile })
+    })
+  await work(join(dirname(path), 'Idea.als'), 'Idea')
+  await change(ann, 'Lead', { volume: 0.75 })
+  await ben.do.save({})
+  await work(path, 'Sketch')
+  deepEqual(
+    [has(ann, 'Idea'), has(ann, 'Sketch'), valueOf(ann, 'Lead', 'volume')],
+    [true, true, 0.75],
+  )
+  deepEqual([statuses(ben), ben.asked], [[], []])
+  assertSameSets(ann, ben)
 })
 
 for (const [answer, { hers, his }] of [

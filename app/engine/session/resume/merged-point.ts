@@ -86,8 +86,8 @@ export function noteMerged(
         file && !isExact && (await persistence.saves.noteMerged(file, { ...point, consumed }))
       const ofFile = isNamed && (isExact ? { ...point, file } : stored)
       if (!named || !(ofFile || rewrite)) return
-      const isOther = rewrite === true && via !== 'saved'
-      await persistence.rewriteNamed(named, ofFile || { ...point, consumed }, isOther)
+      const former = rewrite === true && via !== 'saved' ? from : undefined
+      await persistence.rewriteNamed(named, ofFile || { ...point, consumed }, former)
       const fields = { id: named, via, seq }
       log.info("the resume point the Set's file names is that file as merged now", fields)
     })

@@ -1,5 +1,6 @@
 // Keeps a session's latest resume point current while Live is paired: it is written whenever anything in it
 // changed. Beside it `SetSaves` keeps the point of the last save.
+import { dirname } from 'node:path'
 import { HOUR_MS, Pauses, Queue, errorCode, messageOf, pause } from '@vantoro/core'
 import type { Cancel, DocOp } from '@vantoro/core'
 import type { Problem, SyncContext } from '../../context/index.ts'
@@ -77,7 +78,9 @@ export class Persistence {
   private agreed = { seen: undefined as ResumePoint['agreed'], changes: 0 }
   private lanes = { seen: undefined as unknown, changes: 0 }
   private watch = { seen: undefined as unknown, changes: 0, at: -Infinity }
-  private keptApart: { file: SetFileStamp | undefined; id: string | undefined } | undefined
+  private keptApart:
+    | { id: string | undefined; file: SetFileStamp | undefined; folder: SetFileStamp | undefined }
+    | undefined
   /** Writes that are still to succeed. */
   private readonly owed = new Set<() => Promise<void>>()
   private saidSlow = false
@@ -159,10 +162,10 @@ export class Persistence {
     return this.queue.run(() => this.writeOwed())
   }
 
-  /** To be called in a `write`. `isOther`: earlier files that name the point hold something else. */
-  async rewriteNamed(id: string, point: TakenPoint, isOther: boolean): Promise<void> {
+  /** To be called in a `write`. `former`: earlier files that name the point aren't like it, but like this one. */
+  async rewriteNamed(id: string, point: TakenPoint, former?: ResumePoint): Promise<void> {
     await this.keepApart()
-    if (isOther) await this.store.keepFormer(id)
+    if (former) await this.store.keepFormer(id, former)
     await this.store.saveLeft(id, point)
   }
 
@@ -340,15 +343,23 @@ export class Persistence {
     return stamp
   }
 
-  /** Before the latest point is replaced: the Set's file names it if it ended a run, or Live saved since. */
+  /**
+   * Before the latest point is replaced: the Set's file names it if it ended a run, or Live saved since. So does a copy
+   * that Live saved into the Set's folder.
+   */
   private async keepApart(): Promise<void> {
-    const file = await stampOf(this.sources.setPath())
-    if (this.keptApart && (!file || sameFile(file, this.keptApart.file))) return
+    const { keptApart } = this
+    const path = this.sources.setPath()
+    const [file, folder] = [await stampOf(path), await stampOf(path && dirname(path))]
+    const isAsBefore = (now: SetFileStamp | undefined, before: SetFileStamp | undefined): boolean =>
+      !now || sameFile(now, before)
+    if (keptApart && isAsBefore(file, keptApart.file) && isAsBefore(folder, keptApart.folder))
+      return
     await this.store.keepLeft().catch((error: unknown) => {
       // A disk that has room a moment later would replace the only copy.
       if (errorCode(error) === 'ENOSPC') throw error
       this.ctx.log.warn('could not keep the last resume point apart', { error: messageOf(error) })
     })
-    this.keptApart = { file, id: this.last?.id }
+    this.keptApart = { id: this.last?.id, file, folder }
   }
 }

@@ -45,7 +45,8 @@ const START_RETRIES = 70
 const READ_RETRIES = 20
 /** For three seconds. */
 const LATER_RETRIES = 10
-const LEFT_KEPT = 4
+/** Of some evenings: what is done at home in a Set whose point is gone can't be merged. */
+const LEFT_KEPT = 30
 /** An archive keeps them so. */
 const FILE_TIME_STEP_MS = 2000
 const RETURN_COPIES = 10
@@ -171,12 +172,16 @@ export class SessionStore {
     if (POINT_ID.test(id)) await this.savePoint(leftFile(id), { ...point, id })
   }
 
-  /** Older files name the point that `saveLeft` is about to replace, too: this is what it was for them. */
-  async keepFormer(id: string): Promise<void> {
+  /**
+   * Older files name the point that `saveLeft` is about to replace, too: this is what it was for them. If the Set was
+   * merged from a save of just after that point, the save's file is one of them.
+   */
+  async keepFormer(id: string, { last: _, ...from }: ResumePoint): Promise<void> {
     const left = POINT_ID.test(id) && (await this.loadPoint(leftFile(id), noopLogger))
     // Such a point says what Live had, not a file.
     if (!left || (left.consumed && !left.file)) return
-    await this.savePoint(formerFile(id, left.at), takenPoint(left))
+    for (const point of from.savedAgain ? [left, from] : [left])
+      await this.savePoint(formerFile(id, point.at), takenPoint(point))
     await this.removeStale(FORMER_FILE)
   }
 

@@ -9,7 +9,7 @@ import {
   utimesSync,
   writeFileSync,
 } from 'node:fs'
-import { basename, join } from 'node:path'
+import { basename, dirname, join } from 'node:path'
 import { test } from 'node:test'
 import type { TestContext } from 'node:test'
 import { gzipSync } from 'node:zlib'
@@ -51,7 +51,8 @@ function room(t: TestContext) {
 async function writer(t: TestContext) {
   const all = room(t)
   const { dir, clock, computer, log, store } = all
-  const setFile = join(dir, 'Song.als')
+  const setFile = join(dir, 'Song Project', 'Song.als')
+  mkdirSync(dirname(setFile))
   writeFileSync(setFile, 'first')
   const unsent: DocOp[] = []
   const client = { seq: 1, confirmedDoc: Doc.empty(), holds: () => [] }
@@ -79,9 +80,9 @@ async function writer(t: TestContext) {
   return { ...all, setFile, unsent, status, problems, solved, persistence }
 }
 
-test('a point that was kept apart is found by its id, and only the newest four stay', async (t) => {
+test('a point that was kept apart is found by its id, and only the newest thirty stay', async (t) => {
   const { dir, store, open } = room(t)
-  for (let n = 1; n <= 5; n++) {
+  for (let n = 1; n <= 31; n++) {
     await store.saveLatest(takenPoint(point(`p${n}`, `before${n}`)))
     // By the store that wrote it, and by that of a later run.
     await (n % 2 ? store : open()).keepLeft()
@@ -97,7 +98,7 @@ test('a point that was kept apart is found by its id, and only the newest four s
   )
   // A Set that is opened again and again, and never saved, goes on naming it.
   await store.renewLeft('p2')
-  await store.saveLatest(takenPoint(point('p6', 'before6')))
+  await store.saveLatest(takenPoint(point('p32', 'before32')))
   await store.keepLeft()
   deepEqual([(await store.loadById('p2'))?.id, await store.loadById('p3')], ['p2', null])
 })
