@@ -1,6 +1,7 @@
 // Which stored point the open Set descends from. Work done without the session can be merged only
 // against such a point, and a point counts only by evidence.
 import { stat } from 'node:fs/promises'
+import { dirname } from 'node:path'
 import { hasFeature, samePath, sameStamp } from '../../live/index.ts'
 import type { LiveNode, Welcome } from '../../live/index.ts'
 import { consumedOf } from '../store/index.ts'
@@ -117,7 +118,11 @@ export async function chooseReturn(
     // Otherwise that point is older than the save: what was done in between would count as new.
     return planFor(saved.point, 'saved')
   }
-  if (!named) return { plan: saved }
+  if (!named) {
+    // The file may be opened again, and must not bring the same work twice.
+    const found = saved && (await takeLook?.())
+    return { plan: saved && { ...saved, ...(found && { look: found }) } }
+  }
   const merged = consumedOf(save)
   const isMerged = merged !== null && (await isMergedFile(store, welcome, merged))
   const former = kept ? await store.formerLoads(named) : []
@@ -200,13 +205,16 @@ async function savedPlan(
   point: ResumePoint | null,
 ): Promise<ResumePlan | null> {
   const file = await setFileOf(welcome)
-  if (!point?.file || !file || !samePath(point.file.path, file.path, store.computer.platform))
-    return null
+  if (!point?.file || !file) return null
+  const { platform } = store.computer
   const plan: ResumePlan = { point, sameLive: false, via: 'saved' }
-  if (sameStamp(point.file, file))
+  const isSet = samePath(point.file.path, file.path, platform)
+  if (isSet && sameStamp(point.file, file))
     return isOwnSave(point, welcome) ? { ...plan, known: true } : null
-  // A session's first Set names none either, until it is saved in the session.
-  const mayGoOn = !scriptNamesPoints(welcome) || (!point.prev && !namedPoint(welcome))
+  // What a session began with names none, nor does what was made from that.
+  const isFirst = !point.prev && !namedPoint(welcome)
+  const isInProject = isFirst && samePath(dirname(point.file.path), dirname(file.path), platform)
+  const mayGoOn = isInProject || (isSet && !scriptNamesPoints(welcome))
   return mayGoOn && file.mtimeMs >= point.file.mtimeMs ? plan : null
 }
 
