@@ -1515,8 +1515,8 @@ test('duplicated time has its automation twice, though somebody else has just dr
 
 test('a track that is copied as somebody else moves time goes on in step with it', async (t) => {
   // Live shows that time in the clips only, or just after, or the copy or its automation crosses it.
-  for (const delay of [-380, -240, 60, 180]) {
-    const lanesDelayMs = delay === -380 ? 80 : 0
+  for (const delay of [-360, -240, 60, 180]) {
+    const lanesDelayMs = delay === -360 ? 80 : 0
     const { ann, ben, clock, settle } = await bandWithClips(t, [0, 8, 16, 24], { lanesDelayMs })
     await draw(ann, VOLUME, [
       [4, 0.25],

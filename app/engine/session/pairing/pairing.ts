@@ -12,7 +12,7 @@ import {
 import type { Props } from '@vantoro/core'
 import { fileHash, inTurns } from '../../context/index.ts'
 import type { SyncContext } from '../../context/index.ts'
-import { docIdOfLive, samePath } from '../../live/index.ts'
+import { docIdOfLive, samePath, sameStamp } from '../../live/index.ts'
 import type { LiveFocus, LiveNode } from '../../live/index.ts'
 import { RETURN_GIVEN_UP } from '../../return/index.ts'
 import type { Resumer } from '../resume/index.ts'
@@ -172,9 +172,14 @@ export class Pairing {
     if (shared) {
       ids.clear()
       const live = shadow.snapshot()
-      const [look] = await Promise.all([store && questions.lookAtSet(store), hooks.upload()])
-      checkWanted()
-      if (look?.same && look.file) resumer.uploaded(look.file, live)
+      const looking = store && bridge.welcome?.set.path ? questions.lookAtSet(store) : undefined
+      await hooks.upload()
+      const begun = { live, ids: ids.pairsInPieces() }
+      void looking?.then(async ({ same, file }) => {
+        const now = await setFileOf(bridge.welcome)
+        const isStill = !questions.gone && pairing === this.pairings
+        if (same && file && now && sameStamp(file, now) && isStill) resumer.uploaded(file, begun)
+      })
     } else if (!plan || !(await resumer.resume(plan, starting, reads))) {
       if (plan) await set.clearNamedPoint(() => questions.gone)
       const opened = occasion.again && store ? await openedSave(store, bridge.welcome) : null

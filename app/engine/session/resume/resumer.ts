@@ -372,8 +372,8 @@ export class Resumer {
   }
 
   /** The session begins as this file, which names no point: what its person does to it at home is merged against that. */
-  uploaded(file: SetFileStamp, live: TakenPoint['live']): void {
-    this.options.persistence?.saves.take(file, { live })
+  uploaded(file: SetFileStamp, begun: Pick<TakenPoint, 'live' | 'ids'>): void {
+    this.options.persistence?.saves.take(file, begun)
   }
 
   /** What Live had before the session's lanes were written into it, which can be read only after the pairing. */
