@@ -410,6 +410,29 @@ test('a host who saved nothing of the first evening, and went on at home in the 
   deepEqual([names.size, names.has('Evening'), names.has('Home')], [others.length + 2, true, true])
 })
 
+test('an older version of a Set that its host never saved in the session takes nothing back', async (t) => {
+  const { ann, ben, settle } = await hosted(t)
+  await ann.call('session.leave')
+  const old = await saveAs(ben, 'Song 1', 'Song')
+  await ben.do.addTracks({ name: 'Chorus' })
+  const path = await saveAs(ben, 'Song 2', 'Song')
+  await ben.call('session.host')
+  const { id: room } = ben.view
+  await settle()
+  await ben.call('session.leave')
+  await ben.do.open({ path: old, save: false })
+  await ben.do.addTracks({ name: 'Sketch' })
+  await ben.do.save()
+
+  await ben.call('recent.open', { id: room })
+  const { id, set } = ben.state.opening!
+  equal(set?.path, path)
+  // This merges where it is possible.
+  await ben.call('opening.confirm', { id })
+  await settle()
+  ok(trackNames(ben).includes('Chorus'))
+})
+
 test('work at home in one copy of the Set after the other is merged each time, also when nothing else was saved', async (t) => {
   const { ann, ben, clock, settle } = await joined(t)
   const { name } = ann.live.set.get(ann.live.set.tree.order('tracks')[0]!).props

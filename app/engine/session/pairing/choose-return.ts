@@ -1,7 +1,6 @@
 // Which stored point the open Set descends from. Work done without the session can be merged only
 // against such a point, and a point counts only by evidence.
 import { stat } from 'node:fs/promises'
-import { dirname } from 'node:path'
 import { hasFeature, samePath, sameStamp } from '../../live/index.ts'
 import type { LiveNode, Welcome } from '../../live/index.ts'
 import { consumedOf } from '../store/index.ts'
@@ -205,16 +204,15 @@ async function savedPlan(
   point: ResumePoint | null,
 ): Promise<ResumePlan | null> {
   const file = await setFileOf(welcome)
-  if (!point?.file || !file) return null
-  const { platform } = store.computer
+  if (!point?.file || !file || !samePath(point.file.path, file.path, store.computer.platform))
+    return null
   const plan: ResumePlan = { point, sameLive: false, via: 'saved' }
-  const isSet = samePath(point.file.path, file.path, platform)
-  if (isSet && sameStamp(point.file, file))
+  if (sameStamp(point.file, file))
     return isOwnSave(point, welcome) ? { ...plan, known: true } : null
-  // What a session began with names none, nor does what was made from that.
+  // What a session began with names none, nor does what was saved in its place. Another file without a name may be an
+  // older version of the song, or another song: what that lacks, nobody has deleted.
   const isFirst = !point.prev && !namedPoint(welcome)
-  const isInProject = isFirst && samePath(dirname(point.file.path), dirname(file.path), platform)
-  const mayGoOn = isInProject || (isSet && !scriptNamesPoints(welcome))
+  const mayGoOn = isFirst || !scriptNamesPoints(welcome)
   return mayGoOn && file.mtimeMs >= point.file.mtimeMs ? plan : null
 }
 
