@@ -410,6 +410,45 @@ test('a host who saved nothing of the first evening, and went on at home in the 
   deepEqual([names.size, names.has('Evening'), names.has('Home')], [others.length + 2, true, true])
 })
 
+test("a host who saved nothing of the first evening isn't asked about what a friend did in their racks", async (t) => {
+  const live = { plugins: ['Smoke'] }
+  const { ann, ben, clock, settle } = await apps(t, { ann: { live }, ben: { live } })
+  const deviceOf = (app: App, name: string) =>
+    [...app.live.set.tree.all()].find(({ props }) => props.name === name)!
+  const drop = (app: App, name: string) => {
+    const path = app.computer.writeFile(`${name}.wav`, name)
+    return app.do.dropSample({ id: deviceOf(app, 'Drum Rack').id, inner: '0.0', path })
+  }
+  const track = await ann.do.addTracks({ name: 'Drums' })
+  const simpler = { className: 'OriginalSimpler', name: 'Simpler' }
+  const smoke = { className: 'PluginDevice', name: 'Smoke' }
+  for (const [device, inner] of [
+    ['Drum Rack', simpler],
+    ['Audio Effect Rack', smoke],
+  ] as const)
+    await ann.do.load({ track, device, chains: [{ name: 'A', devices: [inner] }] })
+  await drop(ann, 'snare')
+  const setFile = await saveAs(ann, 'Jam')
+  await ann.call('session.host')
+  const { id: room } = ann.view
+  await ben.call('session.join', { link: ann.link })
+  await clock.runAsync('70 s')
+  await drop(ben, 'clap')
+  await ben.do.pickSound({ id: deviceOf(ben, 'Audio Effect Rack').id, inner: '0.0', sound: 'b' })
+  await clock.runAsync('70 s')
+
+  await ann.call('session.leave')
+  await ann.do.quit({ save: false })
+  await clock.finish(ann.computer.startLive({ ...live, setFile }))
+  await ann.do.addTracks({ name: 'Home' })
+  await ann.do.save()
+  await ann.call('recent.open', { id: room })
+  await clock.runAsync('70 s')
+  await settle()
+  deepEqual([ann.view.conflicts, trackNames(ben).includes('Home')], [[], true])
+  assertSameSets(ann, ben)
+})
+
 test('an older version of a Set that its host never saved in the session takes nothing back', async (t) => {
   const { ann, ben, settle } = await hosted(t)
   await ann.call('session.leave')

@@ -2,6 +2,6 @@
 export { normalizeInSlices } from './normalize/index.ts'
 export { presetOnly } from './preset-only.ts'
 export type { WatchdogHooks, WatchdogOptions, WatchReport } from './options.ts'
-export { isUnseen } from './return-care.ts'
+export { UNSEEN, isUnseen } from './return-care.ts'
 export { watchLine } from './watch-line.ts'
 export { Watchdog } from './watchdog.ts'

@@ -17,7 +17,7 @@ const WATCH_BASE_VOLATILE = 1
 const NO_BASE_RECORDS = 10
 const RELEASE_MS = 2000
 /** The app has made the object from the session, and the watchdog was yet to look at it. */
-const UNSEEN: WatchBaseline = ['', '', '', '', 0]
+export const UNSEEN: WatchBaseline = ['', '', '', '', 0]
 
 type CareState = 'first' | 'theirs' | 'unsure' | 'making' | 'held'
 type Outcome = 'same' | 'volatile' | 'missing' | 'mine' | 'known' | 'sent' | 'record' | 'made'

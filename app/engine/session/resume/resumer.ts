@@ -2,7 +2,7 @@
 // the mirror doesn't hold, hands the sync client a base and the person's version to merge, and
 // afterwards marks the point as merged, so that the same work is never merged twice. Nothing is
 // submitted before that merge.
-import { Doc, SONG_ID, isNativeEnvelope, messageOf } from '@vantoro/core'
+import { Doc, SONG_ID, isNativeEnvelope, messageOf, valuesEqual } from '@vantoro/core'
 import type { BatchRecord, DocNode, DocOp, Json, Props } from '@vantoro/core'
 import type { Capture, Samples } from '../../capture/index.ts'
 import { samePoint, textProp } from '../../context/index.ts'
@@ -26,7 +26,7 @@ import type {
   SkipSlot,
   WaitHandle,
 } from '../../return/index.ts'
-import { isUnseen } from '../../watchdog/index.ts'
+import { UNSEEN, isUnseen } from '../../watchdog/index.ts'
 import {
   MIN_CONFIDENCE,
   ReplaceDeclined,
@@ -542,6 +542,10 @@ export class Resumer {
     for (const [id, path] of takes) if (files.has(id)) samples.share(id, path)
     capture.shareGroovesMade(madeOf(({ type, props }) => type === 'groove' && !props.file))
     const baselines = watchOf(point)
+    // As the session began, the watchdog was yet to look at anything: what others have changed since is theirs.
+    if (plan.via === 'saved' && !point.watch)
+      for (const { id, props } of point.doc.nodes)
+        if (!valuesEqual(props, docs.session.get(id)?.props)) baselines.set(id, UNSEEN)
     // Whoever has edited an object may also have changed in it what only the watchdog sees.
     for (const { id } of client.unconfirmedEdits())
       for (const one of [id, (mine.get(id) ?? base.get(id))?.parent ?? id])
