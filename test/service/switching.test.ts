@@ -449,6 +449,22 @@ test("a host who saved nothing of the first evening isn't asked about what a fri
   assertSameSets(ann, ben)
 })
 
+test("another song that was saved in a Set's place isn't merged with it unasked", async (t) => {
+  const { ben, settle } = await apps(t)
+  const [track] = ben.live.set.tree.order('tracks')
+  await ben.do.addClips({ track: track!, props: { view: 'arrangement', start: 0, length: 4 } })
+  const path = await saveAs(ben, 'Jam')
+  await ben.call('session.host')
+  const { id: room } = ben.view
+  await settle()
+  await ben.call('session.leave')
+  await ben.do.open({ save: false })
+  await ben.do.save({ path })
+  void ben.service.call('recent.open', { id: room })
+  await settle()
+  equal(ben.view.joining?.replace?.why, 'poor')
+})
+
 test('an older version of a Set that its host never saved in the session takes nothing back', async (t) => {
   const { ann, ben, settle } = await hosted(t)
   await ann.call('session.leave')
