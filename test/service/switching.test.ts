@@ -465,28 +465,35 @@ test("another song that was saved in a Set's place isn't merged with it unasked"
   equal(ben.view.joining?.replace?.why, 'poor')
 })
 
-test('an older version of a Set that its host never saved in the session takes nothing back', async (t) => {
-  const { ann, ben, settle } = await hosted(t)
-  await ann.call('session.leave')
-  const old = await saveAs(ben, 'Song 1', 'Song')
-  await ben.do.addTracks({ name: 'Chorus' })
-  const path = await saveAs(ben, 'Song 2', 'Song')
-  await ben.call('session.host')
-  const { id: room } = ben.view
-  await settle()
-  await ben.call('session.leave')
-  await ben.do.open({ path: old, save: false })
-  await ben.do.addTracks({ name: 'Sketch' })
-  await ben.do.save()
+for (const [what, merges] of [
+  ['an older version', undefined],
+  ['a copy', 'Song 3'],
+] as const) {
+  test(`${what} of a Set that its host never saved in the session takes nothing back`, async (t) => {
+    const { ann, ben, settle } = await hosted(t)
+    await ann.call('session.leave')
+    const old = await saveAs(ben, 'Song 1', 'Song')
+    await ben.do.addTracks({ name: 'Chorus' })
+    const path = await saveAs(ben, 'Song 2', 'Song')
+    await ben.call('session.host')
+    const { id: room } = ben.view
+    await settle()
+    await ben.call('session.leave')
+    await ben.do.open({ path: merges ? path : old, save: false })
+    if (merges) await saveAs(ben, merges, 'Song')
+    await ben.do.addTracks({ name: 'Sketch' })
+    await ben.do.save()
 
-  await ben.call('recent.open', { id: room })
-  const { id, set } = ben.state.opening!
-  equal(set?.path, path)
-  // This merges where it is possible.
-  await ben.call('opening.confirm', { id })
-  await settle()
-  ok(trackNames(ben).includes('Chorus'))
-})
+    await ben.call('recent.open', { id: room })
+    const { id, set, merges: offered } = ben.state.opening!
+    deepEqual([set?.path, offered], [path, merges])
+    // This merges where it is possible.
+    await ben.call('opening.confirm', { id })
+    await settle()
+    const names = trackNames(ben)
+    deepEqual([names.includes('Chorus'), names.includes('Sketch')], [true, !!merges])
+  })
+}
 
 test('work at home in one copy of the Set after the other is merged each time, also when nothing else was saved', async (t) => {
   const { ann, ben, clock, settle } = await joined(t)

@@ -89,10 +89,12 @@ export class OpenSet implements Flow {
     const former = await this.formerOf(room, welcome)
     const isSame = former && (await this.deps.songs.relation(former, room)) === 'same'
     if (former) return isSame && !match.original ? 'own' : 'copy'
-    if (record || welcome.set.room !== room) return undefined
+    const mark = welcome.set.room
+    if (record || (mark && mark !== room)) return undefined
     const isCopy =
       !(await this.wasSetOf(room, welcome)) && (await canResume(this.ctx, room, welcome))
-    return isCopy ? 'copy' : 'own'
+    if (isCopy) return 'copy'
+    return mark ? 'own' : undefined
   }
 
   /** The other session that the open Set comes from, if its song goes on here, or one was made from the other's. */

@@ -1,6 +1,7 @@
 // Which stored point the open Set descends from. Work done without the session can be merged only
 // against such a point, and a point counts only by evidence.
 import { stat } from 'node:fs/promises'
+import { basename, dirname } from 'node:path'
 import { hasFeature, samePath, sameStamp } from '../../live/index.ts'
 import type { LiveNode, Welcome } from '../../live/index.ts'
 import { consumedOf } from '../store/index.ts'
@@ -204,15 +205,21 @@ async function savedPlan(
   point: ResumePoint | null,
 ): Promise<ResumePlan | null> {
   const file = await setFileOf(welcome)
-  if (!point?.file || !file || !samePath(point.file.path, file.path, store.computer.platform))
-    return null
+  if (!point?.file || !file) return null
+  const { platform } = store.computer
   const plan: ResumePlan = { point, sameLive: false, via: 'saved' }
-  if (sameStamp(point.file, file))
+  const isSet = samePath(point.file.path, file.path, platform)
+  if (isSet && sameStamp(point.file, file))
     return isOwnSave(point, welcome) ? { ...plan, known: true } : null
-  // What a session began with names none, nor does what was saved in its place. Another file without a name may be an
-  // older version of the song, or another song: what that lacks, nobody has deleted.
+  // What a session began with names none, nor does what was made from that. What lay beside it then may be an older
+  // version of the song: what that lacks, nobody has deleted.
   const isFirst = !point.prev && !namedPoint(welcome)
-  const mayGoOn = isFirst || !scriptNamesPoints(welcome)
+  const isCopy =
+    isFirst &&
+    !point.consumed &&
+    samePath(dirname(point.file.path), dirname(file.path), platform) &&
+    point.beside?.includes(basename(file.path)) === false
+  const mayGoOn = isSet ? isFirst || !scriptNamesPoints(welcome) : isCopy
   return mayGoOn && file.mtimeMs >= point.file.mtimeMs ? plan : null
 }
 
