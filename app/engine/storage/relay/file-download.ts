@@ -4,7 +4,7 @@ import { createHash } from 'node:crypto'
 import type { Hash } from 'node:crypto'
 import type { EventEmitter } from 'node:events'
 import { createReadStream, createWriteStream } from 'node:fs'
-import { mkdir, rm, stat } from 'node:fs/promises'
+import { mkdir, rm, stat, truncate } from 'node:fs/promises'
 import { dirname } from 'node:path'
 import { pipeline } from 'node:stream/promises'
 import { errorCode } from '@vantoro/core'
@@ -102,8 +102,8 @@ class Download {
     try {
       await mkdir(dirname(dest), { recursive: true })
       if (!(await this.receive())) {
-        // What is there reaches beyond the file's end.
-        await rm(this.partial)
+        // What is there reaches beyond the file's end. Windows may still have it open, and delete it only later.
+        await truncate(this.partial)
         if (!(await this.receive())) throw failed(416)
       }
       dateByClock(this.partial, clock)
