@@ -391,26 +391,7 @@ test("another friend hosts, then the first one again: the song has everybody's w
   equal(ann.view.id, room)
 })
 
-test('a host who saved nothing of the first evening, and went on at home in the old Set, loses none of that', async (t) => {
-  const { ann, ben, room, clock, settle } = await joined(t)
-  const [first, ...others] = ann.live.set.tree.order('tracks')
-  await ben.do.addTracks({ name: 'Evening' })
-  await settle()
-  const setFile = pathOf(ann)
-  await ann.call('session.leave')
-  await ann.do.quit({ save: false })
-  await clock.finish(ann.computer.startLive({ setFile }))
-  await ann.do.erase({ id: first! })
-  await ann.do.addTracks({ name: 'Home' })
-  await ann.do.save()
-  await ann.call('recent.open', { id: room })
-  await settle()
-  assertSameSets(ann, ben)
-  const names = new Set(trackNames(ben))
-  deepEqual([names.size, names.has('Evening'), names.has('Home')], [others.length + 2, true, true])
-})
-
-test("a host who saved nothing of the first evening isn't asked about what a friend did in their racks", async (t) => {
+test('a host who saved nothing in the session, and went on at home in the old Set, may have that merged', async (t) => {
   const live = { plugins: ['Smoke'] }
   const { ann, ben, clock, settle } = await apps(t, { ann: { live }, ben: { live } })
   const deviceOf = (app: App, name: string) =>
@@ -419,6 +400,7 @@ test("a host who saved nothing of the first evening isn't asked about what a fri
     const path = app.computer.writeFile(`${name}.wav`, name)
     return app.do.dropSample({ id: deviceOf(app, 'Drum Rack').id, inner: '0.0', path })
   }
+  const [old] = ann.live.set.tree.order('tracks')
   const track = await ann.do.addTracks({ name: 'Drums' })
   const simpler = { className: 'OriginalSimpler', name: 'Simpler' }
   const smoke = { className: 'PluginDevice', name: 'Smoke' }
@@ -440,60 +422,19 @@ test("a host who saved nothing of the first evening isn't asked about what a fri
   await ann.call('session.leave')
   await ann.do.quit({ save: false })
   await clock.finish(ann.computer.startLive({ ...live, setFile }))
+  await ann.do.erase({ id: old! })
   await ann.do.addTracks({ name: 'Home' })
   await ann.do.save()
-  await ann.call('recent.open', { id: room })
+  const opening = ann.call('recent.open', { id: room })
+  await ann.until(({ session }) => session?.joining?.replace?.merge)
+  await ann.call('session.replace', { id: ann.view.joining!.replace!.id, use: false, merge: true })
+  await opening
   await clock.runAsync('70 s')
   await settle()
-  deepEqual([ann.view.conflicts, trackNames(ben).includes('Home')], [[], true])
+  deepEqual(ann.view.conflicts, [])
+  deepEqual(trackNames(ben), ['1-MIDI', '2-Audio', '3-Audio', 'Drums', 'Home'])
   assertSameSets(ann, ben)
 })
-
-test("another song that was saved in a Set's place isn't merged with it unasked", async (t) => {
-  const { ben, settle } = await apps(t)
-  const [track] = ben.live.set.tree.order('tracks')
-  await ben.do.addClips({ track: track!, props: { view: 'arrangement', start: 0, length: 4 } })
-  const path = await saveAs(ben, 'Jam')
-  await ben.call('session.host')
-  const { id: room } = ben.view
-  await settle()
-  await ben.call('session.leave')
-  await ben.do.open({ save: false })
-  await ben.do.save({ path })
-  void ben.service.call('recent.open', { id: room })
-  await settle()
-  equal(ben.view.joining?.replace?.why, 'poor')
-})
-
-for (const [what, merges] of [
-  ['an older version', undefined],
-  ['a copy', 'Song 3'],
-] as const) {
-  test(`${what} of a Set that its host never saved in the session takes nothing back`, async (t) => {
-    const { ann, ben, settle } = await hosted(t)
-    await ann.call('session.leave')
-    const old = await saveAs(ben, 'Song 1', 'Song')
-    await ben.do.addTracks({ name: 'Chorus' })
-    const path = await saveAs(ben, 'Song 2', 'Song')
-    await ben.call('session.host')
-    const { id: room } = ben.view
-    await settle()
-    await ben.call('session.leave')
-    await ben.do.open({ path: merges ? path : old, save: false })
-    if (merges) await saveAs(ben, merges, 'Song')
-    await ben.do.addTracks({ name: 'Sketch' })
-    await ben.do.save()
-
-    await ben.call('recent.open', { id: room })
-    const { id, set, merges: offered } = ben.state.opening!
-    deepEqual([set?.path, offered], [path, merges])
-    // This merges where it is possible.
-    await ben.call('opening.confirm', { id })
-    await settle()
-    const names = trackNames(ben)
-    deepEqual([names.includes('Chorus'), names.includes('Sketch')], [true, !!merges])
-  })
-}
 
 test('work at home in one copy of the Set after the other is merged each time, also when nothing else was saved', async (t) => {
   const { ann, ben, clock, settle } = await joined(t)

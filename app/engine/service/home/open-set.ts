@@ -89,12 +89,10 @@ export class OpenSet implements Flow {
     const former = await this.formerOf(room, welcome)
     const isSame = former && (await this.deps.songs.relation(former, room)) === 'same'
     if (former) return isSame && !match.original ? 'own' : 'copy'
-    const mark = welcome.set.room
-    if (record || (mark && mark !== room)) return undefined
+    if (record || welcome.set.room !== room) return undefined
     const isCopy =
       !(await this.wasSetOf(room, welcome)) && (await canResume(this.ctx, room, welcome))
-    if (isCopy) return 'copy'
-    return mark ? 'own' : undefined
+    return isCopy ? 'copy' : 'own'
   }
 
   /** The other session that the open Set comes from, if its song goes on here, or one was made from the other's. */

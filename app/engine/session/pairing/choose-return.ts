@@ -1,7 +1,6 @@
 // Which stored point the open Set descends from. Work done without the session can be merged only
 // against such a point, and a point counts only by evidence.
 import { stat } from 'node:fs/promises'
-import { basename, dirname } from 'node:path'
 import { hasFeature, samePath, sameStamp } from '../../live/index.ts'
 import type { LiveNode, Welcome } from '../../live/index.ts'
 import { consumedOf } from '../store/index.ts'
@@ -46,6 +45,9 @@ const CONSUMED_WHY = {
   earlier:
     "the Set is like an earlier file of its name than the last one whose return was merged: whether that was put back, or its person took back what they had done, can't be told",
 }
+
+const NEVER_SAVED =
+  "the Set's file names no resume point, like the one that the session began with: whether it comes from that one, or an older version or another song was put in its place, can't be told"
 
 export const namedPoint = (welcome: Welcome | null): string | undefined =>
   welcome?.set.point || undefined
@@ -119,9 +121,11 @@ export async function chooseReturn(
     return planFor(saved.point, 'saved')
   }
   if (!named) {
+    if (!saved || !scriptNamesPoints(welcome)) return { plan: saved }
     // The file may be opened again, and must not bring the same work twice.
-    const found = saved && (await takeLook?.())
-    return { plan: saved && { ...saved, ...(found && { look: found }) } }
+    const first = await takeLook?.()
+    const merge = { ...saved, ...(first && { look: first }) }
+    return { plan: null, merge, why: NEVER_SAVED, ...(first && { look: first }) }
   }
   const merged = consumedOf(save)
   const isMerged = merged !== null && (await isMergedFile(store, welcome, merged))
@@ -205,21 +209,14 @@ async function savedPlan(
   point: ResumePoint | null,
 ): Promise<ResumePlan | null> {
   const file = await setFileOf(welcome)
-  if (!point?.file || !file) return null
-  const { platform } = store.computer
+  if (!point?.file || !file || !samePath(point.file.path, file.path, store.computer.platform))
+    return null
   const plan: ResumePlan = { point, sameLive: false, via: 'saved' }
-  const isSet = samePath(point.file.path, file.path, platform)
-  if (isSet && sameStamp(point.file, file))
+  if (sameStamp(point.file, file))
     return isOwnSave(point, welcome) ? { ...plan, known: true } : null
-  // What a session began with names none, nor does what was made from that. What lay beside it then may be an older
-  // version of the song: what that lacks, nobody has deleted.
+  // What a session began with names none, nor does what was saved in its place.
   const isFirst = !point.prev && !namedPoint(welcome)
-  const isCopy =
-    isFirst &&
-    !point.consumed &&
-    samePath(dirname(point.file.path), dirname(file.path), platform) &&
-    point.beside?.includes(basename(file.path)) === false
-  const mayGoOn = isSet ? isFirst || !scriptNamesPoints(welcome) : isCopy
+  const mayGoOn = isFirst || !scriptNamesPoints(welcome)
   return mayGoOn && file.mtimeMs >= point.file.mtimeMs ? plan : null
 }
 

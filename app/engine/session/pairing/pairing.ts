@@ -175,11 +175,9 @@ export class Pairing {
       const looking = store && bridge.welcome?.set.path ? questions.lookAtSet(store) : undefined
       await hooks.upload()
       const begun = { live, ids: ids.pairsInPieces() }
-      void looking?.then(async ({ same, file }) => {
-        const now = await setFileOf(bridge.welcome)
-        const isStill = !questions.gone && pairing === this.pairings
-        if (same && file && now && sameStamp(file, now) && isStill) resumer.uploaded(file, begun)
-      })
+      void looking?.then((look) =>
+        pairing === this.pairings ? this.noteBegun(look, begun) : undefined,
+      )
     } else if (!plan || !(await resumer.resume(plan, starting, reads))) {
       if (plan) await set.clearNamedPoint(() => questions.gone)
       const opened = occasion.again && store ? await openedSave(store, bridge.welcome) : null
@@ -193,6 +191,17 @@ export class Pairing {
     status.ready = true
     set.pairedInstance = instance
     hooks.ready(adopted)
+  }
+
+  /** Live was exactly the Set's file as the session began. Unless that was saved since, its person may go back to it. */
+  private async noteBegun(
+    { same, file }: SetLook,
+    begun: Parameters<Resumer['uploaded']>[1],
+  ): Promise<void> {
+    const { questions, resumer } = this.options
+    const now = await setFileOf(this.ctx.bridge.welcome)
+    if (same && file && now && sameStamp(file, now) && !questions.gone)
+      resumer.uploaded(file, begun)
   }
 
   /** After Live came back or opened a Set. Resolves also when syncing pauses. */

@@ -401,12 +401,10 @@ export class Resumer {
     const { shadow, ids, log } = this.ctx
     const { questions, canAsk } = this.options
     pairReopened(shadow, ids, docs)
-    const confidence = known
-      ? 1
-      : Math.min(matchConfidence(docs.mirror, ids, shadow), clipsHeld(docs.mirror, this.ctx))
+    const confidence = known ? 1 : matchConfidence(docs.mirror, ids, shadow)
     if (confidence >= MIN_CONFIDENCE) return true
     log.warn("the reopened Set doesn't match its last save well enough to merge", { confidence })
-    const detail = `the reopened Set pairs with ${Math.round(confidence * 100)}% of its last save's tracks, returns and scenes, or of its clips, and nothing says it is that save's Set`
+    const detail = `the reopened Set pairs with ${Math.round(confidence * 100)}% of its last save's tracks, returns and scenes, and nothing says it is that save's Set`
     const { use, ask } = await questions.askReplace('poor', detail, look)
     if (!use) throw new ReplaceDeclined(ask)
     if (!canAsk) {
@@ -573,13 +571,6 @@ export class Resumer {
       ...lookFields(look),
     })
   }
-}
-
-/** The share of the clips that Live has. Another song made from the same template has all of the tracks. */
-function clipsHeld(doc: Doc, { ids, shadow }: Pick<SyncContext, 'ids' | 'shadow'>): number {
-  const clips = doc.all().filter(({ type }) => type === 'clip')
-  const held = clips.filter(({ id }) => shadow.has(ids.toLive(id)))
-  return clips.length > 0 ? held.length / clips.length : 1
 }
 
 function samplesAt({ live, ids }: ResumePoint): Map<string, string> {

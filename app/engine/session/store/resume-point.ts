@@ -71,8 +71,6 @@ export interface ResumePoint {
   /** Of such a point: the id that Live was being told then, and may have noted in the file in place of `prev`. */
   telling?: string
   consumed?: Consumed
-  /** Of a file that was taken as it is: the names of all that lay in its folder then. */
-  beside?: string[]
   /** Never stored: a saved point, but the Set has been saved again since. */
   savedAgain?: true
   /** Never stored: the last point that the app wrote. */

@@ -2,8 +2,7 @@
 // file finds different is its person's work. The latest point won't do. It is of up to two seconds before or
 // after the save, and that difference would be merged as new work. As Live may change again at once, the
 // file is looked at before every change of Live's mirror.
-import { readdir, stat } from 'node:fs/promises'
-import { dirname } from 'node:path'
+import { stat } from 'node:fs/promises'
 import { SONG_ID, createOpsOf, valuesEqual } from '@vantoro/core'
 import type { Cancel, Doc, DocNode, DocOp, Props } from '@vantoro/core'
 import type { SyncContext } from '../../context/index.ts'
@@ -186,8 +185,6 @@ export class SetSaves {
     const write = async (): Promise<void> => {
       const stored = point.prev ? null : await this.store.loadSaved()
       if (stored?.prev && stored.file && sameFile(stored.file, file)) point.prev = stored.prev
-      const beside = await readdir(dirname(file.path)).catch(() => undefined)
-      if (beside) point.beside = beside
       await this.write()
     }
     // A failed write is repeated with the next point.
