@@ -175,6 +175,7 @@ export class Pairing {
       const looking = store && bridge.welcome?.set.path ? questions.lookAtSet(store) : undefined
       await hooks.upload()
       const begun = { live, ids: ids.pairsInPieces() }
+      // Nobody waits for it: what is to be shared between the upload and `ready` would be lost.
       void looking?.then((look) =>
         pairing === this.pairings ? this.noteBegun(look, begun) : undefined,
       )
