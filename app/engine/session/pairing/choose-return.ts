@@ -122,10 +122,10 @@ export async function chooseReturn(
   }
   if (!named) {
     if (!saved || !scriptNamesPoints(welcome)) return { plan: saved }
-    // The file may be opened again, and must not bring the same work twice.
-    const first = await takeLook?.()
-    const merge = { ...saved, ...(first && { look: first }) }
-    return { plan: null, merge, why: NEVER_SAVED, ...(first && { look: first }) }
+    // By this look the return notes the file as merged: opened again, it must not bring the same work twice.
+    const fileLook = await takeLook?.()
+    const withLook = fileLook && { look: fileLook }
+    return { plan: null, merge: { ...saved, ...withLook }, why: NEVER_SAVED, ...withLook }
   }
   const merged = consumedOf(save)
   const isMerged = merged !== null && (await isMergedFile(store, welcome, merged))

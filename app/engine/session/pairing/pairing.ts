@@ -111,7 +111,7 @@ export interface PairingOptions {
     | 'abandon'
     | 'holds'
     | 'replaced'
-    | 'uploaded'
+    | 'beganAs'
     | 'givenUp'
     | 'mergeSession'
   >
@@ -172,12 +172,12 @@ export class Pairing {
     if (shared) {
       ids.clear()
       const live = shadow.snapshot()
-      const looking = store && bridge.welcome?.set.path ? questions.lookAtSet(store) : undefined
+      const look = store && bridge.welcome?.set.path ? questions.lookAtSet(store) : undefined
       await hooks.upload()
-      const begun = { live, ids: ids.pairsInPieces() }
-      // Nobody waits for it: what is to be shared between the upload and `ready` would be lost.
-      void looking?.then((look) =>
-        pairing === this.pairings ? this.noteBegun(look, begun) : undefined,
+      const atStart = { live, ids: ids.pairsInPieces() }
+      // This isn't waited for: what is to be shared between the upload and `ready` would be lost.
+      void look?.then((taken) =>
+        pairing === this.pairings ? this.noteFirstFile(taken, atStart) : undefined,
       )
     } else if (!plan || !(await resumer.resume(plan, starting, reads))) {
       if (plan) await set.clearNamedPoint(() => questions.gone)
@@ -194,15 +194,15 @@ export class Pairing {
     hooks.ready(adopted)
   }
 
-  /** Live was exactly the Set's file as the session began. Unless that was saved since, its person may go back to it. */
-  private async noteBegun(
+  /** If the session began as exactly the Set's file, its person may later go on from that file without the session. */
+  private async noteFirstFile(
     { same, file }: SetLook,
-    begun: Parameters<Resumer['uploaded']>[1],
+    atStart: Parameters<Resumer['beganAs']>[1],
   ): Promise<void> {
     const { questions, resumer } = this.options
     const now = await setFileOf(this.ctx.bridge.welcome)
     if (same && file && now && sameStamp(file, now) && !questions.gone)
-      resumer.uploaded(file, begun)
+      resumer.beganAs(file, atStart)
   }
 
   /** After Live came back or opened a Set. Resolves also when syncing pauses. */

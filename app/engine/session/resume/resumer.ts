@@ -371,9 +371,9 @@ export class Resumer {
     this.replacedFile = file
   }
 
-  /** The session begins as this file, which names no point: what its person does to it at home is merged against that. */
-  uploaded(file: SetFileStamp, begun: Pick<TakenPoint, 'live' | 'ids'>): void {
-    this.options.persistence?.saves.take(file, begun)
+  /** This file names no point. What its person does to it at home can be merged against what Live had at the start. */
+  beganAs(file: SetFileStamp, atStart: Pick<TakenPoint, 'live' | 'ids'>): void {
+    this.options.persistence?.saves.take(file, atStart)
   }
 
   /** What Live had before the session's lanes were written into it, which can be read only after the pairing. */
