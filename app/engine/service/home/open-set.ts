@@ -55,13 +55,14 @@ export class OpenSet implements Flow {
   }
 
   async matchOpenSet(welcome: Welcome): Promise<SetPlan> {
-    const { records, computer, current } = this.ctx
+    const { records, computer, log, current } = this.ctx
     const { path, room } = welcome.set
     if (path && room && !current) await this.takeFromBeside(room, path)
     return matchSet(welcome.set, await records.load(), {
       live: refOf(welcome),
       platform: computer.platform,
       stampOf,
+      hasMerged: (room, point) => SessionStore.forRoom(room, computer, log).hasLeft(point),
     })
   }
 

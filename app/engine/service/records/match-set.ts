@@ -34,6 +34,8 @@ export interface SetPlan extends SetOwner {
 export interface MatchOptions {
   platform: NodeJS.Platform
   stampOf: (path: string) => Promise<FileStamp | null>
+  /** Whether a Set that names this point was merged into the session. */
+  hasMerged: (room: string, point: string) => Promise<boolean>
 }
 
 export const recordOf = ({ hosted, joined }: Found): HostedRecord | JoinedRecord | undefined =>
@@ -60,21 +62,27 @@ export function misfit({ major, kind }: LiveNeed, live: ReferenceLive): Refusal 
 async function ownerOf(
   set: LiveSet,
   records: AllRecords,
-  { platform, stampOf }: MatchOptions,
+  { platform, stampOf, hasMerged }: MatchOptions,
 ): Promise<SetOwner | undefined> {
-  const { path, room } = set
+  const { path, room, point } = set
   const stamp = path ? await stampOf(path) : null
   const isHere = (record: SessionRecord): boolean =>
     !!record.set && !!path && samePath(record.set, path, platform)
-  const marked = first(records, (record) => record.room === room)
+  const marked = first(records, (one) => one.room === room)
   const record = marked && recordOf(marked)
-  if (record && (!record.set || isHere(record))) return marked
-
-  // Another session's mark was saved there since, unless Live went without a save of the newer one.
+  const isOfMark = record && (!record.set || isHere(record))
   const isLastSave = ({ saved }: SessionRecord): boolean =>
     !!saved && !!stamp && sameStamp(saved, stamp)
-  const here = first(records, (other) => isHere(other) && (!room || isLastSave(other)))
-  if (here || !record?.set) return here
+  // The file doesn't name its last session if Live was closed without saving.
+  const isLast = async (other: SessionRecord): Promise<boolean> =>
+    !room ||
+    other.room === room ||
+    (!isOfMark && isLastSave(other)) ||
+    (!!point && (await hasMerged(other.room, point)))
+  const here = [...records.hosted, ...records.joined].filter(isHere)
+  for (const other of here.sort((a, b) => b.usedAt - a.usedAt))
+    if (await isLast(other)) return first(records, (one) => one.room === other.room)
+  if (!record?.set) return marked
 
   const isMoved =
     path &&
@@ -86,7 +94,10 @@ async function ownerOf(
 }
 
 /** Whether the file isn't there, though its drive is. */
-export const isGone = async (path: string, { platform, stampOf }: MatchOptions): Promise<boolean> =>
+export const isGone = async (
+  path: string,
+  { platform, stampOf }: Pick<MatchOptions, 'platform' | 'stampOf'>,
+): Promise<boolean> =>
   !(await stampOf(path)) && (await stampOf(driveOf(path, platform).root)) !== null
 
 /** A Set is renamed, or its project is. A song that was made from it has another place and another name. */

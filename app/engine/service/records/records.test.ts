@@ -108,8 +108,14 @@ test('a Set is matched to its session by its mark, its place and its last save',
       hosted('gone', { set: '/gone.als', saved: stamp(9) }),
       hosted('away', { set: '/Volumes/Stick/x.als', saved: stamp(3, 1999) }),
       hosted('old', { liveMajor: 11 }),
+      hosted('first', { set: '/C.als', usedAt: 1 }),
     ],
-    joined: [joined('b', { set: '/B.als', saved: stamp(2) }), joined('a'), joined('unsaved')],
+    joined: [
+      joined('b', { set: '/B.als', saved: stamp(2) }),
+      joined('a'),
+      joined('unsaved'),
+      joined('next', { set: '/C.als', usedAt: 2 }),
+    ],
   }
   const cases: [set: LiveSet, plan: string, room?: string, more?: string][] = [
     [{}, 'start'],
@@ -125,12 +131,16 @@ test('a Set is matched to its session by its mark, its place and its last save',
     [{ room: 'away', path: '/x.als' }, 'resume', 'away', '/x.als'],
     [{ room: 'away', path: '/y.als' }, 'copy', 'away', '/Volumes/Stick/x.als'],
     [{ room: 'old' }, 'start', 'old', 'live_version'],
+    [{ path: '/C.als' }, 'rejoin', 'next'],
+    [{ room: 'first', path: '/C.als', point: 'merged' }, 'rejoin', 'next'],
+    [{ room: 'first', path: '/C.als', point: 'other' }, 'resume', 'first'],
   ]
   const check = async ([set, plan, room, more]: (typeof cases)[0]): Promise<void> => {
     const found = await matchSet(set, records, {
       live: { version: '12.1', edition: null },
       platform: 'darwin',
       stampOf: async (path) => (path in files ? stamp(files[path]!) : null),
+      hasMerged: async (room, point) => room === 'next' && point === 'merged',
     })
     deepEqual(
       [found.plan, recordOf(found)?.room, found.original ?? found.moved ?? found.refused?.code],

@@ -127,6 +127,10 @@ export class HostFlow implements Flow {
     }
     if (start === 'take' && !set.path) delete hosted.set
 
+    // By its new record, the Set is this session's.
+    const former = resumed
+      ? await deps.openSet.formerOf(room, welcome)
+      : found && (recordOf(found)?.room ?? set.room)
     const atRisk = resumed && !request.take && (request.merge || start !== 'resume')
     const backedUp = atRisk && set.path ? await backUpOriginal(ctx, set.path) : undefined
     const unsaved = (error: unknown) =>
@@ -138,14 +142,13 @@ export class HostFlow implements Flow {
     if (place.mode === 'private')
       opened.passage = place.hook.openPassage(place.hosting, room, relay)
 
-    const former = found && (recordOf(found)?.room ?? set.room)
     this.step(resumed ? 'Picking up the session…' : 'Sharing your Live Set…')
     const run = await deps.runner.run({
       link: { server: relay.url, room, key: hosted.editorKey },
       name: hosted.name,
       hosting: { record: hosted, relay, passage: opened.passage },
       titleFromSet: resumed ? undefined : !name?.trim(),
-      former: resumed ? await deps.openSet.formerOf(room, welcome) : former,
+      former,
       newSong: found?.original !== undefined,
       take: start === 'take',
       backedUp,

@@ -177,9 +177,11 @@ export class SessionStore {
    * merged from a save of just after that point, the save's file is one of them.
    */
   async keepFormer(id: string, { last: _, ...from }: ResumePoint): Promise<void> {
-    const left = POINT_ID.test(id) && (await this.loadPoint(leftFile(id), noopLogger))
+    if (!POINT_ID.test(id)) return
+    // Another session of the song may have the one that is replaced.
+    const left = (await this.loadPoint(leftFile(id), noopLogger)) ?? from
     // Such a point says what Live had, not a file.
-    if (!left || (left.consumed && !left.file)) return
+    if (left.consumed && !left.file) return
     for (const point of from.savedAgain ? [left, from] : [left])
       await this.savePoint(formerFile(id, point.at), takenPoint(point))
     await this.removeStale(FORMER_FILE)
@@ -207,6 +209,10 @@ export class SessionStore {
       await replaceFile(path, data, undefined, this.computer)
     })
     await this.removeStale(LEFT_FILE)
+  }
+
+  async hasLeft(id: string): Promise<boolean> {
+    return POINT_ID.test(id) && !!(await stat(join(this.dir, leftFile(id))).catch(ignore))
   }
 
   /** The open Set names this one, so others go first. */
