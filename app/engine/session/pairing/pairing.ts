@@ -247,9 +247,11 @@ export class Pairing {
     const { newSong = false } = this.options
     const point = (newSong && (await firstPoint(former, plan))) || plan.point
     log.info('the session begins as the one that its Set comes from', { at: point.at })
-    await hooks.uploadDoc(forThisSession(point))
+    // Their Set's file may be older than its session's end: Live was closed without saving.
+    const last = newSong ? point : ((await former.loadLatest()) ?? point)
+    await hooks.uploadDoc(forThisSession(last))
     await this.untilTaken(checkWanted)
-    await this.noteKnown(former, point, newSong)
+    await this.noteKnown(former, last, newSong)
     return { ...plan, point: { ...point, seq: NO_SEQ } }
   }
 
@@ -283,9 +285,11 @@ export class Pairing {
       await this.untilTaken(checkWanted)
     }
     await this.noteKnown(former, last, isMade)
-    // This session's own points may be of a later return with the same file.
     const named = namedPoint(bridge.welcome)
-    return !named || (await store.loadById(named)) === null
+    if (!named) return true
+    // The last return with the same file may have been to either session.
+    const [own, theirs] = [await store.loadById(named), await former.loadById(named)]
+    return !own || (theirs !== null && theirs.at > own.at)
   }
 
   /** What is merged next needs the session to have it. */
