@@ -1,6 +1,7 @@
 // A session runs in the Set that Live has open. This switches Live to the session's own Set or to a new
 // one, in another Live if need be, and then hosts or joins there.
 import { messageOf } from '@vantoro/core'
+import { samePath } from '../../live/index.ts'
 import type { Welcome } from '../../live/index.ts'
 import { UNTITLED, setNameOfPath } from '../../session/index.ts'
 import { findFactorySet, isLivesBackup } from '../../setup/index.ts'
@@ -153,7 +154,10 @@ export class SetSwitcher implements Flow {
     if (missing !== undefined) return other
     const record = await songs.recordWithSet(session.id, 'made')
     const kept = await sets.locate(record)
-    return kept ? { name: setNameOfPath(kept), path: kept, former: record!.room } : other
+    if (!kept) return other
+    const found = { name: setNameOfPath(kept), former: record!.room }
+    const isOpen = mayMerge && samePath(kept, open.set.path ?? '', this.ctx.computer.platform)
+    return isOpen ? found : { ...found, path: kept }
   }
 
   private async mergeSet(plan: SwitchPlan): Promise<void> {
