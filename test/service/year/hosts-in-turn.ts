@@ -8,6 +8,7 @@ import { apps, saveAs } from '../apps.ts'
 import type { App } from '../apps.ts'
 
 const WEEKS = 4
+const VOLUMES = [0.125, 0.25, 0.375, 0.5, 0.625, 0.75]
 
 interface Part {
   id: string
@@ -29,6 +30,8 @@ export async function runHostsInTurn(seed: number): Promise<void> {
   const done: string[] = []
   /** With the volume that their maker has given them. */
   const parts = new Map<string, number>()
+  /** Their Set is from before the last evening's end. */
+  const behind = new Set<App>()
   let count = 0
   try {
     const add = async (name: string): Promise<App> => {
@@ -54,19 +57,25 @@ export async function runHostsInTurn(seed: number): Promise<void> {
         const name = `part ${++count} by ${who(app)}`
         done.push(name)
         const id = await app.do.addTracks({ name })
+        // An empty track in the place of another passes for that one.
+        const props = { view: 'arrangement', start: 4 * count, length: 4 }
+        await app.do.addClips({ track: id, props, notes: [{ pitch: count }] })
         parts.set(name, Number(app.live.set.get(id).props.volume))
         await clock.runAsync(random.int(20_000))
       }
       // Whatever two people do to one thing is theirs to decide.
-      const own = partsIn(app).filter((part) => part.name.endsWith(who(app)))
+      // An older file may still have what its person has deleted since.
+      const own = partsIn(app).filter(
+        (part) => part.name.endsWith(who(app)) && parts.has(part.name),
+      )
       if (own.length === 0) return
-      const { id, name } = random.pick(own)
+      const { id, name, volume: before } = random.pick(own)
       if (own.length > 2 && random.chance(0.4)) {
         await app.do.erase({ id })
         done.push(`${app.name} deletes ${name}`)
         parts.delete(name)
       } else {
-        const volume = (1 + random.int(6)) / 8
+        const volume = random.pick(VOLUMES.filter((one) => one !== before))
         await app.do.set({ id, props: { volume } })
         done.push(`${name} at ${volume}`)
         parts.set(name, volume)
@@ -94,24 +103,41 @@ export async function runHostsInTurn(seed: number): Promise<void> {
       }
       await entering
       await settle()
+      // In an older file they may have set anew what they had set since.
+      if (app.view.conflicts.some(({ decided }) => !decided)) {
+        await app.call('conflict.keep', { id: 'all', which: 'mine' })
+        done.push(`${app.name} keeps their own version`)
+        await settle()
+      }
     }
     const leave = async (app: App): Promise<void> => {
       if (random.chance(0.5)) await app.do.save({})
       if (random.chance(0.3)) await work(app)
       await clock.runAsync('1 s')
+      const isAlone = !app.state.session || app.state.session.sync === 'offline'
       await app.call('session.leave')
-      await app.do.save({})
+      if (!isAlone) behind.delete(app)
+      // Without saving, they would give up what nobody has received.
+      if (!isAlone && random.chance(0.2)) {
+        const setFile = app.live.set.record.path!
+        done.push(`${app.name} closes Live without saving`)
+        behind.add(app)
+        await app.do.quit({ save: false })
+        await clock.finish(app.computer.startLive({ setFile }))
+      } else await app.do.save({})
       await clock.runAsync('5 s')
     }
 
     /** They sit down at the other computer, which has the same files. */
     const changeComputer = async (): Promise<void> => {
       const from = friends[2]!
+      if (behind.has(from)) return
       const to = from === desktop ? laptop : desktop
       const [old, music] = [from, to].map((app) => join(app.computer.homeDir, 'Music')) as [
         string,
         string,
       ]
+      await from.do.save({})
       const { path } = from.live.set.record
       if (!path?.startsWith(old)) return
       await to.do.open({ save: false })
@@ -128,6 +154,8 @@ export async function runHostsInTurn(seed: number): Promise<void> {
     for (const app of [ben, desktop]) await app.call('session.join', { link: ann.link })
     await settle()
     await saveAs(desktop, 'Song', 'Music/Song')
+    // From a Set that was never saved in its session, a new one doesn't know that one.
+    await ann.do.save({})
     await settle()
     for (let week = 1; week <= WEEKS + 1; week++) {
       for (const app of friends) await work(app)
@@ -137,7 +165,7 @@ export async function runHostsInTurn(seed: number): Promise<void> {
       for (const app of friends) {
         if (random.chance(0.3)) await app.restart(() => work(app))
         else await work(app)
-        await app.do.save({})
+        if (random.chance(0.7)) await app.do.save({})
       }
       if (seed % 2 === 0 && random.chance(0.6)) await changeComputer()
       await clock.runAsync('3 min')
@@ -146,7 +174,7 @@ export async function runHostsInTurn(seed: number): Promise<void> {
       const own = host!.state.recent.filter(({ role }) => role === 'host')
       const again = own.length > 0 && random.chance(0.4) && random.pick(own)
       done.push(`week ${week}: ${host!.name} ${again ? 'resumes a session' : 'starts a new one'}`)
-      if (!again && random.chance(0.3)) {
+      if (!again && !behind.has(host!) && random.chance(0.3)) {
         const name = `Song v${week + 1}`
         await host!.do.save({ path: join(dirname(host!.live.set.record.path!), `${name}.als`) })
         await clock.runAsync('5 s')
@@ -163,7 +191,7 @@ export async function runHostsInTurn(seed: number): Promise<void> {
         else {
           // Live was just started. Which Set somebody had on another computer isn't known here.
           if (guest !== friends[2] && random.chance(0.3)) {
-            await guest.do.open({ save: false })
+            await guest.do.open({ save: true })
             await clock.runAsync('5 s')
           }
           await enter(guest, () => guest.service.call('session.join', { link }))
