@@ -114,7 +114,8 @@ export async function runHostsInTurn(seed: number): Promise<void> {
       if (random.chance(0.5)) await app.do.save({})
       if (random.chance(0.3)) await work(app)
       await clock.runAsync('1 s')
-      const isAlone = !app.state.session || app.state.session.sync === 'offline'
+      const { session } = app.state
+      const isAlone = !session || session.sync === 'offline' || session.peers.length < 2
       await app.call('session.leave')
       if (!isAlone) behind.delete(app)
       // Without saving, they would give up what nobody has received.
