@@ -95,7 +95,10 @@ export async function chooseReturn(
   const kept = await keptPoint(store, welcome)
   // A point of a saved file says what that holds: work since then is new.
   const consumed = kept?.file ? null : consumedOf(kept)
-  const look = named ? await takeLook?.() : undefined
+  const save = await store.loadSaved()
+  const saved = await savedPlan(store, welcome, save)
+  // By this look the return notes the file as merged: whatever session it is opened for next knows it.
+  const look = named || saved?.known ? await takeLook?.() : undefined
   const looked = look && { look }
   const file = await setFileOf(welcome)
   const isOfFile = !!file && !!kept?.file && sameStamp(file, kept.file)
@@ -111,8 +114,6 @@ export async function chooseReturn(
   }
 
   if (latest && sameRun(latest, welcome)) return planFor(latest, 'latest')
-  const save = await store.loadSaved()
-  const saved = await savedPlan(store, welcome, save)
   if (saved?.known) {
     // No file names a point from after its save: Live has brought back what it held when it crashed.
     const isOfSet = kept?.id === named && !kept?.file && !consumed

@@ -17,7 +17,7 @@ import type { LiveFocus, LiveNode } from '../../live/index.ts'
 import { RETURN_GIVEN_UP } from '../../return/index.ts'
 import type { Resumer } from '../resume/index.ts'
 import { isLivesBackup } from '../../setup/index.ts'
-import { KnownSessions, commonPast, relationOf } from '../store/index.ts'
+import { KnownSessions, commonPast, relationOf, takenPoint } from '../store/index.ts'
 import type { ResumePoint, SessionStore } from '../store/index.ts'
 import { adoption, sampleOf } from './adopt.ts'
 import type { FormerParts, SoundFiles } from './adopt.ts'
@@ -156,14 +156,18 @@ export class Pairing {
     unpaired.clear()
 
     const isNew = !take && mode === 'host' && client.doc.size <= EMPTY_DOC_SIZE
-    const begun = isNew ? await this.beginAsFormer(checkWanted) : null
-    const shared = (this.shared = isNew && !begun)
     this.held = undefined
+    const begun = isNew ? await this.beginAsFormer(checkWanted) : undefined
+    const shared = (this.shared = isNew && begun === undefined)
     const isOther = starting && returns && !isNew && (await this.takeUpFormer(checkWanted))
     const points = isOther ? this.options.former : store
-    const plan = begun ?? (points && (await this.planReturn(points, occasion, returns && !shared)))
+    const plan =
+      begun !== undefined
+        ? begun
+        : points && (await this.planReturn(points, occasion, returns && !shared))
     // Its numbers are the other session's.
     if (plan && points !== store) plan.point = { ...plan.point, seq: NO_SEQ }
+    if (store && plan?.sameLive) await this.keepFormerSave(store)
     if (store && editor) await this.notePaired(store)
     if (!plan) await set.clearNamedPoint(() => questions.gone)
     checkWanted()
@@ -234,25 +238,40 @@ export class Pairing {
     }
   }
 
+  /** Live runs on. If it is closed without saving, the Set is opened again as the file that the other session's save made. */
+  private async keepFormerSave(store: SessionStore): Promise<void> {
+    const saved = await this.options.former?.loadSaved()
+    const file = await setFileOf(this.ctx.bridge.welcome)
+    if (saved?.file && saved.prev && file && sameStamp(saved.file, file))
+      await store.saveLeft(saved.prev, { ...takenPoint(saved), seq: NO_SEQ })
+  }
+
   /**
    * A new session has all that the one had which its Set comes from, also what this Live could never hold.
-   * Gives the point that what its person did since is merged against.
+   * Gives the point that what its person did since is merged against; null if nothing was, and undefined if the Set comes
+   * from none.
    */
-  private async beginAsFormer(checkWanted: () => void): Promise<ResumePlan | null> {
+  private async beginAsFormer(checkWanted: () => void): Promise<ResumePlan | null | undefined> {
     const { log } = this.ctx
-    const { former, hooks } = this.options
-    const { plan } = former ? await this.choose(former) : { plan: null }
+    const { former, hooks, resumer } = this.options
+    const choice: ReturnChoice = former ? await this.choose(former) : { plan: null }
     checkWanted()
-    if (!former || !plan?.known) return null
+    // Begun without what the song has, it would be another song to everybody else.
+    const plan = choice.plan ?? choice.merge
+    const from = plan?.known ? plan.point : choice.merged
+    if (!former || !from) return undefined
     const { newSong = false } = this.options
-    const point = (newSong && (await firstPoint(former, plan))) || plan.point
+    const point = (newSong && plan && (await firstPoint(former, plan))) || from
     log.info('the session begins as the one that its Set comes from', { at: point.at })
-    // Their Set's file may be older than its session's end: Live was closed without saving.
-    const last = newSong ? point : ((await former.loadLatest()) ?? point)
-    await hooks.uploadDoc(forThisSession(last))
+    await hooks.uploadDoc(forThisSession(point))
     await this.untilTaken(checkWanted)
-    await this.noteKnown(former, last, newSong)
-    return { ...plan, point: { ...point, seq: NO_SEQ } }
+    // A point from before that session has nothing of it.
+    await this.noteKnown(former, { ...point, seq: Math.max(0, point.seq) }, newSong)
+    if (plan) return { ...plan, point: { ...point, seq: NO_SEQ } }
+    // Nothing in the Set is new: it is made as the session is.
+    this.held = heldAt(from)
+    resumer.holds(from)
+    return null
   }
 
   /**

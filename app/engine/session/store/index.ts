@@ -13,6 +13,7 @@ export {
   consumedOf,
   pointAgreesNothing,
   pointLanes,
+  takenPoint,
   watchOf,
 } from './resume-point.ts'
 export type {
