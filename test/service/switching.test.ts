@@ -203,6 +203,41 @@ for (const merge of [true, false]) {
   })
 }
 
+for (const isSaved of [true, false]) {
+  test(`whoever closed Live without saving hosts next: work from home, ${isSaved ? 'saved' : 'not saved'}, is there as the band left it`, async (t) => {
+    const { ann, ben, clock, settle } = await joined(t)
+    const evening = async (host: App, guest: App, name: string): Promise<void> => {
+      await host.call('session.host', { fresh: true })
+      await guest.call('session.join', { link: host.link })
+      await settle()
+      await host.do.addTracks({ name })
+      if (isSaved && host === ann) await ben.do.erase({ id: home })
+      await settle()
+      assertSameSets(ann, ben)
+      for (const app of [guest, host]) await app.call('session.leave')
+    }
+    const reopen = async (): Promise<void> => {
+      const setFile = pathOf(ben)
+      await ben.do.quit({ save: false })
+      await clock.finish(ben.computer.startLive({ setFile }))
+      await clock.runAsync('5 s')
+    }
+    for (const app of [ben, ann]) {
+      await app.do.save({})
+      await app.call('session.leave')
+    }
+    await reopen()
+    const home = await ben.do.addTracks({ name: 'From home' })
+    if (isSaved) await ben.do.save({})
+    await evening(ann, ben, 'Tuesday')
+    await reopen()
+    await evening(ben, ann, 'Wednesday')
+    const names = trackNames(ann).map((name) => (name as string).replace(/^\d+-/, ''))
+    const wanted = ['From home', 'Tuesday', 'Wednesday']
+    deepEqual(names.filter((name) => wanted.includes(name)).sort(), wanted.slice(isSaved ? 1 : 0))
+  })
+}
+
 test('a backup that Live made is opened to look at, and no session goes on in it', async (t) => {
   const { ann, ben, room, settle } = await joined(t)
   const song = pathOf(ann)
