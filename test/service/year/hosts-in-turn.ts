@@ -103,10 +103,10 @@ export async function runHostsInTurn(seed: number): Promise<void> {
       }
       await entering
       await settle()
-      // In an older file they may have set anew what they had set since.
-      if (app.view.conflicts.some(({ decided }) => !decided)) {
-        await app.call('conflict.keep', { id: 'all', which: 'mine' })
-        done.push(`${app.name} keeps their own version`)
+      // In an older file somebody may have set anew what they had set since. They answer for it.
+      for (const { id, what, decided } of app.view.conflicts) {
+        if (decided) continue
+        await app.call('conflict.keep', { id, which: what.includes(who(app)) ? 'mine' : 'theirs' })
         await settle()
       }
     }
