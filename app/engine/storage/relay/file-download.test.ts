@@ -5,7 +5,6 @@ import { mkdir, readFile, readdir, rename, writeFile } from 'node:fs/promises'
 import type { ServerResponse } from 'node:http'
 import { dirname, join } from 'node:path'
 import { test } from 'node:test'
-import { setTimeout as setTimeoutAsync } from 'node:timers/promises'
 import type { TestContext } from 'node:test'
 import { eventually } from '@vantoro/core/testing'
 import { serve } from '../../access/loopback.testing.ts'
@@ -39,7 +38,14 @@ async function relay(t: TestContext, answer: Answer) {
     asked,
     dest,
     partial: (bytes: Uint8Array) => writeFile(`${dest}.part`, bytes),
-    left: () => readdir(join(folder, 'ab')),
+    // Windows deletes a file only once nothing has it open any more. Until then it must be empty.
+    left: async () => {
+      const names = await readdir(join(folder, 'ab'))
+      const sizeOf = (name: string): number =>
+        statSync(join(folder, 'ab', name), { throwIfNoEntry: false })?.size ?? 0
+      const isLeft = (name: string): boolean => process.platform !== 'win32' || sizeOf(name) > 0
+      return names.filter(isLeft)
+    },
     download: (options?: DownloadOptions) =>
       new RelayApi(url).downloadBlob('amber-chord-417', 'key', SHA, dest, options),
   }
@@ -95,9 +101,6 @@ test('a broken connection keeps what came; wrong content leaves nothing', async 
     await file.download({ signal: AbortSignal.abort() }).catch(() => {})
     await file.partial(CONTENT.subarray(0, 1000))
     await assert.rejects(file.download(options), { message })
-    // Windows lists a removed file until nothing has it open any more.
-    for (let tries = 0; tries < 1000 && (await file.left()).length > left.length; tries++)
-      await setTimeoutAsync(20)
     assert.deepEqual(await file.left(), left, String(message))
   }
 })

@@ -110,7 +110,11 @@ class Download {
       await renameWithRetry(this.partial, dest, { clock })
       this.end.resolve(true)
     } catch (error) {
-      if (error instanceof WrongContent) await rm(this.partial, { force: true })
+      if (error instanceof WrongContent) {
+        // Where it is deleted only later, the next attempt would go on from it.
+        await truncate(this.partial).catch(() => {})
+        await rm(this.partial, { force: true })
+      }
       throw this.stop.signal.aborted ? this.stop.signal.reason : error
     } finally {
       this.stopTimer()
