@@ -70,14 +70,14 @@ async function ownerOf(
     !!record.set && !!path && samePath(record.set, path, platform)
   const marked = first(records, (one) => one.room === room)
   const record = marked && recordOf(marked)
-  const isOfMark = record && (!record.set || isHere(record))
+  const isMarkedHere = record && (!record.set || isHere(record))
   const isLastSave = ({ saved }: SessionRecord): boolean =>
     !!saved && !!stamp && sameStamp(saved, stamp)
   // The file doesn't name its last session if Live was closed without saving.
   const isLast = async (other: SessionRecord): Promise<boolean> =>
     !room ||
     other.room === room ||
-    (!isOfMark && isLastSave(other)) ||
+    (!isMarkedHere && isLastSave(other)) ||
     (!!point && (await hasMerged(other.room, point)))
   const here = [...records.hosted, ...records.joined].filter(isHere)
   for (const other of here.sort((a, b) => b.usedAt - a.usedAt))

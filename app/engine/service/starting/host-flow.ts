@@ -127,7 +127,7 @@ export class HostFlow implements Flow {
     }
     if (start === 'take' && !set.path) delete hosted.set
 
-    // By its new record, the Set is this session's.
+    // Once this session has its record, the Set counts as its own.
     const former = resumed
       ? await deps.openSet.formerOf(room, welcome)
       : found && (recordOf(found)?.room ?? set.room)

@@ -80,8 +80,8 @@ async function keptPoint(
 }
 
 /**
- * `takeLook` compares Live with the Set's file; it is called only when the Set names a point. `live` is what the Set
- * holds. `compare` says whether two files hold the same.
+ * `takeLook` compares Live with the Set's file; it is called only where a stored point may be the Set's. `live` is
+ * what the Set holds. `compare` says whether two files hold the same.
  */
 export async function chooseReturn(
   store: SessionStore,
@@ -97,8 +97,8 @@ export async function chooseReturn(
   const consumed = kept?.file ? null : consumedOf(kept)
   const save = await store.loadSaved()
   const saved = await savedPlan(store, welcome, save)
-  // By this look the return notes the file as merged: whatever session it is opened for next knows it.
-  const look = named || saved?.known ? await takeLook?.() : undefined
+  // By this look the return notes the file as merged: opened again, for any session, it must not bring the same work twice.
+  const look = named || saved ? await takeLook?.() : undefined
   const looked = look && { look }
   const file = await setFileOf(welcome)
   const isOfFile = !!file && !!kept?.file && sameStamp(file, kept.file)
@@ -123,10 +123,7 @@ export async function chooseReturn(
   }
   if (!named) {
     if (!saved || !scriptNamesPoints(welcome)) return { plan: saved }
-    // By this look the return notes the file as merged: opened again, it must not bring the same work twice.
-    const fileLook = await takeLook?.()
-    const withLook = fileLook && { look: fileLook }
-    return { plan: null, merge: { ...saved, ...withLook }, why: NEVER_SAVED, ...withLook }
+    return { plan: null, merge: { ...saved, ...looked }, why: NEVER_SAVED, ...looked }
   }
   const merged = consumedOf(save)
   const isMerged = merged !== null && (await isMergedFile(store, welcome, merged))

@@ -238,7 +238,10 @@ export class Pairing {
     }
   }
 
-  /** Live runs on. If it is closed without saving, the Set is opened again as the file that the other session's save made. */
+  /**
+   * Live runs on since the other session. If it is closed without saving, the Set is opened again as it was saved there, and
+   * names a point that only that session knows.
+   */
   private async keepFormerSave(store: SessionStore): Promise<void> {
     const saved = await this.options.former?.loadSaved()
     const file = await setFileOf(this.ctx.bridge.welcome)

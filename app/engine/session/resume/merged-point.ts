@@ -86,7 +86,7 @@ export function noteMerged(
         file && !isExact && (await persistence.saves.noteMerged(file, { ...point, consumed }))
       const ofFile = isNamed && (isExact ? { ...point, file } : stored)
       if (!named || !(ofFile || rewrite)) return
-      const former = rewrite === true ? from : undefined
+      const former = rewrite ? from : undefined
       await persistence.rewriteNamed(named, ofFile || { ...point, consumed }, former)
       const fields = { id: named, via, seq }
       log.info("the resume point the Set's file names is that file as merged now", fields)
