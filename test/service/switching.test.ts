@@ -106,9 +106,15 @@ test("a song made from the session's Set is merged only if its person says so", 
   await ben.do.open({ path: waltz, save: true })
   await settle()
   await ben.call('session.join', { link })
-  // As a page says that doesn't know of merging.
+  // As a page says that doesn't know of merging: any page shows a notice.
   await ben.call('opening.confirm', { id: ben.state.opening!.id })
   await settle()
+  deepEqual([pathOf(ben), trackNames(ann).includes('Accordion')], [own, false])
+  const { title, action } = ben.state.notices[0]!
+  equal(title, "“Waltz” wasn't merged")
+  await ben.call(action!.command as 'opening.confirm', action!.params as { id: number })
+  await settle()
+  deepEqual(ben.state.notices, [])
   deepEqual([trackNames(ann).includes('Accordion'), trackNames(ann).length], [true, 4])
   assertSameSets(ann, ben)
 
@@ -120,7 +126,7 @@ test("a song made from the session's Set is merged only if its person says so", 
   await ann.call('session.host', { fresh: true })
   await ben.call('session.join', { link: ann.link })
   const { id, merges } = ben.state.opening!
-  await ben.call('opening.confirm', { id })
+  await ben.call('opening.confirm', { id, merge: true })
   await settle()
   deepEqual([merges, trackNames(ann).includes('Tuba'), trackNames(ann).length], ['Polka', true, 5])
   assertSameSets(ann, ben)

@@ -125,7 +125,7 @@ export class Seat {
       this.press('session.replace', { id: question.id, use: true })
     }
     if (opening?.stage === 'ask' && isNew(`${run} opening ${opening.id}`))
-      this.press('opening.confirm', { id: opening.id })
+      this.press('opening.confirm', { id: opening.id, merge: opening.merges !== undefined })
 
     if (session || pending) this.inSessionAt = performance.now()
     else if (recent[0] && performance.now() - this.inSessionAt > PATIENCE_MS) {

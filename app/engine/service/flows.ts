@@ -123,7 +123,7 @@ export function buildFlows(ctx: ServiceContext) {
   const sets = new SessionSets(ctx, { recent, links, lives, songs })
   const hostWait = new HostWait(ctx, { switches, links, joining })
   const switching = { switches, sets, songs, hostWait, guards, lives, openSet, hosting }
-  const switcher = add(new SetSwitcher(ctx, { ...switching, watcher, joining }))
+  const switcher = add(new SetSwitcher(ctx, { ...switching, watcher, joining, runner }))
   const opener = add(new SessionOpener(ctx, { ...switching, switcher, links }))
   add(new SessionResume(ctx, { opener, guards }))
 

@@ -11,7 +11,6 @@ import type { KnownLives } from '../live/known-lives.ts'
 import { matchSet, needsOf, recordOf } from '../records/match-set.ts'
 import type { Found, SetPlan } from '../records/match-set.ts'
 import { hostedName, projectName } from '../records/records.ts'
-import { canResume } from '../starting/set-backup.ts'
 import { baseName } from '../texts/session-texts.ts'
 import type { HostPreview, OfferedSession } from '../types/index.ts'
 import type { RecentSessions } from './recent-sessions.ts'
@@ -23,7 +22,7 @@ const HALF_SYNCED =
 export interface OpenSetDeps {
   lives: Pick<KnownLives, 'fitFor' | 'refreshLives'>
   recent: Pick<RecentSessions, 'loadRecent'>
-  songs: Pick<Songs, 'relation'>
+  songs: Pick<Songs, 'relation' | 'recordsFor'>
 }
 
 export class OpenSet implements Flow {
@@ -55,10 +54,10 @@ export class OpenSet implements Flow {
   }
 
   async matchOpenSet(welcome: Welcome): Promise<SetPlan> {
-    const { records, computer, log, current } = this.ctx
-    const { path, room } = welcome.set
-    if (path && room && !current) await this.takeFromBeside(room, path)
-    return matchSet(welcome.set, await records.load(), {
+    const { computer, log, current } = this.ctx
+    const { path, room, point } = welcome.set
+    if (path && room && !current) await this.takeFromBeside(room, path, point)
+    return matchSet(welcome.set, await this.deps.songs.recordsFor(room), {
       live: refOf(welcome),
       platform: computer.platform,
       stampOf,
@@ -66,10 +65,10 @@ export class OpenSet implements Flow {
     })
   }
 
-  private async takeFromBeside(room: string, path: string): Promise<void> {
+  private async takeFromBeside(room: string, path: string, point?: string): Promise<void> {
     const { computer, log, store } = this.ctx
     const title = `What belongs to “${baseName(path)}” can't be read`
-    const take = () => SessionStore.forRoom(room, computer, log).takeFromBeside(path)
+    const take = () => SessionStore.forRoom(room, computer, log).takeFromBeside(path, point)
     try {
       if (await this.taking.run(take)) store.removeNotices((notice) => notice.title === title)
       else store.notice({ level: 'warning', title, body: HALF_SYNCED })
@@ -78,10 +77,7 @@ export class OpenSet implements Flow {
     }
   }
 
-  /**
-   * Whether the open Set is this session's own, or a copy that has perhaps become another song. One that
-   * only its mark ties to the session is the person's to judge if there is work here to merge it with.
-   */
+  /** Whether the open Set is this session's own, or a copy that has perhaps become another song. */
   async standsTo(room: string, welcome: Welcome | null): Promise<'own' | 'copy' | undefined> {
     if (!welcome) return undefined
     const match = await this.matchOpenSet(welcome)
@@ -90,27 +86,15 @@ export class OpenSet implements Flow {
     const former = await this.formerOf(room, welcome)
     const isSame = former && (await this.deps.songs.relation(former, room)) === 'same'
     if (former) return isSame && !match.original ? 'own' : 'copy'
-    if (record || welcome.set.room !== room) return undefined
-    const isCopy =
-      !(await this.wasSetOf(room, welcome)) && (await canResume(this.ctx, room, welcome))
-    return isCopy ? 'copy' : 'own'
+    // Only its mark ties it to the session.
+    return !record && welcome.set.room === room ? 'own' : undefined
   }
 
   /** The other session that the open Set comes from, if its song goes on here, or one was made from the other's. */
   async formerOf(room: string, welcome: Welcome): Promise<string | undefined> {
-    const match = await this.matchOpenSet(welcome)
-    const record = recordOf(match)
-    const former = record?.room ?? welcome.set.room
+    const former = recordOf(await this.matchOpenSet(welcome))?.room
     if (!former || former === room) return undefined
-    if (!record && !(await this.wasSetOf(former, welcome))) return undefined
     return (await this.deps.songs.relation(former, room)) && former
-  }
-
-  /** Without a record, what is kept of the session says so; it may have come from another computer with the Set. */
-  private async wasSetOf(room: string, { set: { path } }: Welcome): Promise<boolean> {
-    const { computer, log } = this.ctx
-    const { set } = (await SessionStore.forRoom(room, computer, log).loadLatest()) ?? {}
-    return !!path && !!set && samePath(set, path, computer.platform)
   }
 
   /** The Set at this path has become another session's. */

@@ -10,9 +10,11 @@ import {
 } from '../../session/index.ts'
 import type { KnownRooms } from '../../session/index.ts'
 import { stampOf } from '../../sets/index.ts'
+import { setsFolder } from '../../setup/index.ts'
 import { RelayApi } from '../../storage/index.ts'
 import type { ServiceContext } from '../base/index.ts'
-import type { SessionRecord } from '../records/records.ts'
+import { allOf } from '../records/records.ts'
+import type { AllRecords, SessionRecord } from '../records/records.ts'
 
 export class Songs {
   private readonly ctx: ServiceContext
@@ -79,8 +81,10 @@ export class Songs {
     room: string,
     relation: 'same' | 'made' = 'same',
   ): Promise<SessionRecord | undefined> {
-    const { hosted, joined } = await this.ctx.records.load()
-    const all = [...joined, ...hosted].filter(({ set }) => set).sort((a, b) => b.usedAt - a.usedAt)
+    // Where nobody knows whose link it is, the song must not go to them.
+    const all = allOf(await this.recordsFor(room))
+      .filter(({ set, server }) => set && server)
+      .sort((a, b) => b.usedAt - a.usedAt)
     const own = all.find((record) => record.room === room)
     for (const record of all) {
       if (record === own) return relation === 'same' ? own : undefined
@@ -91,6 +95,23 @@ export class Songs {
       if (found === 'same') return undefined
     }
     return undefined
+  }
+
+  /** If there is none of this session, what is kept of it says which Set was its own. */
+  async recordsFor(room: string | undefined): Promise<AllRecords> {
+    const { records, computer, options, config, log } = this.ctx
+    const all = await records.load()
+    if (!room || allOf(all).some((record) => record.room === room)) return all
+    const store = SessionStore.forRoom(room, computer, log)
+    let point = await store.loadLatest()
+    if (!point) {
+      const folder = options.setName?.folder ?? config.current.setsFolder
+      await store.takeFromProjects(await setsFolder(folder, computer))
+      point = await store.loadLatest()
+    }
+    if (!point) return all
+    const { set, server = '', at } = point
+    return { ...all, kept: [{ room, name: '', server, usedAt: at, ...(set && { set }) }] }
   }
 
   private async roomsWith(room: string): Promise<KnownRooms> {

@@ -6,6 +6,7 @@ import { kindRefusal, majorRefusal, sessionKindOf, sessionMajorOf } from '../../
 import type { LiveNeed, ReferenceLive } from '../../setup/index.ts'
 import { driveOf } from '../../storage/index.ts'
 import type { Refusal } from '../base/index.ts'
+import { allOf } from './records.ts'
 import type { AllRecords, HostedRecord, JoinedRecord, SessionRecord } from './records.ts'
 
 /** Drives and archives keep the time of a write only so exactly. */
@@ -14,6 +15,7 @@ const TIME_SLACK_MS = 2000
 export interface Found {
   hosted?: HostedRecord
   joined?: JoinedRecord
+  kept?: SessionRecord
 }
 
 /** A session and how the Set stands to it: its own, also when moved, or made from that one. */
@@ -38,8 +40,8 @@ export interface MatchOptions {
   hasMerged: (room: string, point: string) => Promise<boolean>
 }
 
-export const recordOf = ({ hosted, joined }: Found): HostedRecord | JoinedRecord | undefined =>
-  hosted ?? joined
+export const recordOf = ({ hosted, joined, kept }: Found): SessionRecord | undefined =>
+  hosted ?? joined ?? kept
 
 /** A guest's record asks for nothing that it doesn't name. */
 export function needsOf({ hosted, joined }: Found): LiveNeed {
@@ -79,7 +81,7 @@ async function ownerOf(
     other.room === room ||
     (!isMarkedHere && isLastSave(other)) ||
     (!!point && (await hasMerged(other.room, point)))
-  const here = [...records.hosted, ...records.joined].filter(isHere)
+  const here = allOf(records).filter(isHere)
   for (const other of here.sort((a, b) => b.usedAt - a.usedAt))
     if (await isLast(other)) return first(records, (one) => one.room === other.room)
   if (!record?.set) return marked
@@ -122,11 +124,17 @@ export async function matchSet(
   if (!owner) return { plan: 'start' }
   const refused = misfit(needsOf(owner), live)
   if (refused) return { plan: 'start', ...owner, refused }
+  if (owner.kept) return { plan: 'start', ...owner }
   if (owner.original) return { plan: 'copy', ...owner }
   return { plan: owner.hosted ? 'resume' : 'rejoin', ...owner }
 }
 
-function first(records: AllRecords, fits: (record: SessionRecord) => boolean): Found | undefined {
-  const [hosted, joined] = [records.hosted.find(fits), records.joined.find(fits)]
-  return hosted ? { hosted } : joined && { joined }
+function first(
+  { hosted, joined, kept = [] }: AllRecords,
+  fits: (record: SessionRecord) => boolean,
+): Found | undefined {
+  const found = { hosted: hosted.find(fits), joined: joined.find(fits), kept: kept.find(fits) }
+  if (found.hosted) return { hosted: found.hosted }
+  if (found.joined) return { joined: found.joined }
+  return found.kept && { kept: found.kept }
 }

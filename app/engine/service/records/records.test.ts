@@ -116,6 +116,7 @@ test('a Set is matched to its session by its mark, its place and its last save',
       joined('unsaved'),
       joined('next', { set: '/C.als', usedAt: 2 }),
     ],
+    kept: [hosted('kept', { set: '/x.als' }), hosted('kept gone', { set: '/gone.als' })],
   }
   const cases: [set: LiveSet, plan: string, room?: string, more?: string][] = [
     [{}, 'start'],
@@ -134,6 +135,9 @@ test('a Set is matched to its session by its mark, its place and its last save',
     [{ path: '/C.als' }, 'rejoin', 'next'],
     [{ room: 'first', path: '/C.als', point: 'merged' }, 'rejoin', 'next'],
     [{ room: 'first', path: '/C.als', point: 'other' }, 'resume', 'first'],
+    [{ room: 'kept', path: '/x.als' }, 'start', 'kept'],
+    [{ room: 'kept', path: '/y.als' }, 'start', 'kept', '/x.als'],
+    [{ room: 'kept gone', path: '/y.als' }, 'start', 'kept gone', '/y.als'],
   ]
   const check = async ([set, plan, room, more]: (typeof cases)[0]): Promise<void> => {
     const found = await matchSet(set, records, {

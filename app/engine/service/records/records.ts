@@ -71,7 +71,15 @@ export interface HostedRecord extends SessionRecord {
 export interface AllRecords {
   hosted: HostedRecord[]
   joined: JoinedRecord[]
+  /** In place of a missing record: the Set came from another computer, or the app was installed anew. */
+  kept?: SessionRecord[]
 }
+
+export const allOf = ({ hosted, joined, kept = [] }: AllRecords): SessionRecord[] => [
+  ...joined,
+  ...hosted,
+  ...kept,
+]
 
 type FieldTypes = Record<string, 'string' | 'number' | 'boolean' | 'object'>
 

@@ -153,7 +153,8 @@ export class HostFlow implements Flow {
       take: start === 'take',
       backedUp,
     })
-    const told = note ?? (!resumed && former && !(found && recordOf(found)) && elsewhere(set))
+    const isListed = found?.hosted ?? found?.joined ?? found?.original
+    const told = note ?? (!resumed && former && !isListed && elsewhere(set))
     if (told) run.notice({ level: 'info', title: 'Started a new session', body: told })
     delete hosted.partial
     if (place.mode !== 'private') run.noteInviteUrl()

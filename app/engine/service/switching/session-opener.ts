@@ -12,7 +12,7 @@ import type { OpenSet } from '../home/open-set.ts'
 import type { Songs } from '../home/songs.ts'
 import type { KnownLives } from '../live/known-lives.ts'
 import { needsOf } from '../records/match-set.ts'
-import { projectName } from '../records/records.ts'
+import { addressOf, allOf, projectName } from '../records/records.ts'
 import type { HostedRecord, JoinedRecord, SessionRecord } from '../records/records.ts'
 import type { HostFlow } from '../starting/host-flow.ts'
 import { needOf } from '../starting/link-check.ts'
@@ -30,7 +30,7 @@ export interface OpenerDeps {
   switcher: Pick<SetSwitcher, 'prepareSwitch'>
   sets: Pick<SessionSets, 'locate' | 'follow' | 'record'>
   openSet: Pick<OpenSet, 'standsTo'>
-  songs: Pick<Songs, 'ask' | 'recordWithSet'>
+  songs: Pick<Songs, 'ask' | 'recordWithSet' | 'recordsFor'>
   hostWait: Pick<HostWait, 'joinWhenThere'>
   guards: StartGuards
   lives: Pick<KnownLives, 'refreshLives' | 'switchFor' | 'liveTarget'>
@@ -86,13 +86,11 @@ export class SessionOpener implements Flow, SwitchHook {
 
   /** Anybody can make a session of that id: on a click, the song would go to them. */
   async asksAddress({ room, server }: LinkParts, join: () => Promise<void>): Promise<boolean> {
-    const { records } = this.ctx
-    const [hosted, joined] = [await records.hosted.find(room), await records.joined.find(room)]
-    const known = [joined?.server, hosted?.inviteUrl, hosted?.server].filter(
-      (one) => one !== undefined,
-    )
+    const records = allOf(await this.deps.songs.recordsFor(room))
+    const found = records.filter((record) => record.room === room)
+    const known = found.flatMap((record) => [addressOf(record), record.server]).filter(Boolean)
     if (!known[0] || known.includes(server)) return false
-    const name = projectName((joined ?? hosted)!)
+    const name = projectName(found[0]!)
     const plan = this.deps.switches.showStage(
       { id: room, name, role: 'guest' },
       { stage: 'elsewhere', after: 'join', addresses: { known: known[0], opened: server } },

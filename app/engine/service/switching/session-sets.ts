@@ -7,6 +7,7 @@ import type { FileStamp } from '../../live/index.ts'
 import { stampOf } from '../../sets/index.ts'
 import {
   fileReadableHere,
+  isLivesBackup,
   liveFormatOf,
   makeSessionSet,
   sessionKindOf,
@@ -106,6 +107,15 @@ export class SessionSets {
     const path = await this.locate(record, role === 'host' ? 'host' : 'join')
     if (path && path !== record?.set) await this.record({ id, role }, path)
     return path
+  }
+
+  /** The person may have saved the session's Set, which is at `path`, under another name at home, and gone on in that. */
+  async newerBeside(room: string, path: string): Promise<string | undefined> {
+    const { clock, platform } = this.ctx.computer
+    const own = await stampOf(path)
+    const isNewer = (one: string, { mtimeMs }: FileStamp): boolean =>
+      !!own && mtimeMs > own.mtimeMs && !samePath(one, path, platform) && !isLivesBackup(one)
+    return findSetOfRoom(room, [dirname(path)], clock, {}, isNewer)
   }
 
   /** Another song's session may have gone on in the file at that place. */

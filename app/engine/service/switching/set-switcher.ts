@@ -13,10 +13,12 @@ import { refOf, refusalFor } from '../live/known-lives.ts'
 import type { KnownLives, SwitchTarget } from '../live/known-lives.ts'
 import type { LiveWatcher } from '../live/live-watcher.ts'
 import type { HostFlow } from '../starting/host-flow.ts'
+import type { SessionRunner } from '../running/session-runner.ts'
 import type { JoinFlow, JoinOptions } from '../starting/join-flow.ts'
 import { canResume } from '../starting/set-backup.ts'
 import type { StartGuards } from '../starting/start-guards.ts'
 import { manualWords } from '../texts/session-texts.ts'
+import type { Opening } from '../types/index.ts'
 import type { CurrentSwitch, Mergeable, SwitchPlan, SwitchRequest } from './current-switch.ts'
 import type { HostWait } from './host-wait.ts'
 import { LiveControl } from './live-control.ts'
@@ -34,7 +36,7 @@ export const NOT_LISTED = "That session isn't in the list any more."
 
 export interface SwitcherDeps {
   switches: CurrentSwitch
-  sets: Pick<SessionSets, 'make' | 'locate'>
+  sets: Pick<SessionSets, 'make' | 'locate' | 'newerBeside'>
   songs: Pick<Songs, 'recordWithSet' | 'relation' | 'noteAnswer'>
   hostWait: Pick<HostWait, 'joinWhenThere'>
   guards: Pick<StartGuards, 'assertStorage' | 'assertSwitchable' | 'assertIdle' | 'idleOrStartable'>
@@ -43,6 +45,7 @@ export interface SwitcherDeps {
   watcher: Pick<LiveWatcher, 'bridge' | 'openSetEmpty'>
   hosting: Pick<HostFlow, 'host'>
   joining: Pick<JoinFlow, 'join'>
+  runner: Pick<SessionRunner, 'leave'>
 }
 
 const pendingKind = ({ after }: SwitchPlan) => (after.kind === 'resume' ? 'host' : 'join')
@@ -56,20 +59,17 @@ export class SetSwitcher implements Flow {
         return plan.confirmed()
       }
       const { stage, merges } = plan?.view ?? {}
-      // A page that doesn't know of merging must not cost anybody their work.
-      if (plan && merges && merge !== false) await this.mergeSet(plan)
-      else if (plan && (stage === 'ask' || stage === 'stillOpen')) await this.runSwitch(plan)
-      else throw new ServiceError("That question isn't asked any more.")
-      const { former } = plan.merges ?? {}
-      // Songs that have nothing in common weren't merged after all.
-      const isSame = merge === true && this.ctx.current !== null
-      const isOther = merge === false && stage === 'ask'
-      if (!former || !(isSame || isOther)) return
-      await this.deps.songs
-        .noteAnswer(plan.session.id, former, isSame)
-        .catch((error: unknown) =>
-          this.ctx.log.warn("couldn't update the session's record", { error: messageOf(error) }),
-        )
+      if (!plan && merge === true && this.unmerged?.view.id === id) return this.mergeAfterAll()
+      // With a copy at hand, nothing else can be confirmed where the session's Set is missing.
+      if (plan && merges && (merge === true || (stage === 'missing' && merge !== false)))
+        await this.mergeSet(plan)
+      else if (plan && (stage === 'ask' || stage === 'stillOpen')) {
+        const own = this.ctx.live.welcome?.set.path
+        await this.runSwitch(plan)
+        // A page that doesn't know of merging has only said that Live may open the other Set.
+        if (merges && merge === undefined) this.offerMerge(plan, plan.merges?.path ?? own)
+      } else throw new ServiceError("That question isn't asked any more.")
+      await this.noteAnswer(plan, merge, stage)
     },
     'opening.cancel': ({ id }) => {
       const plan = this.deps.switches.withId(id)
@@ -82,6 +82,8 @@ export class SetSwitcher implements Flow {
   private readonly control: LiveControl
   /** The notice about a Set that Live didn't open. */
   private unopened: string | undefined
+  /** The last switch from a Set that could have been merged. */
+  private unmerged: SwitchPlan | undefined
 
   constructor(ctx: ServiceContext, deps: SwitcherDeps) {
     this.ctx = ctx
@@ -135,7 +137,7 @@ export class SetSwitcher implements Flow {
 
   /** The open Set, if it was made from the session's or the other way round, or else such a one of another session. */
   private async mergeable(
-    { session, after, missing, to }: SwitchRequest,
+    { session, path, after, missing, to }: SwitchRequest,
     open: Welcome | null,
   ): Promise<Mergeable | undefined> {
     const { openSet, songs, sets } = this.deps
@@ -154,10 +156,68 @@ export class SetSwitcher implements Flow {
     if (missing !== undefined) return other
     const record = await songs.recordWithSet(session.id, 'made')
     const kept = await sets.locate(record)
+    const newer = !kept && !other && path && (await sets.newerBeside(session.id, path))
+    if (newer) return { name: setNameOfPath(newer), path: newer }
     if (!kept) return other
     const found = { name: setNameOfPath(kept), former: record!.room }
     const isOpen = mayMerge && samePath(kept, open.set.path ?? '', this.ctx.computer.platform)
     return isOpen ? found : { ...found, path: kept }
+  }
+
+  private async noteAnswer(
+    { merges, session }: SwitchPlan,
+    merge: unknown,
+    stage?: Opening['stage'],
+  ): Promise<void> {
+    const { former } = merges ?? {}
+    // Songs that have nothing in common weren't merged after all.
+    const isSame = merge === true && this.ctx.current !== null
+    const isOther = merge === false && stage === 'ask'
+    if (!former || !(isSame || isOther)) return
+    await this.deps.songs
+      .noteAnswer(session.id, former, isSame)
+      .catch((error: unknown) =>
+        this.ctx.log.warn("couldn't update the session's record", { error: messageOf(error) }),
+      )
+  }
+
+  /** What the person did in that Set isn't in the session, and nobody has asked them about it. */
+  private offerMerge(plan: SwitchPlan, path: string | undefined): void {
+    const { live, store } = this.ctx
+    if (!plan.merges || !path || live.welcome?.set.path === path) return
+    const { id, session } = plan.view
+    const name = plan.merges.name
+    this.unmerged = { ...plan, merges: { ...plan.merges, path } }
+    store.removeNotices(({ action }) => action?.command === 'opening.confirm')
+    store.notice({
+      level: 'info',
+      title: `“${name}” wasn't merged`,
+      body: `“${name}” and the Set of “${session.name}” come from the same one. If they are the same song, what you did in “${name}” can still be merged: Live then opens it. If not, it stays a song of its own, in ${path}`,
+      action: { label: 'Merge it', command: 'opening.confirm', params: { id, merge: true } },
+    })
+  }
+
+  private async mergeAfterAll(): Promise<void> {
+    const { unmerged } = this
+    if (!unmerged) return
+    const { runner, switches } = this.deps
+    const { current } = this.ctx
+    if (current && current.link.room !== unmerged.session.id)
+      throw new ServiceError("Leave the session you're in first.")
+    this.ctx.store.removeNotices(({ action }) => action?.command === 'opening.confirm')
+    this.unmerged = undefined
+    await runner.leave()
+    const { after, switchTo } = unmerged.view
+    const closes = this.ctx.live.welcome?.set.name || UNTITLED
+    const plan = switches.begin(unmerged, {
+      stage: 'ask',
+      after,
+      closes,
+      ...(switchTo && { switchTo }),
+    })
+    plan.merges = unmerged.merges
+    await this.mergeSet(plan)
+    await this.noteAnswer(plan, true)
   }
 
   private async mergeSet(plan: SwitchPlan): Promise<void> {

@@ -92,7 +92,8 @@ export class Session extends Emitter<SessionEvents> {
     this.pictures =
       opts.pictures &&
       new PictureSharing(client, { api, room: link.room, cache: opts.pictures, clock, log })
-    const ownStore = peer === undefined ? undefined : SessionStore.forRoom(link.room, computer, log)
+    const ownStore =
+      peer === undefined ? undefined : SessionStore.forRoom(link.room, computer, log, link.server)
     this.store = (opts.state ?? ownStore) || undefined
     const sync = (this.sync = this.buildSync(cacheDir))
     this.undo = this.buildUndo()

@@ -79,4 +79,12 @@ test("a computer takes what lies beside a Set if that is newer and can be read, 
   await desk.work('desk-5')
   await carry(desk, tablet, join(dirname(tablet.set), 'Song 2.als'))
   deepEqual(await tablet.known(), ['desk-5', 'desk-5'])
+
+  // The open Set comes from before what this computer did last.
+  await desk.work('desk-6')
+  await laptop.work('laptop-6')
+  await carry(desk, laptop)
+  await laptop.store.takeFromBeside(laptop.set, 'desk-6')
+  equal((await laptop.store.loadById('desk-6'))?.id, 'desk-6')
+  deepEqual(await laptop.known(), ['laptop-6', 'laptop-6'])
 })

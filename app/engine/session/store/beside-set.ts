@@ -17,6 +17,15 @@ const stateBeside = (set: string): string => join(dirname(set), PROJECT_INFO, 'V
 export const folderBeside = (set: string, state: string): string =>
   join(stateBeside(set), basename(state))
 
+/** A project in this folder that has one, though its Set was never opened here: a sync program may have brought it. */
+export async function projectWith(state: string, projects: string): Promise<string | undefined> {
+  for (const name of await readdir(projects).catch(() => [])) {
+    const project = join(projects, name)
+    if (await statOf(join(project, PROJECT_INFO, 'Vantoro', basename(state)))) return project
+  }
+  return undefined
+}
+
 /** Copies these files of the state folder. A Set outside of a project has no place for them. */
 export async function layBeside(
   set: string,

@@ -31,6 +31,8 @@ export interface ResumePoint {
   id?: string
   /** The session that it is of. Earlier versions of the app didn't say. */
   room?: string
+  /** Where that was. Earlier versions of the app didn't say. */
+  server?: string
   /** The id of the point written just before. */
   prev?: string
   at: number

@@ -14,7 +14,7 @@ import {
 } from '../../live/index.ts'
 import type { Computer } from '../../live/index.ts'
 import type { ConflictChoices } from '../../return/index.ts'
-import { asBeside, folderBeside, layBeside } from './beside-set.ts'
+import { asBeside, folderBeside, layBeside, projectWith } from './beside-set.ts'
 import { KNOWN_FILE, KnownSessions } from './known-sessions.ts'
 import { LatestPoint } from './latest-point.ts'
 import { pointsAround, withChanges } from './point-changes.ts'
@@ -75,6 +75,7 @@ export class SessionStore {
   readonly computer: Computer
   /** Each point says whose it is: such files may be copied from one project to another. */
   private readonly room: string
+  private readonly server: string | undefined
   private readonly log: Logger
   /** By file name: the last write queued. */
   private readonly writes = new Map<string, Promise<void>>()
@@ -83,16 +84,18 @@ export class SessionStore {
   private readonly latest: LatestPoint
   private readRetries = READ_RETRIES
 
-  constructor(dir: string, computer: Computer, log: Logger = noopLogger) {
+  constructor(dir: string, computer: Computer, log: Logger = noopLogger, server?: string) {
     this.dir = dir
     this.room = basename(dir)
+    this.server = server
     this.computer = computer
     this.log = log
     this.latest = new LatestPoint(computer, this.encoder)
   }
 
-  static forRoom(room: string, computer: Computer, log?: Logger): SessionStore {
-    return new SessionStore(join(computer.dataDir, 'sessions', room), computer, log)
+  /** `server`: of the session that runs. */
+  static forRoom(room: string, computer: Computer, log?: Logger, server?: string): SessionStore {
+    return new SessionStore(join(computer.dataDir, 'sessions', room), computer, log, server)
   }
 
   /** Where copies of a Set are kept before the session's version replaces it. */
@@ -119,8 +122,12 @@ export class SessionStore {
   }
 
   saveLatest(point: TakenPoint): Promise<void> {
+    const { room, server = point.server } = this
     return this.queueWrite(LATEST, (whole) =>
-      this.latest.write({ ...point, room: this.room }, { whole, changes: join(this.dir, CHANGES) }),
+      this.latest.write(
+        { ...point, room, ...(server && { server }) },
+        { whole, changes: join(this.dir, CHANGES) },
+      ),
     )
   }
 
@@ -138,14 +145,23 @@ export class SessionStore {
     })
   }
 
-  /** The person may have gone on with the Set on another computer. False when what came with it can't be read. */
-  async takeFromBeside(set: string): Promise<boolean> {
+  /**
+   * The person may have gone on with the Set, which names this point, on another computer. False when what came with
+   * it can't be read.
+   */
+  async takeFromBeside(set: string, named?: string): Promise<boolean> {
     const there = new SessionStore(folderBeside(set, this.dir), this.computer)
-    const isNewer = async (file: string): Promise<boolean> => {
+    const later = async (file: string): Promise<number> => {
       const [theirs, own] = await Promise.all(
         [there, this].map(({ dir }) => stat(join(dir, file)).catch(ignore)),
       )
-      return !!theirs && theirs.mtimeMs > (own?.mtimeMs ?? 0) + FILE_TIME_STEP_MS
+      return theirs ? theirs.mtimeMs - (own?.mtimeMs ?? 0) : 0
+    }
+    const isNewer = async (file: string) => (await later(file)) > FILE_TIME_STEP_MS
+    // This computer has been in the session since, with another file.
+    if (named && (await later(LATEST)) < -FILE_TIME_STEP_MS && !(await this.hasLeft(named))) {
+      const from = await there.loadById(named)
+      if (from) await this.saveLeft(named, takenPoint(asBeside(from, set)))
     }
     const wanted = async (theirs: ResumePoint | null, own: ResumePoint | null) => {
       const path = own?.file?.path ?? own?.set
@@ -166,6 +182,12 @@ export class SessionStore {
       (await isNewer(SAVED)) && (await wanted(await there.loadSaved(), await this.loadSaved()))
     if (saved) await this.savePoint(SAVED, saved)
     return theirs !== null
+  }
+
+  /** As `takeFromBeside`, for a Set that was never opened here. */
+  async takeFromProjects(folder: string): Promise<void> {
+    const project = await projectWith(this.dir, folder)
+    if (project) await this.takeFromBeside(join(project, 'any.als'))
   }
 
   async saveLeft(id: string, point: TakenPoint): Promise<void> {

@@ -1,0 +1,126 @@
+// Which song is it? The same answers on a computer that only has the project as on the one that was in the session.
+import { deepEqual, equal } from 'node:assert/strict'
+import { cpSync, mkdirSync } from 'node:fs'
+import { dirname, join, relative } from 'node:path'
+import { test } from 'node:test'
+import type { TestContext } from 'node:test'
+import { apps, saveAs, trackNames } from './apps.ts'
+import type { App } from './apps.ts'
+
+const pathOf = ({ live }: App): string => live.set.record.path!
+const ownTracks = (app: App) => trackNames(app).filter((name) => !/^\d+-/.test(name as string))
+
+/** Ann and Ben have made "Song" in her session, and were the last in it an hour ago. */
+async function evening(t: TestContext) {
+  const made = await apps(t, {})
+  const { clock, settle, relay } = made
+  const add = async (name: string): Promise<App> => {
+    const openInLive = async (path: string) => app.live.openFor(path)
+    const app: App = await made.add(name, {
+      env: { KESTRIN_RELAY_URL: relay.url },
+      service: { openInLive, joinCopy: false },
+    })
+    return app
+  }
+  const [ann, ben] = [await add('ann'), await add('ben')]
+  const leave = async (...all: App[]) => {
+    for (const app of all) {
+      await app.do.save({})
+      await app.call('session.leave')
+    }
+    await clock.runAsync('1 h')
+  }
+  const work = async (app: App, name: string) => {
+    await app.do.addTracks({ name })
+    await app.do.save({})
+    await settle()
+  }
+  /** What a sync program does with a project. */
+  const sync = (from: App, to: App): string => {
+    const path = join(to.computer.homeDir, relative(from.computer.homeDir, pathOf(from)))
+    mkdirSync(dirname(path), { recursive: true })
+    cpSync(dirname(pathOf(from)), dirname(path), { recursive: true, preserveTimestamps: true })
+    return path
+  }
+  await ann.do.addTracks({ name: 'Bass' })
+  await saveAs(ann, 'Song')
+  await ann.call('session.host')
+  const { link } = ann
+  const room = ann.view.id
+  await ben.call('session.join', { link })
+  await settle()
+  await leave(ben, ann)
+  return { ann, ben, add, leave, work, sync, link, room, settle, clock }
+}
+
+test('a song that was made from the last one on a laptop takes nothing of that, nor its place', async (t) => {
+  const { ann, ben, add, leave, work, sync, settle } = await evening(t)
+  await work(ben, 'From home')
+  const laptop = await add('laptop')
+  const song = sync(ann, laptop)
+  await laptop.do.open({ path: song })
+  await settle()
+  await saveAs(laptop, 'Waltz')
+  await laptop.do.erase({ id: laptop.live.set.tree.order('tracks').at(-1)! })
+  await work(laptop, 'Accordion')
+  await laptop.call('session.host')
+  await ben.call('session.join', { link: laptop.link })
+  const { id, merges } = ben.state.opening!
+  equal(merges, 'Song')
+  await ben.call('opening.confirm', { id, merge: false })
+  await settle()
+  deepEqual([ownTracks(laptop), ownTracks(ben)], [['Accordion'], ['Accordion']])
+  await leave(ben, laptop)
+
+  await laptop.do.open({ path: song })
+  await settle()
+  await laptop.call('session.host')
+  await ben.call('session.join', { link: laptop.link })
+  await settle()
+  deepEqual([ben.state.opening, ownTracks(laptop)], [undefined, ['Bass', 'From home']])
+})
+
+test('what was done at home in a new version of the Set is offered, whatever Live has open', async (t) => {
+  const { ann, ben, leave, work, link, room, settle } = await evening(t)
+  const version = join(dirname(pathOf(ben)), 'Song v2.als')
+  const joinWith = async (merge?: boolean) => {
+    await ben.do.open({ save: false })
+    await settle()
+    await ben.call('session.join', { link })
+    const { id, merges } = ben.state.opening ?? {}
+    if (id) await ben.call('opening.confirm', { id, ...(merge !== undefined && { merge }) })
+    await settle()
+    return merges
+  }
+  await ben.do.save({ path: version })
+  await work(ben, 'Idea')
+  await ann.call('recent.open', { id: room })
+  equal(await joinWith(false), 'Song v2')
+  await leave(ben)
+  equal(await joinWith(), undefined)
+  deepEqual(ownTracks(ann), ['Bass'])
+  await leave(ben)
+
+  await ben.do.open({ path: version })
+  await work(ben, 'Another idea')
+  equal(await joinWith(), 'Song v2')
+  deepEqual(ownTracks(ann), ['Bass'])
+  const { command, params } = ben.state.notices[0]!.action!
+  await ben.call(command as 'opening.confirm', params as { id: number })
+  await settle()
+  deepEqual(ownTracks(ann), ['Bass', 'Idea', 'Another idea'])
+})
+
+test('a second computer joins in the project that was synced to it, unless the link leads elsewhere', async (t) => {
+  const { ann, ben, add, work, sync, link, room, settle } = await evening(t)
+  await work(ben, 'From home')
+  const laptop = await add('laptop')
+  const song = sync(ben, laptop)
+  await ann.call('recent.open', { id: room })
+
+  await laptop.call('session.join', { link: link.replace('//', '//other.') }).catch(() => {})
+  equal(laptop.state.opening?.stage, 'elsewhere')
+  await laptop.call('session.join', { link })
+  await settle()
+  deepEqual([pathOf(laptop), ownTracks(ann)], [song, ['Bass', 'From home']])
+})
