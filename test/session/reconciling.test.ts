@@ -1985,7 +1985,7 @@ test('a clip that another one cuts on its way keeps its length when it is moved 
     ann.do.addClips({ track, props: { view: 'arrangement', start, length: 4 } })
   const [first, second] = [await clipAt(12), await clipAt(8)]
   await settle()
-  ann.session.sync.applyEdits([
+  ann.session.sync['workers'].gate.applyEdits([
     { op: 'set', id: first, props: { start: 6 } },
     { op: 'set', id: second, props: { start: 10, startMarker: 2 } },
   ])

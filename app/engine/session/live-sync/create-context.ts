@@ -62,7 +62,7 @@ export function createContext(
       )
     },
     outputLatency: () => latency.get(),
-    stepNow: () => options.stepNow?.() ?? ((share) => share()),
+    stepNow: () => workers().undo.stepNow(),
 
     personAgo: () => workers().build.personAgo(),
     handAgo: () => workers().build.handAgo(),

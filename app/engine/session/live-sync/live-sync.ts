@@ -1,20 +1,10 @@
 // Keeps one running Live and one session document in step. It builds the context, the workers and the
 // pairing, starts and stops them, and is what the rest of the engine talks to.
 import { Emitter, messageOf, noopLogger, pause } from '@vantoro/core'
-import type {
-  ApplyResult,
-  Cancel,
-  DocNode,
-  DocOp,
-  Json,
-  SyncClient,
-  SyncSwitchName,
-} from '@vantoro/core'
-import type { Presets, UndoneChange } from '../../capture/index.ts'
-import { heldPreset } from '../../context/index.ts'
+import type { ApplyResult, Cancel, DocOp, SyncClient, SyncSwitchName } from '@vantoro/core'
 import type { SongTimes, SyncContext } from '../../context/index.ts'
 import { IdMap } from '../../live/index.ts'
-import type { LiveBridge, Shadow, UndoneStep } from '../../live/index.ts'
+import type { LiveBridge, Shadow } from '../../live/index.ts'
 import type { LaneRecord, SetResync } from '../../sets/index.ts'
 import { FolderLedger, presetsAt, withFiles, wordsIn } from '../../return/index.ts'
 import type { Conflicts, FolderPassCounts, KeptView } from '../../return/index.ts'
@@ -37,8 +27,6 @@ import type { Run } from './workers.ts'
 
 const SETTLE_LOOK_MS = 20
 const RESYNC_SETTLE_MS = 30_000
-/** Not every script reports Live's undo history after each step. */
-const UNDO_TOLD_MS = 500
 
 type LanesSource = Pick<ArrangementAutomation, 'agreedLanes' | 'lanesOnTheWay' | 'pointsBefore'>
 
@@ -325,6 +313,10 @@ export class LiveSync extends Emitter<LiveSyncEvents> {
     return this.workers.render
   }
 
+  get undo(): Workers['undo'] {
+    return this.workers.undo
+  }
+
   get switches(): SyncContext['switches'] {
     return this.ctx.switches
   }
@@ -367,10 +359,6 @@ export class LiveSync extends Emitter<LiveSyncEvents> {
     return this.workers.reconciler.places
   }
 
-  get cutsFor(): string | null {
-    return this.workers.reconciler.cutsFor
-  }
-
   get relayShares(): boolean {
     return this.ctx.client.features.includes('presence-switches')
   }
@@ -397,10 +385,6 @@ export class LiveSync extends Emitter<LiveSyncEvents> {
     this.workers.reconciler.setPauseOn(on)
   }
 
-  applyEdits(ops: DocOp[]): ApplyResult[] {
-    return this.workers.gate.applyEdits(ops)
-  }
-
   shareDone(ops: DocOp[], options?: { sync: boolean }): ApplyResult[] {
     return this.workers.gate.shareDone(ops, options)
   }
@@ -408,54 +392,6 @@ export class LiveSync extends Emitter<LiveSyncEvents> {
   /** The person has drawn in a clip that the session may just have lost. */
   noteDrawnLate(now: LaneRecord | null, before: LaneRecord | null): void {
     this.workers.capture.noteDrawnLate(now, before)
-  }
-
-  awaitsLive(docIds: string[]): boolean {
-    return this.workers.reconciler.awaits(docIds)
-  }
-
-  holdsLess(device: DocNode): boolean {
-    return heldPreset(this.workers.presets.records, device).behind !== false
-  }
-
-  /**
-   * Has Live take back or bring back its own step, as the person's doing. Live answers before it tells what
-   * that changed, so this ends once the document has it.
-   */
-  undoLive(which: 'undo' | 'redo', serial: number): Promise<UndoneStep> {
-    const { bridge, clock } = this.ctx
-    const { promise: told, resolve } = Promise.withResolvers<void>()
-    const unsubscribe = bridge.on('hist', ({ top, redo }) => {
-      if (serial === (which === 'undo' ? redo : top)) resolve()
-    })
-    const undo = async (): Promise<UndoneStep> => {
-      const answer = await bridge.undoLive(which, serial)
-      const cancel = clock.after(UNDO_TOLD_MS, resolve)
-      if (answer.done) await told
-      cancel()
-      return answer
-    }
-    return this.workers.build.asPerson(undo).finally(unsubscribe)
-  }
-
-  isSharing(made: readonly string[]): boolean {
-    return this.workers.capture.isSharing(made)
-  }
-
-  priorValue(docId: string, key: string): Json | undefined {
-    return this.workers.capture.priorValue(docId, key)
-  }
-
-  rackLayout(docId: string): string | undefined {
-    return this.workers.capture.rackLayout(docId)
-  }
-
-  besideOthers(changes: readonly UndoneChange[]): ReturnType<Presets['besideOthers']> {
-    return this.workers.presets.besideOthers(changes)
-  }
-
-  wasRecording(docId: string): boolean {
-    return this.workers.capture.wasRecording(docId)
   }
 
   /** The tracks that Live loads are new objects to it: they are paired anew, and none is shared. */

@@ -12,7 +12,7 @@ import type {
   ShareAsk,
   ShareReport,
 } from '../../content/index.ts'
-import type { Problem, SwitchesView, SyncContext } from '../../context/index.ts'
+import type { Problem, SwitchesView } from '../../context/index.ts'
 import type { Computer, ParamRenames } from '../../live/index.ts'
 import type {
   DeviceCaptureOptions,
@@ -72,6 +72,7 @@ export interface WorkerOptions extends QuestionOptions {
   packs?: PresetsOptions['packs']
   resync?: Partial<ResyncOptions>
   setName?: SetNameOptions
+  undo?: false
   presetRetryMs?: number
   presetSettleMs?: number
   pluginRetryMs?: number
@@ -101,7 +102,6 @@ export interface LiveSyncOptions extends WorkerOptions {
   paramRenames?: ParamRenames
   /** Arrangement automation works on Live's memory. */
   lanesLive?: () => boolean
-  stepNow?: SyncContext['stepNow']
   /** Clips' envelopes are kept in step with Live in real time. */
   clipEnvelopesKept?: () => boolean
   /** Stops automation while Live loads tracks; the returned function starts it again. */
@@ -119,8 +119,6 @@ export interface LiveSyncEvents {
   applied: [stats: AppliedStats]
   pauseWait: [count: number]
   takeMoved: [move: TakeMove]
-  /** Live went before it had finished the take, which has left the session. */
-  takeLost: [docId: string]
   switches: [view: SwitchesView, flips: SwitchFlip[]]
   /** The Set was saved under another path. */
   setSaved: [set: { path: string }]

@@ -33,6 +33,7 @@ import { Presence } from '../presence/index.ts'
 import { workApart } from '../set-thread/index.ts'
 import { setNameFollower } from '../set-name/index.ts'
 import type { SetNameFollower } from '../set-name/index.ts'
+import { UndoHistory } from '../undo/index.ts'
 import { noteFirstSounds, reloadAdopted } from './adopted-devices.ts'
 import { buildWatchdog } from './build-watchdog.ts'
 import { FirstReads } from './first-reads.ts'
@@ -87,6 +88,7 @@ export class Workers {
   readonly presence: Presence
   readonly owedLoops: OwedLoops
   readonly setName: SetNameFollower
+  readonly undo: UndoHistory
 
   private readonly ctx: SyncContext
   private readonly options: LiveSyncOptions
@@ -193,6 +195,7 @@ export class Workers {
       },
       options,
     )
+    this.undo = new UndoHistory(ctx, this, options.undo !== false)
   }
 
   replan(docId: string, ms?: number): void {
@@ -269,7 +272,7 @@ export class Workers {
       },
       project: () => this.project(),
       savingFirst: () => this.project() === null && this.setName.savingFirst(SAMPLES_WAIT_MS),
-      takeLost: (docId) => this.run.emit('takeLost', docId),
+      takeLost: (docId) => this.undo.withdrawTake(docId),
     })
   }
 

@@ -54,7 +54,6 @@ export interface SessionOptions extends WorkerOptions {
   transfers?: FileSyncOptions
   /** False: nothing is kept on disk. */
   state?: SessionStore | false
-  undo?: false
   /** A guest who takes the session into a new Set starts from a collaborator's copy. */
   joinCopy?: JoinCopyOptions
   automation?: SessionAutomationOptions

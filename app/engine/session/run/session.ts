@@ -19,8 +19,7 @@ import { LiveSync, NOTE_LENGTH } from '../live-sync/index.ts'
 import { takesBegun } from '../resume/index.ts'
 import { KnownSessions, SessionStore, batchDatesOf } from '../store/index.ts'
 import type { ResumePoint } from '../store/index.ts'
-import { UndoHistory, hiddenIn, lackedIn, pairReturned } from '../undo/index.ts'
-import type { TakesBegun } from '../undo/index.ts'
+import type { UndoHistory } from '../undo/index.ts'
 import { BusyWatch } from './busy-watch.ts'
 import { joinFromCopy } from './join-from-copy.ts'
 import type { JoinCopyDeps } from './join-from-copy.ts'
@@ -74,8 +73,6 @@ export class Session extends Emitter<SessionEvents> {
   private readonly stopSignal = Promise.withResolvers<undefined>()
   private stopping: Promise<void> | undefined
   private offline = false
-  /** Of what Live still recorded when the app last ended. */
-  private takesBegun: TakesBegun | undefined
 
   constructor(opts: SessionOptions) {
     super()
@@ -96,7 +93,7 @@ export class Session extends Emitter<SessionEvents> {
       peer === undefined ? undefined : SessionStore.forRoom(link.room, computer, log, link.server)
     this.store = (opts.state ?? ownStore) || undefined
     const sync = (this.sync = this.buildSync(cacheDir))
-    this.undo = this.buildUndo()
+    this.undo = sync.undo
 
     this.busyWatch = new BusyWatch({
       bridge,
@@ -266,7 +263,6 @@ export class Session extends Emitter<SessionEvents> {
       pauseLanes: () => this.automation?.pause(),
       clipEnvelopesKept: () => this.automation?.readsClips ?? false,
       lanesLive: () => this.automation?.isRealTime ?? false,
-      stepNow: () => this.undo.stepNow(),
     })
   }
 
@@ -291,43 +287,6 @@ export class Session extends Emitter<SessionEvents> {
         error: messageOf(error),
       })
     })
-  }
-
-  private buildUndo(): UndoHistory {
-    const { bridge, client, sync } = this
-    const enabled = this.opts.undo !== false
-    const undo = new UndoHistory(this.client, {
-      enabled,
-      apply: (ops) => sync.applyEdits(ops),
-      share: (ops) => sync.shareDone(ops),
-      passThrough: (which, serial) => sync.undoLive(which, serial),
-      heardAll: () => bridge.heardAll(),
-      awaitsLive: (ids) => sync.awaitsLive(ids),
-      holdsLess: (device) => sync.holdsLess(device),
-      isSharing: (made) => sync.isSharing(made),
-      priorValue: (id, key) => sync.priorValue(id, key),
-      rackLayout: (id) => sync.rackLayout(id),
-      besideOthers: (changes) => sync.besideOthers(changes),
-      pointsBefore: (id) => this.automation?.lanes.pointsBefore(id),
-      wasRecording: (id) => sync.wasRecording(id),
-      cutsFor: () => sync.cutsFor,
-      clock: this.opts.computer.clock,
-      logger: this.log,
-    })
-    bridge.on('hist', (report) => undo.hist(report))
-    // The workers hear of the changes after this, and then know what came back.
-    bridge.on('changes', (changes) => {
-      if (!changes.hist) undo.noHist()
-      if (!sync.isReady) return
-      const returning = [...undo.returning(), ...hiddenIn(changes, sync.ids, client)]
-      pairReturned(sync.ids, changes, returning)
-      undo.noteLacked(lackedIn(changes.deletes, sync, client.doc))
-    })
-    bridge.on('disconnected', () => undo.liveOff())
-    sync.on('takeLost', (docId) => undo.withdrawTake(docId, this.takesBegun))
-    sync.on('ready', () => (this.takesBegun = undefined))
-    if (enabled) bridge.on('connected', () => void bridge.undoHistory(true))
-    return undo
   }
 
   private buildAutomation(): SessionAutomation {
@@ -373,6 +332,7 @@ export class Session extends Emitter<SessionEvents> {
 
   private listenToSync(): void {
     const { sync } = this
+    sync.on('ready', () => (this.undo.takesBegun = undefined))
     for (const event of FORWARDED) sync.on(event, (...args) => this.emit(event, ...args))
     sync.on('switches', (view, flips) => {
       this.followSwitches(view)
@@ -482,7 +442,7 @@ export class Session extends Emitter<SessionEvents> {
       const { doc: snapshot, seq } = point
       this.client.restore({ snapshot, seq, batchDates: batchDatesOf(point) })
       this.sync.restore(point)
-      this.takesBegun = await takesBegun(point, this.store!)
+      this.undo.takesBegun = await takesBegun(point, this.store!)
     } catch (error) {
       this.log.warn("the stored point's document can't be used", { error: messageOf(error) })
     }

@@ -11,7 +11,7 @@ import {
 } from '@vantoro/core'
 import type { Doc, DocNode, Props, TimePart, TimeStep } from '@vantoro/core'
 import { SAME_BEAT } from '../../context/index.ts'
-import { idOfChange } from './plan-inverse.ts'
+import { idOfChange } from './changes.ts'
 import type { StepChange } from './step-lists.ts'
 
 interface CutClip {

@@ -8,7 +8,7 @@ import {
   textOf,
 } from '@vantoro/core'
 import type { Cut, Doc, DocChange, DocNode } from '@vantoro/core'
-import { idOfChange, restore } from './plan-inverse.ts'
+import { idOfChange, restore } from './changes.ts'
 import type { HistoryStep, StepChange } from './step-lists.ts'
 
 type IsUnconfirmed = (id: string, key: string) => boolean

@@ -10,7 +10,7 @@ import {
   zeroOf,
 } from '@vantoro/core'
 import type { Doc, DocChange, DocNode } from '@vantoro/core'
-import { idOfChange, restore } from './plan-inverse.ts'
+import { idOfChange, restore } from './changes.ts'
 import type { CutOff, HistoryStep, StepChange } from './step-lists.ts'
 
 type Setting = Extract<StepChange, { kind: 'set' }>

@@ -1,6 +1,5 @@
 // Undo of the person's own changes in a shared Set.
-export { idOfChange, isFirstFile, isReading } from './plan-inverse.ts'
+export { idOfChange, isFirstFile, isReading } from './changes.ts'
 export type { TakesBegun } from './recorded-over.ts'
-export { hiddenIn, lackedIn, pairReturned } from './returned-objects.ts'
 export { UndoHistory } from './undo-history.ts'
 export type { UndoState } from './undo-history.ts'

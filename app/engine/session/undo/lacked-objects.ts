@@ -1,13 +1,22 @@
 // What Live hadn't when it was deleted, such as a plug-in that isn't installed. Live's own Undo brings
 // back what they were in, but none of them.
 import { createOpOf, inCreationOrder } from '@vantoro/core'
-import type { CreateOp, Doc, DocChange } from '@vantoro/core'
+import type { CreateOp, Doc, DocChange, NodeType } from '@vantoro/core'
+import type { SyncContext } from '../../context/index.ts'
+
+const LACKED = new Set<NodeType | undefined>(['device', 'clip', 'note'])
 
 export class LackedObjects {
   private readonly creates = new Map<string, CreateOp>()
 
-  note(ids: readonly string[], doc: Doc): void {
-    const nodes = ids.flatMap((id) => doc.get(id) ?? [])
+  /** What Live deletes now. Call it before that is read into the session. */
+  note(deletes: readonly string[], { client, ids, shadow }: SyncContext): void {
+    const { doc } = client
+    const within = (id: string): string[] => [...doc.deletionEffects(id).deleted]
+    const isLacked = (id: string): boolean =>
+      LACKED.has(doc.get(id)?.type) && !shadow.has(ids.toLive(id))
+    const lacked = deletes.flatMap((id) => within(ids.toDoc(id)).filter(isLacked)).flatMap(within)
+    const nodes = lacked.flatMap((id) => doc.get(id) ?? [])
     for (const node of inCreationOrder(doc, nodes)) this.creates.set(node.id, createOpOf(node))
   }
 

@@ -1,7 +1,7 @@
 // Makes the person's steps follow Live's own undo steps one for one. Changes wait with the report that
 // they followed until a later report says which of Live's steps recorded them.
 import { dropOldest } from '@vantoro/core'
-import type { DocChange } from '@vantoro/core'
+import type { Clock, DocChange } from '@vantoro/core'
 import { haveMoved } from '../../context/index.ts'
 import type { StepKind, UndoHist } from '../../live/index.ts'
 import { append } from './step-lists.ts'
@@ -47,11 +47,6 @@ const isMove = (change: DocChange): boolean => change.kind === 'set' && change.k
 const hasFollowed = (change: DocChange): boolean =>
   change.kind === 'splice' && haveMoved(change.removed, change.points)
 
-export interface AlignmentOptions {
-  lists: StepLists
-  now(): number
-}
-
 export class LiveAlignment {
   /** The latest report. */
   report: UndoHist
@@ -62,7 +57,8 @@ export class LiveAlignment {
   /** What the latest batch brought belongs to a step that Live is yet to report. */
   private isAhead = false
 
-  private readonly options: AlignmentOptions
+  private readonly lists: StepLists
+  private readonly clock: Clock
   private serial: number
   private readonly steps = new Map<number, { kind: StepKind; text?: string }>()
   /** By the report's sequence number. */
@@ -72,17 +68,18 @@ export class LiveAlignment {
   private moved: HistoryStep | null = null
   private movedAt = -Infinity
 
-  constructor(first: UndoHist, options: AlignmentOptions) {
-    this.options = options
+  constructor(first: UndoHist, lists: StepLists, clock: Clock) {
+    this.lists = lists
+    this.clock = clock
     this.report = first
     this.serial = first.serial
-    this.target = options.lists.undo.at(-1) ?? null
+    this.target = lists.undo.at(-1) ?? null
   }
 
   /** True when a step was made or changed. */
   take(report: UndoHist): boolean {
     const { seq, serial, ack, alone } = report
-    const now = this.options.now()
+    const now = this.clock.monotonic()
     const before = this.serial
     this.serial = Math.max(before, serial)
     this.report = report
@@ -129,13 +126,13 @@ export class LiveAlignment {
     if (this.isAhead) return this.openEarly()
     const { freshTick, target } = this
     if (freshTick && !freshTick.alone) return freshTick
-    const step = target && this.options.lists.has(target) ? target : undefined
+    const step = target && this.lists.has(target) ? target : undefined
     return { changes: [], step: () => step ?? this.targetStep() }
   }
 
   /** Null where no clips have just moved. */
   private recordFollowed(changes: readonly DocChange[]): boolean | null {
-    const now = this.options.now()
+    const now = this.clock.monotonic()
     const moving = [...this.ticks.values()].findLast(
       (one) => now - one.at <= TICK_WAIT_MS && one.changes.some(isMove),
     )
@@ -145,14 +142,14 @@ export class LiveAlignment {
     }
     const { moved } = this
     const isLate = now - this.movedAt > 2 * TICK_WAIT_MS
-    if (!moved || isLate || !this.options.lists.has(moved)) return null
+    if (!moved || isLate || !this.lists.has(moved)) return null
     append(moved, changes, moved.last)
     return true
   }
 
   private get freshTick(): LiveTick | undefined {
     const tick = this.ticks.get(this.report.seq)
-    return tick && this.options.now() - tick.at <= TICK_WAIT_MS ? tick : undefined
+    return tick && this.clock.monotonic() - tick.at <= TICK_WAIT_MS ? tick : undefined
   }
 
   /** The step that was just reported has none yet. */
@@ -165,7 +162,7 @@ export class LiveAlignment {
   }
 
   private recordOthers(changes: readonly DocChange[]): boolean {
-    const now = this.options.now()
+    const now = this.clock.monotonic()
     if (this.isAhead || (!this.awaitsChanges && changes.every(isAutomation))) {
       this.openEarly().changes.push(...changes)
       return false
@@ -181,14 +178,14 @@ export class LiveAlignment {
   }
 
   private openEarly(): EarlyChanges {
-    const now = this.options.now()
+    const now = this.clock.monotonic()
     if (this.early && now - this.early.at > TICK_WAIT_MS) this.placeEarly()
     return (this.early ??= { at: now, changes: [], target: this.target })
   }
 
   /** Places what no report has followed for long. Later changes may still belong to a step that is yet to come. */
   placeOverdue(serial = this.serial): boolean {
-    const now = this.options.now()
+    const now = this.clock.monotonic()
     if (this.early && now - this.early.at > TICK_WAIT_MS) this.placeEarly()
     const overdue = [...this.ticks].findLast(([, { at }]) => now - at > TICK_WAIT_MS)
     return overdue !== undefined && this.placeTicks(overdue[0], serial)
@@ -210,7 +207,7 @@ export class LiveAlignment {
     const { serial, target } = this
     this.ticks.set(seq, {
       serial,
-      at: this.options.now(),
+      at: this.clock.monotonic(),
       changes: [],
       target,
       alone: current.alone,
@@ -225,9 +222,9 @@ export class LiveAlignment {
   }
 
   targetStep(): HistoryStep {
-    const { lists } = this.options
+    const { lists } = this
     if (this.target && lists.has(this.target)) return this.target
-    return (this.target = lists.open({ changes: [], last: this.options.now() }))
+    return (this.target = lists.open({ changes: [], last: this.clock.monotonic() }))
   }
 
   private learnSteps({ steps, top, topText }: UndoHist): boolean {
@@ -239,7 +236,7 @@ export class LiveAlignment {
       this.stepFor(serial)
       changed = true
     }
-    const newest = this.options.lists.undo.at(-1)
+    const newest = this.lists.undo.at(-1)
     if (newest?.serial === top && newest.text === undefined && topText) {
       newest.text = topText
       changed = true
@@ -254,13 +251,13 @@ export class LiveAlignment {
     if (!early) return false
     this.early = null
     const { at, target, changes } = early
-    const now = this.options.now()
+    const now = this.clock.monotonic()
     // What Live's own Undo did to automation is told just after it, and may be heard once the person goes on.
     const isUndos = target?.undone?.some(isAutomation) && !target.changes.some(isAutomation)
     const step =
       serial !== undefined && now - at <= TICK_WAIT_MS && !isUndos
         ? this.stepFor(serial)
-        : target && (target.spent || this.options.lists.has(target))
+        : target && (target.spent || this.lists.has(target))
           ? target
           : undefined
     early.step = () => step ?? this.targetStep()
@@ -276,7 +273,7 @@ export class LiveAlignment {
       tick.step = this.stepOfTick(tick, serial)
       if (tick.changes.length === 0) continue
       const step = tick.step()
-      append(step, tick.changes, this.options.now())
+      append(step, tick.changes, this.clock.monotonic())
       if (tick.changes.some(isMove)) [this.moved, this.movedAt] = [step, tick.at]
       placed = true
     }
@@ -284,7 +281,7 @@ export class LiveAlignment {
   }
 
   private stepOfTick(tick: LiveTick, upTo: number): () => HistoryStep {
-    const { lists } = this.options
+    const { lists } = this
     const { target } = tick
     let script: number | undefined
     const recorded = [...this.steps].filter(([serial]) => serial > tick.serial && serial <= upTo)
@@ -303,13 +300,13 @@ export class LiveAlignment {
   }
 
   private stepFor(serial: number, inferred = false): HistoryStep {
-    const { lists } = this.options
+    const { lists } = this
     const known = lists.undo.find((step) => step.serial === serial)
     if (known) return known
     const text = this.steps.get(serial)?.text
     const step = {
       changes: [],
-      last: this.options.now(),
+      last: this.clock.monotonic(),
       serial,
       text,
       ...(inferred && { inferred }),

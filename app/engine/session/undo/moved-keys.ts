@@ -4,7 +4,7 @@ import { followChain, isFileRef, parseNestedSoundKey } from '@vantoro/core'
 import type { DocChange, DocNode, SyncChange } from '@vantoro/core'
 import { chainsMovedBy } from '../../context/index.ts'
 import type { ChainsClient } from '../../context/index.ts'
-import { idOfChange } from './plan-inverse.ts'
+import { idOfChange } from './changes.ts'
 import type { HistoryStep } from './step-lists.ts'
 
 type Setting = Extract<DocChange, { kind: 'set' }>

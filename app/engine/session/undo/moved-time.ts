@@ -12,8 +12,8 @@ import {
 import type { Doc, DocChange, DocNode, DocOp, Json, Point, TimeStep } from '@vantoro/core'
 import { SAME_BEAT, movedAsOne, movedBeat, movedTime, tracksIn } from '../../context/index.ts'
 import type { ChangedTime, MovedClips, MovedTime } from '../../context/index.ts'
+import { idOfChange } from './changes.ts'
 import { cutByTime, joinByTime } from './cut-by-time.ts'
-import { idOfChange } from './plan-inverse.ts'
 import type { HistoryStep, StepChange } from './step-lists.ts'
 
 /** Nobody erases so soon what they have drawn, and on a slow line the app takes that long. */

@@ -10,24 +10,23 @@ import {
   createOpsOf,
   cutClips,
   hasPoints,
-  isFileRef,
   isNestedSoundKey,
-  isOverrideKey,
   pointsWithin,
   renamedLanes,
   setOwn,
-  specFor,
   takeLaneIds,
   targetReferences,
   textOf,
   valuesEqual,
 } from '@vantoro/core'
-import type { Doc, DocChange, DocNode, DocOp, Json, Point } from '@vantoro/core'
+import type { Doc, DocChange, DocNode, DocOp, Point } from '@vantoro/core'
 import { isInstrument } from '../../context/index.ts'
 import { scenesNow } from '../../return/index.ts'
 import { deleteOps } from '../../sets/index.ts'
 import { chainsBefore } from './chains-before.ts'
 import type { ChainsBefore } from './chains-before.ts'
+import { idOfChange, restore, valueBefore } from './changes.ts'
+import type { Change } from './changes.ts'
 import type { StepChange } from './step-lists.ts'
 
 const DEEPEST = 64
@@ -45,41 +44,8 @@ const IN_RACK = /^([^:]+):[cn]:([^:]+):/
 
 const IN_CLIPS = new Set(['clip', 'note', 'envelope'])
 
-type Change<Kind> = Extract<DocChange, { kind: Kind }>
-
-export const idOfChange = (change: DocChange): string =>
-  'node' in change ? change.node.id : change.id
-
 const followsTempo = ({ type, props }: DocNode, key: string): boolean =>
   TEMPO_BEATS_KEYS.has(key) && type === 'clip' && props.kind === 'audio' && props.warping === false
-
-export function restore({ props }: DocNode, { key, prev }: Change<'set'>): void {
-  if (prev === undefined) delete props[key]
-  else setOwn(props, key, prev)
-}
-
-/** What takes the place of a key that the node didn't have; a `set` can't remove one. */
-function absentValue({ type }: DocNode, key: string): Json | undefined {
-  if (key === 'frozen' || isOverrideKey(key)) return false
-  return specFor(type, key)?.nullable ? null : undefined
-}
-
-/** The value that takes back a `set`; undefined when there is none. */
-function valueBefore(node: DocNode, { key, value, prev }: Change<'set'>): Json | undefined {
-  const before = prev === undefined ? absentValue(node, key) : prev
-  return valuesEqual(before, value) ? undefined : before
-}
-
-/** Live tells some values of an object only late, and nobody has set them. */
-export function isReading(change: DocChange, doc: Doc): boolean {
-  const node = change.kind === 'set' && doc.get(change.id)
-  return node ? valueBefore(node, change) === undefined : false
-}
-
-/** A file that follows its object into the session is no step: taking it back would empty the object. */
-export const isFirstFile = (changes: readonly DocChange[]): boolean =>
-  changes.every((change) => change.kind === 'set' && change.prev === undefined) &&
-  changes.some((change) => change.kind === 'set' && isFileRef(change.value))
 
 type LayoutOf = (rack: string) => string | undefined
 

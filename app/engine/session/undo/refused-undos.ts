@@ -2,7 +2,7 @@
 // is there again then, and is taken back once they have let go.
 import { valuesEqual } from '@vantoro/core'
 import type { DocChange, DocOp } from '@vantoro/core'
-import { idOfChange } from './plan-inverse.ts'
+import { idOfChange } from './changes.ts'
 import type { HistoryStep, StepChange, Which } from './step-lists.ts'
 
 export interface TakenBack {

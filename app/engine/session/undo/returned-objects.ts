@@ -1,11 +1,14 @@
-// Live gives what its own Undo brings back new ids. Each of these objects is paired with the node that it
+// Live gives what its own Undo brings back new ids and order keys. Each of these objects becomes the node again that it
 // was, so that the session, others' unshared work and the person's earlier steps still know it.
-import { TYPE_RANK, isNodeType, recreateOps } from '@vantoro/core'
-import type { CreateOp, Doc, Json, NodeType, Props, SyncClient } from '@vantoro/core'
-import type { IdMap, LiveChanges, Shadow } from '../../live/index.ts'
+import { TYPE_RANK, hasPoints, isNodeType, recreateOps } from '@vantoro/core'
+import type { CreateOp, DocChange, DocOp, Json, NodeType, Props, SyncClient } from '@vantoro/core'
+import type { IdMap, LiveChanges } from '../../live/index.ts'
+import { idOfChange } from './changes.ts'
+import { planInverse } from './plan-inverse.ts'
+import type { UndoScope } from './scope.ts'
+import type { HistoryStep } from './step-lists.ts'
 
 const PRECISION = 1e-6
-const LACKED = new Set<NodeType | undefined>(['device', 'clip', 'note'])
 
 /** What tells an object from its siblings. Those that are alike in it come back in their order. */
 const MARKS: Partial<Record<NodeType, readonly string[]>> = {
@@ -21,27 +24,10 @@ const MARKS: Partial<Record<NodeType, readonly string[]>> = {
 }
 
 /**
- * The devices, clips and notes that Live never had, with all in them, of what it deletes now. Call it before the
- * deletes are read.
- */
-export function lackedIn(
-  deletes: readonly string[],
-  { ids, shadow }: { ids: IdMap; shadow: Shadow },
-  doc: Doc,
-): string[] {
-  const within = (id: string): string[] => [...doc.deletionEffects(id).deleted]
-  const isLacked = (id: string): boolean => {
-    const type = doc.get(id)?.type
-    return LACKED.has(type) && !shadow.has(ids.toLive(id))
-  }
-  return deletes.flatMap((id) => within(ids.toDoc(id)).filter(isLacked)).flatMap(within)
-}
-
-/**
  * The tracks that Live brings back, with all in them, of those that the session still has: the person's
  * delete is on its way, or a conflict over it isn't decided.
  */
-export const hiddenIn = (
+const hiddenIn = (
   { upserts }: Pick<LiveChanges, 'upserts'>,
   ids: IdMap,
   { doc, confirmedDoc }: Pick<SyncClient, 'doc' | 'confirmedDoc'>,
@@ -57,8 +43,8 @@ const rounded = (value: Json | undefined): Json =>
 const markOf = (type: NodeType, parent: string | null, props: Props): string =>
   JSON.stringify([type, parent, ...(MARKS[type] ?? []).map((key) => rounded(props[key]))])
 
-/** `nodes`: what comes back, as it was. Call it before the changes are read into the session. */
-export function pairReturned(
+/** `nodes`: what comes back, as it was. */
+function pairReturned(
   ids: IdMap,
   { upserts, orders }: Pick<LiveChanges, 'upserts' | 'orders'>,
   nodes: readonly CreateOp[],
@@ -82,5 +68,70 @@ export function pairReturned(
     const mark = markOf(type, ids.toDoc(parent), ids.props(type, props, 'toDoc'))
     const node = byMark.get(mark)?.shift()
     if (node) ids.bind(id, node.id)
+  }
+}
+
+export class ReturnedObjects {
+  private readonly scope: UndoScope
+  /** What Live brings back, as it was, until the person does something else. */
+  private nodes: readonly CreateOp[] = []
+  /** Those of which this Live had only a part. */
+  private inPart: ReadonlySet<string> = new Set()
+
+  constructor(scope: UndoScope) {
+    this.scope = scope
+  }
+
+  /** Live has taken the step back, and is about to tell what that changed. */
+  expect({ changes }: HistoryStep): void {
+    const { ctx, workers } = this.scope
+    const { doc } = ctx.client
+    const { ops } = planInverse(changes, doc)
+    this.nodes = ops.filter((op) => op.op === 'create')
+    this.inPart = new Set(
+      changes.flatMap((one) => (one.kind === 'delete' && one.isUnshown ? one.node.id : [])),
+    )
+    // Just after a sound was loaded, automation that Live lacks is taken for lost with that, and written again. What the
+    // step had drawn is to go.
+    const isDrawn = ({ id }: DocOp): boolean =>
+      hasPoints(doc.get(id)!.type) &&
+      changes.find((change) => idOfChange(change) === id)?.kind === 'create'
+    // What Live puts back into its order gets its old key, as earlier steps know it.
+    const shared = ops.filter((op) =>
+      op.op === 'move' ? op.order !== null : op.op === 'delete' && isDrawn(op),
+    )
+    if (shared.length > 0) workers.gate.shareDone(shared)
+  }
+
+  clear(): void {
+    this.nodes = []
+  }
+
+  /** Call it before the changes are read into the session. */
+  pair(changes: LiveChanges): void {
+    const { client, ids } = this.scope.ctx
+    const missing = this.nodes.filter(({ id }) => !client.doc.has(id))
+    pairReturned(ids, changes, [...missing, ...hiddenIn(changes, ids, client)])
+  }
+
+  /** Earlier steps know the old order keys, and this Live may have had only a part of the contents. */
+  restore(changes: readonly DocChange[]): void {
+    const ops = changes.flatMap((change): DocOp[] => {
+      if (change.kind !== 'create') return []
+      const { id, parent, order } = change.node
+      const before = this.nodes.find((op) => op.id === id)
+      const { preset, presetFiles = [] } = before?.props ?? {}
+      const isMoved = parent && before?.parent === parent && before.order !== order
+      return [
+        ...(isMoved && before.order
+          ? [{ op: 'move', id, parent, order: before.order } as const]
+          : []),
+        ...(preset && this.inPart.has(id)
+          ? [{ op: 'set', id, props: { preset, presetFiles } } as const]
+          : []),
+      ]
+    })
+    // After this change has been heard by everyone.
+    if (ops.length > 0) queueMicrotask(() => this.scope.workers.gate.applyEdits(ops))
   }
 }

@@ -1,11 +1,11 @@
 // Keeps the person's steps true as others rearrange the song: they go on to mean the same objects and places.
 import { cutClips, isArrangementClip, movedLanes, valuesEqual } from '@vantoro/core'
-import type { Cut, DocChange, DocNode, DocOp, SyncChange, SyncClient } from '@vantoro/core'
+import type { Clock, Cut, DocChange, DocNode, DocOp, SyncChange, SyncClient } from '@vantoro/core'
 import { changedTime, changedTimes, movedAsOne } from '../../context/index.ts'
-import type { ChainsClient, ChangedTime } from '../../context/index.ts'
+import type { ChangedTime } from '../../context/index.ts'
+import { idOfChange } from './changes.ts'
 import { followCut } from './cut-clips.ts'
 import { noteCuts } from './cut-ends.ts'
-import type { LiveAlignment } from './live-alignment.ts'
 import { followKeys, followLanes, movedKeys } from './moved-keys.ts'
 import {
   drawnIn,
@@ -16,9 +16,9 @@ import {
   placesClip,
 } from './moved-time.ts'
 import type { Splice } from './moved-time.ts'
-import { idOfChange } from './plan-inverse.ts'
 import { forgetRefused, isDrawnBy, isForgotten } from './refused-steps.ts'
 import { isDoneBy } from './refused-undos.ts'
+import type { UndoScope } from './scope.ts'
 import { append } from './step-lists.ts'
 import type { HistoryStep, StepChange, StepLists } from './step-lists.ts'
 import { TheirTime } from './their-time.ts'
@@ -52,19 +52,12 @@ interface Arranged {
   placed: DocNode[]
 }
 
-interface FollowerOptions {
-  client: ChainsClient & Pick<SyncClient, 'unconfirmedEdits'>
-  lists: StepLists
-  live(): LiveAlignment | null
-  isOn(): boolean
-  /** The clip that the person has made or deleted, for which the app cuts or deletes others at this instant. */
-  cutsFor(): string | null
-  now(): number
-}
-
 export class StepFollower {
-  private readonly options: FollowerOptions
-  private readonly theirTime = new TheirTime(() => this.options.now())
+  private readonly client: SyncClient
+  private readonly clock: Clock
+  private readonly reconciler: UndoScope['workers']['reconciler']
+  private readonly lists: StepLists
+  private readonly theirTime: TheirTime
   /** What others have drawn, until the steps know. */
   private drawn: Splice[] = []
   private drawnAt = -Infinity
@@ -73,16 +66,20 @@ export class StepFollower {
   /** By lane: the step that had moved it with time, until the app has moved it again. */
   private readonly movedAgain = new Map<string, { step: HistoryStep; until: number }>()
 
-  constructor(options: FollowerOptions) {
-    this.options = options
+  constructor({ ctx, workers, lists }: UndoScope) {
+    this.client = ctx.client
+    this.clock = ctx.clock
+    this.reconciler = workers.reconciler
+    this.lists = lists
+    this.theirTime = new TheirTime(ctx.clock)
   }
 
   /** How long what others drew may still take to follow time that the step has moved. */
   drawnFollowsIn({ changes }: HistoryStep): number {
     const hasDrawn =
       changes.some(({ isOthers }) => isOthers) ||
-      (this.drawn.length > 0 && movedAsOne(changes, this.options.client.doc) !== null)
-    return hasDrawn ? this.drawnAt + DRAWN_FOLLOWS_MS - this.options.now() : 0
+      (this.drawn.length > 0 && movedAsOne(changes, this.client.doc) !== null)
+    return hasDrawn ? this.drawnAt + DRAWN_FOLLOWS_MS - this.clock.monotonic() : 0
   }
 
   clear(): void {
@@ -113,8 +110,8 @@ export class StepFollower {
 
   /** Unless what may be moved time still waits for its step. */
   followDrawing(since: readonly DocChange[] = []): void {
-    if (this.live?.awaitsMoves) return
-    const { client, lists } = this.options
+    if (this.lists.live?.awaitsMoves) return
+    const { client, lists } = this
     const placed = [...this.placedLately].flatMap((id) => client.doc.get(id) ?? [])
     const drawn = this.drawn.splice(0)
     this.placedLately.clear()
@@ -127,9 +124,9 @@ export class StepFollower {
   /** True when a step may have changed. */
   forgetRefused(busy: readonly DocOp[]): boolean {
     if (!busy.some(isForgotten)) return false
-    const { client, lists } = this.options
-    this.live?.placeAll()
-    const until = this.options.now() + AGAIN_MS
+    const { client, lists } = this
+    this.lists.live?.placeAll()
+    const until = this.clock.monotonic() + AGAIN_MS
     for (const [lane, step] of forgetRefused(lists, busy, client.doc))
       this.movedAgain.set(lane, { step, until })
     return true
@@ -138,18 +135,18 @@ export class StepFollower {
   /** What others have done first is theirs, though the person's own is on its way: Undo leaves it. */
   private noteSame(committed: readonly DocChange[]): void {
     const ids = new Set(committed.map(idOfChange))
-    const own = this.options.client.unconfirmedEdits().filter(({ id }) => ids.has(id))
+    const own = this.client.unconfirmedEdits().filter(({ id }) => ids.has(id))
     const edits = Map.groupBy(own, ({ id }) => id)
     const isSame = (change: DocChange): boolean =>
       change.kind !== 'create' &&
       edits.get(idOfChange(change))?.some((op) => isDoneBy(op, change)) === true
     const same = edits.size > 0 ? committed.filter(isSame) : []
     if (same.length === 0) return
-    this.live?.placeAll()
+    this.lists.live?.placeAll()
     const theirs = Map.groupBy(same, idOfChange)
     const isTheirs = (change: StepChange): boolean =>
       theirs.get(idOfChange(change))?.some((one) => isSameChange(one, change)) === true
-    const step = this.options.lists.undo.findLast(({ changes }) => changes.some(isTheirs))
+    const step = this.lists.undo.findLast(({ changes }) => changes.some(isTheirs))
     if (step)
       step.changes = step.changes.map((change) =>
         isTheirs(change) ? { ...change, isTheirs: true } : change,
@@ -158,10 +155,10 @@ export class StepFollower {
 
   /** They belong to the step that made or deleted the clip. */
   private takeCuts(changes: readonly DocChange[]): void {
-    const clip = this.options.cutsFor()
+    const clip = this.reconciler.cutsFor
     if (clip === null) return
-    this.live?.placeAll()
-    const step = this.options.lists.undo.findLast((one) =>
+    this.lists.live?.placeAll()
+    const step = this.lists.undo.findLast((one) =>
       one.changes.some((change) => 'node' in change && change.node.id === clip),
     )
     const cuts = changes.map((change): StepChange => ({ ...change, isUnshown: true }))
@@ -170,7 +167,7 @@ export class StepFollower {
 
   /** Others had put it there without having heard of the person's time, and the app has moved it on. */
   private followMovedOn(changes: readonly DocChange[]): void {
-    const { client, lists } = this.options
+    const { client, lists } = this
     const moved = changes.flatMap((change) => {
       const node = change.kind === 'set' && client.doc.get(change.id)
       return node && change.key === placeKey(node) ? node : []
@@ -182,11 +179,11 @@ export class StepFollower {
   }
 
   private followRacks(event: SyncChange): void {
-    const moved = movedKeys(event, this.options.client)
+    const moved = movedKeys(event, this.client)
     const lanes = event.origin === 'remote' ? movedLanes(event.changes) : new Map<string, never>()
     if (moved.size + lanes.size === 0) return
-    this.live?.placeAll()
-    for (const step of [...this.options.lists.undo, ...this.options.lists.redo]) {
+    this.lists.live?.placeAll()
+    for (const step of [...this.lists.undo, ...this.lists.redo]) {
       followKeys(step, moved)
       followLanes(step, lanes)
     }
@@ -199,21 +196,22 @@ export class StepFollower {
 
   /** What others do to clips in time: earlier steps go on to mean the same place in the song. */
   private followArranging(committed: readonly DocChange[]): void {
-    const { client, lists } = this.options
+    const { client, lists } = this
     const arranged = this.arrangedBy(committed)
     const { time, cuts, placed } = arranged
     if (time || cuts.length > 0) {
-      this.live?.placeAll()
+      this.lists.live?.placeAll()
       this.followDrawing(committed)
-    } else if (placed.length > 0) this.live?.placeOverdue()
+    } else if (placed.length > 0) this.lists.live?.placeOverdue()
     if (time) this.theirTime.note(time, client.doc)
     this.theirTime.noteLanes(committed)
-    if (this.live?.awaitsMoves) for (const { id } of placed.splice(0)) this.placedLately.add(id)
+    if (this.lists.live?.awaitsMoves)
+      for (const { id } of placed.splice(0)) this.placedLately.add(id)
     this.followIn([lists.undo, lists.redo], committed, arranged)
   }
 
   private arrangedBy(committed: readonly DocChange[]): Arranged {
-    const { doc, confirmedDoc } = this.options.client
+    const { doc, confirmedDoc } = this.client
     const time =
       changedTime(committed, confirmedDoc) ??
       (replacesClips(committed) ? changedTimes(committed, confirmedDoc) : null)
@@ -235,7 +233,7 @@ export class StepFollower {
     committed: readonly DocChange[],
     { time, cuts, placed }: Arranged,
   ): void {
-    const { client } = this.options
+    const { client } = this
     const { doc, confirmedDoc } = client
     const edits = cuts.length > 0 ? client.unconfirmedEdits() : []
     const isUnconfirmed = (id: string, key: string): boolean =>
@@ -251,16 +249,16 @@ export class StepFollower {
   /** The app moves automation once more with the person's time, after the session had refused it. */
   private isOwnMove(change: DocChange): boolean {
     const again = change.kind === 'splice' && this.movedAgain.get(change.id)
-    if (!again || again.until < this.options.now()) return false
+    if (!again || again.until < this.clock.monotonic()) return false
     // What others had drawn there by then moves along.
     const moved = new Set(change.removed.map(String))
     const { before = [], others = [] } = Object.groupBy(this.drawn, ({ id, points }) =>
       id === change.id && points.some((point) => moved.has(String(point))) ? 'before' : 'others',
     )
     this.drawn = others
-    for (const steps of [this.options.lists.undo, this.options.lists.redo]) {
+    for (const steps of [this.lists.undo, this.lists.redo]) {
       const at = steps.indexOf(again.step)
-      followDrawn(at < 0 ? steps : steps.slice(0, at), before, [], this.options.client.doc)
+      followDrawn(at < 0 ? steps : steps.slice(0, at), before, [], this.client.doc)
     }
     // Live's own Undo would bring the lane back without what others had just drawn.
     const move: StepChange = { ...change, isUnshown: true }
@@ -271,20 +269,16 @@ export class StepFollower {
   /** What the session is yet to answer comes again after each change of others'. */
   private withoutOwn(changes: readonly DocChange[]): readonly DocChange[] {
     if (!changes.some(({ kind }) => kind === 'splice')) return changes
-    const edits = this.options.client.unconfirmedEdits().filter(({ op }) => op === 'splice')
+    const edits = this.client.unconfirmedEdits().filter(({ op }) => op === 'splice')
     return changes.filter((change) => change.kind !== 'splice' || !isDrawnBy(change, edits))
   }
 
   private noteDrawn(changes: readonly DocChange[]): void {
-    if (!this.options.isOn()) return
-    const drawn = drawnIn(changes, this.options.now(), this.options.client.doc)
+    if (!this.lists.isOn) return
+    const drawn = drawnIn(changes, this.clock.monotonic(), this.client.doc)
     if (drawn.length === 0) return
-    this.drawnAt = this.options.now()
+    this.drawnAt = this.clock.monotonic()
     for (const splice of drawn) if (!this.theirTime.hasMoved(splice)) this.drawn.push(splice)
     if (this.drawn.length > MOST_DRAWN) this.followDrawing()
-  }
-
-  private get live(): LiveAlignment | null {
-    return this.options.live()
   }
 }

@@ -1,8 +1,13 @@
 // The person's own changes as undo and redo steps, within a bound, and their labels.
 import { describeChanges } from '@vantoro/core'
 import type { Doc, DocChange } from '@vantoro/core'
+import type { LiveAlignment } from './live-alignment.ts'
+import { RefusedUndos } from './refused-undos.ts'
 
 const LABEL_CHANGES = 300
+const QUIET_MS = 700
+const MOST_STEPS = 200
+const MOST_CHANGES = 100_000
 
 export type Which = 'undo' | 'redo'
 
@@ -101,16 +106,34 @@ export function freshLabel(step: HistoryStep, doc: Doc): string {
   return (step.label = describe(step, doc) ?? step.text ?? unnamed)
 }
 
+/** Describing a step that still grows with every edit would cost more than the edit. */
+export function labelNow(step: HistoryStep, doc: Doc, now: number): string {
+  const stands = now - step.last < QUIET_MS || step.labelAt === step.changes.length
+  return step.text ?? (stands ? step.label : undefined) ?? freshLabel(step, doc)
+}
+
+/** What is to gather the changes that take the step back. */
+export const stepMadeFrom = ({ label, text }: HistoryStep, now: number): HistoryStep => ({
+  changes: [],
+  last: now,
+  made: true,
+  text,
+  ...(label && { label }),
+})
+
 export class StepLists {
+  /** False: the person wants no steps. */
+  isOn: boolean
   /** Oldest first: the last one is the next to be taken. */
   readonly undo: HistoryStep[] = []
   readonly redo: HistoryStep[] = []
-  private readonly maxSteps: number
-  private readonly maxChanges: number
+  /** Knows Live's own steps; null where Live doesn't tell of them. */
+  live: LiveAlignment | null = null
+  /** What the session is yet to answer. */
+  readonly refusedUndos = new RefusedUndos()
 
-  constructor(maxSteps: number, maxChanges: number) {
-    this.maxSteps = maxSteps
-    this.maxChanges = maxChanges
+  constructor(isOn: boolean) {
+    this.isOn = isOn
   }
 
   has(step: HistoryStep): boolean {
@@ -122,6 +145,23 @@ export class StepLists {
     this.undo.splice(place, 0, step)
     this.dropRedo()
     return step
+  }
+
+  /** Where Live doesn't tell of its steps, a quiet time ends one. */
+  stepAt(time: number): HistoryStep {
+    const place = this.undo.findLastIndex(({ last }) => last <= time)
+    const step = this.undo[place]
+    if (step && time - step.last <= QUIET_MS) return step
+    return this.open({ changes: [], last: time }, place + 1)
+  }
+
+  /** The step leaves its list, and what taking it back changed enters the other. */
+  replace(which: Which, step: HistoryStep, made: HistoryStep | null): void {
+    this.remove(which, step)
+    if (!made) return
+    this[which === 'undo' ? 'redo' : 'undo'].push(made)
+    this.refusedUndos.note(which, step, made)
+    if (this.live) this.live.target = made
   }
 
   remove(which: Which, step: HistoryStep): void {
@@ -143,12 +183,14 @@ export class StepLists {
   trim(): void {
     const { undo } = this
     let changes = undo.reduce((sum, step) => sum + step.changes.length, 0)
-    while (undo.length > 1 && (undo.length > this.maxSteps || changes > this.maxChanges)) {
+    while (undo.length > 1 && (undo.length > MOST_STEPS || changes > MOST_CHANGES)) {
       changes -= undo.shift()!.changes.length
     }
   }
 
   clear(): void {
     this.undo.length = this.redo.length = 0
+    this.refusedUndos.clear()
+    this.live?.clear()
   }
 }

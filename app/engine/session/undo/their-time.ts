@@ -1,27 +1,27 @@
 // Time that others have just moved: their clips come at once, and the automation below a moment later.
 import { pointsOf } from '@vantoro/core'
-import type { Doc, DocChange } from '@vantoro/core'
+import type { Clock, Doc, DocChange } from '@vantoro/core'
 import { movedPoints, samePoints, tracksIn } from '../../context/index.ts'
 import type { ChangedTime } from '../../context/index.ts'
+import { idOfChange } from './changes.ts'
 import type { Splice } from './moved-time.ts'
-import { idOfChange } from './plan-inverse.ts'
 import type { StepChange } from './step-lists.ts'
 
 /** Until automation has come that others moved with clips. */
 const LANES_FOLLOW_MS = 1000
 
 export class TheirTime {
-  private readonly now: () => number
+  private readonly clock: Clock
   private latest: { time: ChangedTime; until: number } | null = null
   /** Those that are yet to follow. */
   private lanes = new Set<string>()
 
-  constructor(now: () => number) {
-    this.now = now
+  constructor(clock: Clock) {
+    this.clock = clock
   }
 
   note(time: ChangedTime, doc: Doc): void {
-    this.latest = { time, until: this.now() + LANES_FOLLOW_MS }
+    this.latest = { time, until: this.clock.monotonic() + LANES_FOLLOW_MS }
     const tracks = [...tracksIn(time, doc)]
     this.lanes = new Set(
       tracks.flatMap((track) => (track ? doc.children(track, 'lane').map(({ id }) => id) : [])),
@@ -56,6 +56,6 @@ export class TheirTime {
   }
 
   private get time(): ChangedTime | null {
-    return this.latest && this.latest.until >= this.now() ? this.latest.time : null
+    return this.latest && this.latest.until >= this.clock.monotonic() ? this.latest.time : null
   }
 }

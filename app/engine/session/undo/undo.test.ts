@@ -1,7 +1,16 @@
 import { deepEqual, equal, match, ok } from 'node:assert/strict'
 import { test } from 'node:test'
 import { setImmediate } from 'node:timers/promises'
-import { Doc, Emitter, NO_CHAIN, canonicalJson, inverseOps, laneId, parseOp } from '@vantoro/core'
+import {
+  Doc,
+  Emitter,
+  NO_CHAIN,
+  canonicalJson,
+  inverseOps,
+  laneId,
+  noopLogger,
+  parseOp,
+} from '@vantoro/core'
 import type {
   BatchMessage,
   CreateOp,
@@ -12,10 +21,10 @@ import type {
   SyncEvents,
 } from '@vantoro/core'
 import { ManualClock, randomOp, randomSong, seededRandom } from '@vantoro/core/testing'
-import type { UndoHist } from '../../live/index.ts'
+import type { BridgeEvents, LiveBridge, UndoHist } from '../../live/index.ts'
+import type { Workers } from '../live-sync/workers.ts'
 import { UndoHistory } from './index.ts'
 import { planInverse } from './plan-inverse.ts'
-import type { UndoOptions } from './undo-history.ts'
 
 const set = (id: string, props: Props): DocOp => ({ op: 'set', id, props })
 const track = (id: string, props: Props = {}): DocOp => ({
@@ -181,7 +190,12 @@ test('a lane that one step deleted and drew again comes back as it was', () => {
   deepEqual(doc.get(id)?.props.points, [[0, 0.2]])
 })
 
-function history(options: Partial<UndoOptions> = {}) {
+interface Answers {
+  applyEdits?: Workers['gate']['applyEdits']
+  undoLive?: LiveBridge['undoLive']
+}
+
+function history({ applyEdits, undoLive = async () => ({ done: false }) }: Answers = {}) {
   const clock = new ManualClock()
   const doc = Doc.empty()
   const confirmed = { confirmedDoc: doc, hasPendingWrite: () => false }
@@ -207,13 +221,27 @@ function history(options: Partial<UndoOptions> = {}) {
     const batch = {} as BatchMessage
     client.emit('change', { origin: 'remote', changes, committed: changes, batch })
   }
-  const undo = new UndoHistory(client, { apply: (ops) => edit(...ops), clock, ...options })
+  const no = (): undefined => {}
+  const bridge = Object.assign(new Emitter<BridgeEvents>(), {
+    heardAll: async () => true,
+    undoLive,
+  })
+  const ctx = { bridge, client, clock, log: noopLogger, pointsInLive: no }
+  const workers = {
+    build: { asPerson: <Result>(work: () => Result) => work() },
+    capture: { isSharing: no, priorValue: no, rackLayout: no, wasRecording: no },
+    gate: { applyEdits: applyEdits ?? ((ops: DocOp[]) => edit(...ops)), shareDone: no },
+    presets: { records: { loadedOf: no }, besideOthers: async () => new Map() },
+    reconciler: { awaits: no, cutsFor: null },
+  }
+  const undo = new UndoHistory(ctx as never, workers as never, true)
   return {
     clock,
     client,
     doc: client.doc,
     edit,
     byOthers,
+    hist: (report: UndoHist) => bridge.emit('hist', report),
     undo,
     props: () => client.doc.get('t001')!.props,
   }
@@ -530,14 +558,14 @@ test('what a step deleted or covered comes back in parts where others have inser
 })
 
 test('what others have put behind deleted time goes back with all the rest, and again with a Redo', () => {
-  const { clock, doc, edit, byOthers, undo } = history()
+  const { clock, doc, edit, byOthers, hist, undo } = history()
   const start = (id: string, beat: number): DocOp => set(id, { start: beat })
   const starts = (): unknown[] => ['c003', 'c004', 'c005'].map((id) => doc.get(id)?.props.start)
   changesOf(
     doc,
     [0, 8, 16, 24].map((beat, place) => clipAt(`c00${place + 1}`, beat)),
   )
-  undo.hist({ seq: 1, serial: 1, top: 1, redo: 0, open: false, steps: [] })
+  hist({ seq: 1, serial: 1, top: 1, redo: 0, open: false, steps: [] })
   edit({ op: 'delete', id: 'c002' }, start('c003', 8), start('c004', 16))
   // Live has nothing more to report.
   clock.run('1 s')
@@ -730,12 +758,12 @@ test('what went with new contents of a rack stays where others have changed thos
 })
 
 /** Deletes the track in a step that Live's own Undo could take back. */
-function eraseInLive(undo: UndoHistory, edit: (op: DocOp) => void): void {
+function eraseInLive(hist: (report: UndoHist) => void, edit: (op: DocOp) => void): void {
   const report = { seq: 1, serial: 5, top: 5, redo: 0, open: false, steps: [] }
-  undo.hist(report)
+  hist(report)
   edit({ op: 'delete', id: 't001' })
   const steps: UndoHist['steps'] = [{ serial: 6, kind: 'person' }]
-  undo.hist({ ...report, seq: 2, serial: 6, top: 6, steps, ack: { seq: 1, serial: 6 } })
+  hist({ ...report, seq: 2, serial: 6, top: 6, steps, ack: { seq: 1, serial: 6 } })
 }
 
 test('quiet time cuts steps; undo and redo walk them; a new edit ends redo', () => {
@@ -757,10 +785,10 @@ test('quiet time cuts steps; undo and redo walk them; a new edit ends redo', () 
 })
 
 test('what others did in a track before the session heard of its delete comes back with it', async () => {
-  const { client, doc, edit, undo, props } = history({
-    passThrough: () => Promise.reject(new Error("Live's own Undo lacks that work")),
+  const { client, doc, edit, hist, undo, props } = history({
+    undoLive: () => Promise.reject(new Error("Live's own Undo lacks that work")),
   })
-  eraseInLive(undo, edit)
+  eraseInLive(hist, edit)
   const late = [set('t001', { volume: 0.9 }), device('d001', 't001'), set('d001', { name: 'Hall' })]
   client.emit('batch', { ops: late } as BatchMessage, false)
   for (const isBack of [true, false, true]) {
@@ -800,7 +828,7 @@ test('values that Live tells late are no step', () => {
 
 test('a long turn of two knobs at once is one change of each', () => {
   const taken: DocOp[] = []
-  const { edit, undo } = history({ apply: (ops) => (taken.push(...ops), []) })
+  const { edit, undo } = history({ applyEdits: (ops) => (taken.push(...ops), []) })
   for (let turn = 1; turn < 9; turn++) {
     edit(set('t001', { volume: turn / 9 }), set('t001', { pan: turn / 9 }))
   }
@@ -814,21 +842,21 @@ test('drawn automation belongs to the step that Live reports just after it, move
     return { seq: serial, serial, top: serial, redo: 0, open: false, steps: [...steps] }
   }
   const pan = lane('mixer:pan', [[8, 0.2]])
-  const { clock, doc, edit, byOthers, undo, props } = history()
-  undo.hist(report(5))
+  const { clock, doc, edit, byOthers, hist, undo, props } = history()
+  hist(report(5))
   edit(set('t001', { name: 'Lead' }))
   clock.run('1 s')
   edit(pan)
   byOthers(clipAt('c001', 8))
   clock.run(40)
-  undo.hist({ ...report(6), alone: true })
+  hist({ ...report(6), alone: true })
   await undo.undoStep()
   deepEqual([doc.has(pan.id), props().name], [false, 'Lead'])
 
   const moving = history()
   const volume = lane('mixer:volume', [[9, 0.2]])
   changesOf(moving.doc, [clipAt('c001', 8), pan, volume])
-  moving.undo.hist(report(5))
+  moving.hist(report(5))
   moving.edit(set('c001', { start: 12 }))
   moving.clock.run(200)
   // At the same time Live tells of a lane that lost all.
@@ -838,7 +866,7 @@ test('drawn automation belongs to the step that Live reports just after it, move
   ])
   moving.client.emit('change', { origin: 'local', kind: 'edit', changes })
   moving.clock.run(300)
-  moving.undo.hist({ ...report(6), ack: { seq: 5, serial: 5 } })
+  moving.hist({ ...report(6), ack: { seq: 5, serial: 5 } })
   moving.edit(set('t001', { name: 'Lead' }))
   moving.clock.run('1 s')
   await moving.undo.undoStep()
@@ -918,17 +946,17 @@ test('automation that the session refused to take out is not put back', () => {
 })
 
 test('a step stays when it can not be applied just now', () => {
-  const { edit, undo } = history({ apply: () => [] })
+  const { edit, undo } = history({ applyEdits: () => [] })
   edit(set('t001', { name: 'Lead' }))
   equal(undo.undo().message, "Vantoro can't take that back just now.")
   ok(undo.state().canUndo)
 })
 
 test('a step that Live may still be taking back is not taken back here too', async () => {
-  const { doc, edit, undo } = history({
-    passThrough: async () => ({ done: false, code: 'timeout' }),
+  const { doc, edit, hist, undo } = history({
+    undoLive: async () => ({ done: false, code: 'timeout' }),
   })
-  eraseInLive(undo, edit)
+  eraseInLive(hist, edit)
   equal((await undo.undoStep()).message, "Vantoro can't take that back just now.")
   deepEqual([doc.has('t001'), undo.state().canUndo], [false, true])
 })
@@ -940,16 +968,16 @@ test('an Undo that had to wait for Live takes back only the newest step', async 
     return { seq: serial, serial, top: serial, redo: 0, open: false, steps: [...steps], ack }
   }
   const later = [set('t001', { name: 'Lead' }), set('t001', { pan: 0.5 })]
-  const { edit, undo, props } = history({
-    passThrough: async (_which, serial) => {
+  const { edit, hist, undo, props } = history({
+    undoLive: async (_which, serial) => {
       for (const op of later.splice(0)) {
-        undo.hist(report(++serial))
+        hist(report(++serial))
         edit(op)
       }
       return { done: false, code: 'stale' }
     },
   })
-  undo.hist(report(5))
+  hist(report(5))
   edit(set('t001', { volume: 0.1 }))
   await undo.undoStep()
   deepEqual([props().volume, props().name, props().pan], [0.1, 'Lead', 0])
@@ -971,19 +999,23 @@ test("Live's own Undo is used only for its top step, and only when nobody change
     [12, true, false],
   ] as const) {
     const asked: number[] = []
-    const { doc, edit, undo, props } = history({
-      passThrough: async (_which, serial) => {
+    const { clock, doc, edit, hist, undo, props } = history({
+      undoLive: async (_which, serial) => {
         asked.push(serial)
         edit(set('t001', { name: 'Keys', volume: 0.5 }))
         return { done: true }
       },
     })
-    undo.hist(report(1, { serial: 11, top: 11 }))
+    hist(report(1, { serial: 11, top: 11 }))
     edit(set('t001', { name: 'Lead', volume: 0.1 }))
     const steps = [{ serial: 12, kind: 'person', text: 'Rename' }] as const
-    undo.hist(report(2, { steps: [...steps], ack: { seq: 1, serial: 12 }, top, alone: true }))
+    hist(report(2, { steps: [...steps], ack: { seq: 1, serial: 12 }, top, alone: true }))
     if (overwritten) doc.apply(set('t001', { name: 'Bass' }))
-    const result = await undo.undoStep()
+    const pressed = undo.undoStep()
+    await setImmediate()
+    // This Live doesn't report what its Undo did.
+    clock.run('1 s')
+    const result = await pressed
     deepEqual(
       [asked, result.label],
       [viaLive ? [12] : [], 'renamed track “Keys” to “Lead” and more'],

@@ -1,0 +1,52 @@
+// The operations that take back a step, as the song and the steps beside it are now.
+import { valuesEqual } from '@vantoro/core'
+import type { DocOp, Json, SyncClient } from '@vantoro/core'
+import { joinParts } from './cut-ends.ts'
+import { withDrawn } from './moved-time.ts'
+import { planInverse } from './plan-inverse.ts'
+import type { InversePlan } from './plan-inverse.ts'
+import type { UndoScope } from './scope.ts'
+import type { HistoryStep, StepChange, StepLists } from './step-lists.ts'
+import { followTrimmed } from './trimmed-clips.ts'
+
+export function inverseOf(step: HistoryStep, { ctx, workers, lists }: UndoScope): InversePlan {
+  const { client } = ctx
+  const { doc } = client
+  const changes = [
+    ...step.changes.filter(({ isTheirs }) => !isTheirs),
+    ...untold(step, lists, client),
+  ]
+  const own = followTrimmed(joinParts(withDrawn({ ...step, changes }, doc), doc), doc)
+  const { ops, kept } = planInverse(own, doc, (id) => workers.capture.rackLayout(id))
+  const left = ops.filter((op) => !isDisputed(op, client))
+  const theirs = step.changes.filter(({ isTheirs }) => isTheirs).length
+  return { ops: left, kept: kept + theirs + ops.length - left.length }
+}
+
+/** What Live has taken back since in the same places, and is yet to tell: a sound is shared later. */
+function untold(step: HistoryStep, { undo, redo }: StepLists, { doc }: SyncClient): StepChange[] {
+  const placeOf = (one: StepChange): string => (one.kind === 'set' ? `${one.id} ${one.key}` : '')
+  const taken = (undo.includes(step) ? redo : undo).flatMap(({ undone = [], changes }) => {
+    const told = new Set(undone.length > 0 ? changes.map(placeOf) : [])
+    return undone.filter((one) => !told.has(placeOf(one))).toReversed()
+  })
+  if (taken.length === 0) return []
+  const places = new Set(step.changes.map(placeOf))
+  const before = new Map<string, Json | undefined>()
+  // The latest comes first.
+  const found = taken.filter((one) => {
+    const place = placeOf(one)
+    if (one.kind !== 'set' || !places.has(place)) return false
+    const now = before.has(place) ? before.get(place) : doc.get(one.id)?.props[one.key]
+    if (!valuesEqual(now, one.value)) return false
+    before.set(place, one.prev)
+    return true
+  })
+  return found.reverse()
+}
+
+/** Others have deleted it, and only the person's undecided version has it: an edit would decide. */
+function isDisputed(op: DocOp, client: SyncClient): boolean {
+  const isEdit = op.op === 'set' || op.op === 'move' || op.op === 'splice'
+  return isEdit && !client.confirmedDoc.has(op.id) && client.holdsTouchedBy(op).length > 0
+}
