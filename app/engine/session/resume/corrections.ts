@@ -15,21 +15,18 @@ import {
   isPlainObject,
   isPluginKnobKey,
   moveOpOf,
-  pointsOf,
   recreateOps,
   renamedLanes,
   specFor,
-  stepsAt,
-  timeMovedSince,
 } from '@vantoro/core'
-import type { Doc, DocNode, DocOp, Json, Logger, NodeType, Point, Props } from '@vantoro/core'
-import { innerPlugins, lanedKeys, samePoints, sameValue, textProp } from '../../context/index.ts'
+import type { Doc, DocNode, DocOp, Json, Logger, NodeType, Props } from '@vantoro/core'
+import { innerPlugins, lanedKeys, sameValue, textProp } from '../../context/index.ts'
 import { IdMap, PARAM_KEY, liveOwnDevice } from '../../live/index.ts'
 import { innerPowerKey } from '../../render/index.ts'
 import { NOT_KNOWN, clearedValue, resumeKeyOf, sameByHash, setBase } from '../../return/index.ts'
 import type { ResumePoint } from '../store/index.ts'
 
-const FILE_CLASSES = new Set(['file', 'derived'])
+export const FILE_CLASSES = new Set(['file', 'derived'])
 
 export const same = sameByHash(sameValue)
 
@@ -198,114 +195,6 @@ export function clearedKeys({ base, mine }: MergeDocs): string[] {
 function isLeftToLive({ base, point }: MergeDocs, node: DocNode, key: string): boolean {
   const isTold = base.get(node.id)?.props[key] !== undefined
   return isTold ? lanedKeys(point, node).has(key) : /^[cn]:/.test(key)
-}
-
-/**
- * What the person did in the last moments before the app closed was in Live, whatever they did to it there
- * since. Only to what Live had at the point: the rest of the document it may never have had.
- */
-export function ownLast(base: Doc, ops: Iterable<DocOp>): void {
-  for (const op of ops) {
-    const node = base.get(op.id)
-    if (!node || op.op === 'create') continue
-    if (op.op !== 'set') base.apply(op)
-    else {
-      for (const [key, value] of Object.entries(op.props)) {
-        const isFile = FILE_CLASSES.has(resumeKeyOf(node.type, key).class)
-        if (key in node.props && !isFile) putValue(base, op.id, key, value)
-      }
-    }
-  }
-}
-
-/** When nothing is there of the clips that somebody made or moved at once, Live never got any of that. */
-export function hasArrived(
-  ops: readonly DocOp[],
-  { base, mine }: Pick<MergeDocs, 'base' | 'mine'>,
-): boolean {
-  const made = ops.flatMap((op) =>
-    op.op === 'create' && op.type === 'clip' ? mine.has(op.id) : [],
-  )
-  const moved = ops.flatMap((op) => {
-    const clip = op.op === 'set' && 'start' in op.props && mine.get(op.id)
-    return clip && clip.type === 'clip' ? same(clip.props.start, op.props.start, 'start') : []
-  })
-  // The person may have gone on with a single one.
-  const isWhole = made.length > 0 || moved.length > 1
-  if (!isWhole) return true
-  return [...made, ...moved].includes(true) && !(moved.length > 1 && isOtherTime(ops, base, mine))
-}
-
-/** Behind time that the person has inserted, clips stand as if others had inserted as much elsewhere, or dragged them. */
-function isOtherTime(ops: readonly DocOp[], base: Doc, mine: Doc): boolean {
-  const own = timeMovedSince(base, mine)
-  if (!own) return false
-  const after = base.clone()
-  for (const op of ops) after.apply(op)
-  const theirs = timeMovedSince(base, after)
-  if (theirs) return theirs.steps.some((step) => stepsAt(step, own).length === 0)
-  return ops.every((op) => {
-    const [before, now] = [base, mine].map((doc) => doc.get(op.id)?.props.start)
-    const isThere = op.op === 'set' && 'start' in op.props && same(op.props.start, now, 'start')
-    return !isThere || same(own.placeOf(Number(before)), now, 'start')
-  })
-}
-
-/**
- * The confirmed document at the point with what the session took in the last moments before the app
- * closed, as far as Live shows it. No point holds that, and it may be in Live all the same.
- */
-export function lastSent(
-  { base, mine, point }: MergeDocs,
-  ops: readonly DocOp[],
-  own: ReadonlySet<DocOp>,
-): Doc {
-  if (ops.length === 0) return point
-  const sent = point.clone()
-  for (const op of ops) {
-    if (own.has(op)) {
-      sent.apply(op)
-      continue
-    }
-    const now = mine.get(op.id)
-    if (op.op === 'delete') {
-      if (now) continue
-      base.apply(op)
-    } else if (op.op === 'create' && !now) continue
-    if (op.op === 'move' && now?.parent === op.parent && base.get(op.id)?.parent !== op.parent)
-      for (const doc of [base, mine]) doc.apply(op)
-    if (op.op !== 'set' || !now) sent.apply(op)
-    else {
-      // Of all the values that a fader was moved through, Live may have got any as the last one.
-      const reached = sent.get(op.id)?.props ?? {}
-      for (const [key, value] of Object.entries(op.props))
-        if (!same(now.props[key], reached[key], key)) putValue(sent, op.id, key, value)
-    }
-  }
-  return sent
-}
-
-/** The same for lanes, which come into the documents after everything else. */
-export function lastLanes(
-  { base, mine, point }: MergeDocs,
-  ops: readonly DocOp[],
-  outdated: ResumePoint['outdated'] = {},
-): void {
-  const take = (id: string, points: Point[]): void => {
-    const now = mine.get(id)
-    if (now?.type !== 'lane' || !samePoints(pointsOf(now), points)) return
-    base.apply({ op: 'delete', id })
-    base.apply(createOpOf(now))
-  }
-  for (const node of point.all()) if (node.type === 'lane') take(node.id, pointsOf(node))
-  for (const [id, { points }] of Object.entries(outdated)) if (points) take(id, points as Point[])
-  if (ops.length === 0) return
-  const sent = point.clone()
-  for (const op of ops) {
-    sent.apply(op)
-    const node = sent.get(op.id)
-    if (node) take(node.id, pointsOf(node))
-  }
 }
 
 /**

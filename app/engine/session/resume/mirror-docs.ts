@@ -46,7 +46,7 @@ function heldByLive(
 }
 
 /** The work that was pending at a point, without what the session has `taken` since. */
-export function stillPending(pending: readonly DocOp[], taken: readonly DocOp[]): DocOp[] {
+export function stillPending(pending: readonly DocOp[], taken: Iterable<DocOp>): DocOp[] {
   const byNode = Map.groupBy(taken, ({ id }) => id)
   return pending.flatMap((op) => {
     const known = byNode.get(op.id) ?? []

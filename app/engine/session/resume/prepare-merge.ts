@@ -15,8 +15,6 @@ import {
   firstReadBase,
   holdsAsAgreed,
   lanesAsSaved,
-  lastLanes,
-  lastSent,
   movedChainsAsAgreed,
   renameLanesInRacks,
   knobsInSounds,
@@ -33,6 +31,7 @@ import {
   untoldAsBefore,
 } from './corrections.ts'
 import type { MergeDocs } from './corrections.ts'
+import type { LastMoments } from './last-moments.ts'
 import { recordsInto, versionKept } from './point-records.ts'
 import type { PointRecord } from './point-records.ts'
 import { previewsApart } from './previews-apart.ts'
@@ -40,12 +39,7 @@ import type { Preview } from './previews-apart.ts'
 
 export interface MergeSources {
   point: ResumePoint
-  /** What the session took after the point and before the app closed. */
-  lastOps: readonly DocOp[]
-  /** Those of them that came from this Live, and are in the base already. */
-  lastOwnOps: ReadonlySet<DocOp>
-  /** The confirmed document at the point, with what the session took later of the things that Live had by then. */
-  shared: Doc
+  last: LastMoments
   records: ReadonlyMap<string, PointRecord>
   /** The records among them whose decision is still to be merged. */
   decided: ReadonlySet<string>
@@ -79,7 +73,8 @@ export function prepareMerge(
 ): { edited: string[]; withLanes: boolean } {
   const { client, ids, log } = ctx
   const { base, mine, session } = docs
-  const { point, read } = sources
+  const { point, read, last } = sources
+  const arrived = last.arrived(docs)
   if (!liveDevicesReady(ctx.bridge.welcome)) untoldAsBefore(docs)
   if (sources.untouched) toldOnlyNow(docs, point.pending)
   for (const [liveId, first] of sources.helperFirst)
@@ -99,16 +94,13 @@ export function prepareMerge(
     const file = copiedFile(ctx, live, mine)
     if (file) putValue(mine, id, 'file', file)
   }
-  const late = onTheWay(
-    { ...docs, point: lastSent(docs, sources.lastOps, sources.lastOwnOps) },
-    point,
-  )
+  const late = onTheWay({ ...docs, point: last.sent(docs, arrived) }, point)
   const withLanes = sources.putLanes(base, mine, docs.point)
-  renameLanesInRacks(docs, sources.shared)
-  lastLanes(docs, sources.lastOps, point.outdated)
+  renameLanesInRacks(docs, last.shared)
+  last.putLanes(docs, arrived)
   if (sources.untouched) lanesAsSaved(docs)
   if (sources.former) savedBetween(docs, sources.former, log)
-  deletedAsConfirmed({ ...docs, point: sources.shared })
+  deletedAsConfirmed({ ...docs, point: last.shared })
   const previews = allPreviews(sources)
   const edited = previewsApart(docs, previews, read.plays)
   const cleared = clearedKeys(docs)

@@ -3,7 +3,7 @@
 // afterwards marks the point as merged, so that the same work is never merged twice. Nothing is
 // submitted before that merge.
 import { Doc, SONG_ID, isNativeEnvelope, messageOf, valuesEqual } from '@vantoro/core'
-import type { BatchRecord, DocNode, DocOp, Json, Props } from '@vantoro/core'
+import type { DocNode, Json, Props } from '@vantoro/core'
 import type { Capture, Samples } from '../../capture/index.ts'
 import { samePoint, textProp } from '../../context/index.ts'
 import type { SyncContext } from '../../context/index.ts'
@@ -44,8 +44,9 @@ import type {
   TakenPoint,
   WatchBaseline,
 } from '../store/index.ts'
-import { hasArrived, hasFormerClips, ownLast, putValue, same } from './corrections.ts'
+import { hasFormerClips, same } from './corrections.ts'
 import type { MergeDocs } from './corrections.ts'
+import { LastMoments, isOfSave } from './last-moments.ts'
 import { noteMerged, untilMerged } from './merged-point.ts'
 import { MirrorDocs, agreedBase, stillPending } from './mirror-docs.ts'
 import { pairReopened, pairUndone } from './pair-reopened.ts'
@@ -59,8 +60,6 @@ import { keepFormer } from './unsaved-work.ts'
 
 /** After so many tries Live's Set is converted in one go, however long that holds the event loop. */
 const SLICED_TRIES = 2
-/** Longer than from one point to the next. */
-const LAST_MOMENTS_MS = 5000
 const FROM = { latest: 'the running Set', set: 'the point the Set carries', saved: 'the last save' }
 
 export interface LanesWait {
@@ -178,40 +177,26 @@ export class Resumer {
       await untilConnected(this.ctx, questions)
       const mirror = new MirrorDocs(this.ctx)
       const confirmed = Doc.fromSnapshot(point.doc)
-      const atPoint = await mirror.atPoint(point, confirmed)
-      const own = this.lastOwnOps(point)
-      // The session may have taken more of what Live had at the point.
-      const shared = confirmed.clone()
-      for (const op of own)
-        if (atPoint.has(op.id) && (plan.sameLive || op.op === 'create')) shared.apply(op)
-      const pending = stillPending(point.pending, own)
-      const base = agreedBase(atPoint, { ...point, pending }, shared)
+      const atPoint = { mirror: await mirror.atPoint(point, confirmed), point: confirmed }
+      const last = new LastMoments(client, me, { ...plan, point }, atPoint)
+      const pending = stillPending(point.pending, last.own)
+      const base = agreedBase(atPoint.mirror, { ...point, pending }, last.shared)
+      last.putOwn(base)
       checkWanted(abort)
       ids.clear()
       for (const [liveId, docId] of point.ids) ids.bind(liveId, docId)
-      const made = new Set(own.flatMap(({ op, id }) => (op === 'create' ? id : [])))
       const known = {
-        mirror: atPoint,
-        point: confirmed,
+        ...atPoint,
         session: client.confirmedDoc,
-        between: plan.sameLive ? [] : this.clipsSince(point, confirmed),
-        made,
-        deleted: new Set(
-          this.lastBatches(point).flatMap(({ ops }) =>
-            ops.flatMap(({ op, id }) => (op === 'delete' ? id : [])),
-          ),
-        ),
-        later: this.madeLater(point),
-        soon: plan.sameLive ? undefined : this.soonAfter(point, confirmed, atPoint),
+        ...last.forPairing(),
         isSave: isOfSave(point) || point.savedAgain === true,
         former: plan.former && (await mirror.former(plan.former)),
         samples: samplesAt(plan.former ?? point),
       }
-      const lastOwnOps = new Set(plan.sameLive ? own : [])
-      ownLast(base, lastOwnOps)
       if (plan.sameLive) pairUndone(this.ctx.shadow, ids, known)
       else if (!(await this.pairByLikeness(plan, known))) return false
-      if (known.former && !(await this.tellApart(plan, known.former, mirror, atPoint))) return false
+      if (known.former && !(await this.tellApart(plan, known.former, mirror, known.mirror)))
+        return false
 
       this.returnUnmerged = true
       // A record that was decided just after a save may be dismissed before its point is written.
@@ -236,9 +221,7 @@ export class Resumer {
       const docs = { base, mine, point: confirmed, session: client.confirmedDoc }
       const sources = {
         point,
-        lastOps: this.lastOps(point, { base, mine }),
-        lastOwnOps,
-        shared,
+        last,
         records,
         decided,
         helperFirst,
@@ -261,85 +244,6 @@ export class Resumer {
   /** All that was done in another session of the song, since the two parted. */
   mergeSession(parted: Doc, now: Doc): void {
     this.ctx.client.mergeOffline(parted, now, { same, samePoint, carrier: carrierOf })
-  }
-
-  /** What the session took after the point, as far as this app may still have given it to Live. */
-  private lastOps(point: ResumePoint, docs: Pick<MergeDocs, 'base' | 'mine'>): DocOp[] {
-    return this.lastBatches(point)
-      .filter((batch) => this.isOwn(batch) || hasArrived(batch.ops, docs))
-      .flatMap(({ ops }) => ops)
-  }
-
-  /** Live can't have it. Of an app that was killed, nobody knows how long it had gone on. */
-  private madeLater(point: ResumePoint): Set<string> {
-    if (point.last?.end === undefined) return new Set()
-    const last = new Set(this.lastBatches(point))
-    const later = this.missedSince(point).filter((batch) => !last.has(batch))
-    return new Set(
-      later.flatMap(({ ops }) => ops.flatMap(({ op, id }) => (op === 'create' ? id : []))),
-    )
-  }
-
-  private soonAfter(point: ResumePoint, confirmed: Doc, atPoint: Doc): Doc | undefined {
-    const ops = this.lastBatches(point).flatMap((batch) => batch.ops)
-    // Lanes aren't paired, and what Live had told of is known by that.
-    const isLate = (id: string): boolean => !atPoint.has(id) && confirmed.get(id)?.type !== 'lane'
-    const outdated = Object.entries(point.outdated ?? {}).filter(([id]) => isLate(id))
-    if (outdated.length === 0 && !ops.some(({ op }) => op === 'create')) return undefined
-    const doc = confirmed.clone()
-    for (const [id, props] of outdated)
-      for (const [key, value] of Object.entries(props)) putValue(doc, id, key, value)
-    for (const op of ops) if (op.op !== 'delete') doc.apply(op)
-    return doc
-  }
-
-  /** The session after each of those batches that came with clips, or moved some. */
-  private clipsSince(point: ResumePoint, confirmed: Doc): Doc[] {
-    const doc = confirmed.clone()
-    return this.lastBatches(point).flatMap(({ ops }) => {
-      for (const op of ops) doc.apply(op)
-      const isPlaced = (op: DocOp): boolean => 'props' in op && 'start' in op.props
-      return ops.some((op) => isPlaced(op) && doc.get(op.id)?.type === 'clip') ? doc.clone() : []
-    })
-  }
-
-  private lastBatches(point: ResumePoint): BatchRecord[] {
-    const missed = this.missedSince(point)
-    const end = point.last?.end
-    const isLast = ({ seq, at }: BatchRecord): boolean =>
-      end === undefined ? at <= missed[0]!.at + LAST_MOMENTS_MS : seq <= end
-    return missed.filter((batch) => isLast(batch) || this.isOwn(batch))
-  }
-
-  private lastOwnOps(point: ResumePoint): DocOp[] {
-    return this.missedSince(point).flatMap((batch) => (this.isOwn(batch) ? batch.ops : []))
-  }
-
-  /** What the person did just before the app ended, others may have deleted unseen. */
-  private tellLostEdits(point: ResumePoint, confirmed: Doc): void {
-    const missed = this.missedSince(point)
-    const last = missed.findLast((batch) => this.isOwn(batch))
-    if (!last) return
-    const session = confirmed.clone()
-    for (const batch of missed) {
-      if (batch.at > last.at + LAST_MOMENTS_MS) break
-      const results = batch.ops.map((op) => session.apply(op))
-      const committed = results.flatMap((one) => (one.status === 'applied' ? one.changes : []))
-      const own = this.isOwn(batch) ? session : undefined
-      this.options.workers.reconciler.noteMissed({ committed, batch }, own)
-    }
-  }
-
-  /** Nothing later is in a saved Set than its point has. */
-  private missedSince(point: ResumePoint): BatchRecord[] {
-    if (isOfSave(point)) return []
-    const { seq } = point
-    const missed = this.ctx.client.lastCatchup ?? []
-    return missed[0]?.seq === seq + 1 ? missed : []
-  }
-
-  private isOwn({ actor }: BatchRecord): boolean {
-    return actor.peer !== undefined && actor.peer === this.options.me.peer
   }
 
   /** The pairing adopts the Set instead: a return that was cut short will never be merged. */
@@ -559,7 +463,7 @@ export class Resumer {
     })
     reconciler.markAll()
     reconciler.noteReturn()
-    this.tellLostEdits(point, docs.point)
+    sources.last.tellLostEdits(reconciler)
     const { sameLive, via, named, rewrite, look } = plan
     log.info('resumed the session', {
       from: FROM[sameLive ? 'latest' : via],
@@ -582,9 +486,6 @@ function samplesAt({ live, ids }: ResumePoint): Map<string, string> {
     }),
   )
 }
-
-/** Whoever comes back to it has opened a saved Set. */
-const isOfSave = ({ file, consumed }: ResumePoint): boolean => (file ?? consumed) !== undefined
 
 /** The Set's file is as it was at the point. */
 const isFileOfPoint = ({ point, look }: ResumePlan): boolean =>
