@@ -11,7 +11,6 @@ import {
   valuesEqual,
 } from '@vantoro/core'
 import type {
-  BatchRecord,
   Clock,
   CreateOp,
   DocChange,
@@ -34,9 +33,8 @@ import {
   movedTime,
   onTrack,
   sameValue,
-  tracksIn,
 } from '../../context/index.ts'
-import type { ChangedTime, DraggedClip, SyncContext } from '../../context/index.ts'
+import type { ChangedTime, SyncContext } from '../../context/index.ts'
 import { isDefaultPoint, ownPoints } from '../../sets/index.ts'
 import { liveOf } from '../lookups.ts'
 import {
@@ -50,30 +48,13 @@ import {
 } from './drawn-points.ts'
 import type { Drawn } from './drawn-points.ts'
 import { allGoneBack } from './gone-back.ts'
+import { JustArranged } from './just-arranged.ts'
 import { RefusedDrawings } from './refused-drawings.ts'
 import type { SongPlaces } from './song-places.ts'
 
 /** While somebody else draws in a lane without a pause, the session refuses to move anything there. */
 const AGAIN_MS = 50
-/** Until everybody's app has a new clip. */
-const ARRIVES_MS = 1000
-/** What comes so soon after another one is sent with it. */
-const TOGETHER_MS = 15
 
-type Places = Pick<
-  SongPlaces,
-  | 'latest'
-  | 'latestAt'
-  | 'noteCopy'
-  | 'noteLatest'
-  | 'clipMoves'
-  | 'deleted'
-  | 'former'
-  | 'noteUnseen'
-  | 'unseen'
-  | 'inPlace'
-  | 'inSight'
->
 type Context = Pick<SyncContext, 'client' | 'ids' | 'shadow' | 'submit'>
 
 interface Crossing {
@@ -151,13 +132,8 @@ export interface LiveSight {
 export class CrossedTime {
   private readonly ctx: Context
   private readonly clock: Clock
-  private readonly places: Places
-  /** Clips that have just come, with who made them: others may have moved time without them. */
-  private readonly fresh = new Map<string, { author: string; at: number }>()
-  /** What was just dragged: who moves time then may not have heard of that, and leaves it behind. */
-  private readonly dragged = new Set<string>()
-  /** How others have just moved time. */
-  private readonly lately = new Set<ChangedTime>()
+  private readonly places: SongPlaces
+  private readonly just: JustArranged
   private readonly crossings = new Set<Crossing>()
   /** By clip or lane: what has just moved it, the earliest first, until the session answers. */
   private readonly followed = new Map<string, Crossing[]>()
@@ -167,10 +143,11 @@ export class CrossedTime {
   /** What the session has just refused of the person's, as it went back. */
   private takenBack: readonly DocChange[] = []
 
-  constructor(ctx: Context, clock: Clock, places: Places) {
+  constructor(ctx: Context, clock: Clock, places: SongPlaces) {
     this.ctx = ctx
     this.clock = clock
     this.places = places
+    this.just = new JustArranged(ctx, clock, places)
     this.drawings = new RefusedDrawings(ctx, clock, places)
   }
 
@@ -183,8 +160,8 @@ export class CrossedTime {
       for (const change of event.changes)
         if (change.kind === 'create' && change.node.type === 'track')
           this.places.noteCopy(change.node.id)
-      this.noteDragged(event.changes)
-      return this.noteFresh(event.changes)
+      this.just.noteDragged(event.changes)
+      return this.just.noteMade(event.changes)
     }
     if (event.origin === 'resync') {
       this.takenBack = event.changes
@@ -205,14 +182,8 @@ export class CrossedTime {
     }
     const { committed, batch } = event
     this.drawAlone(committed, batch.ops)
-    const later = [...this.unseenBy(batch), ...this.draggedApart()]
-    const moved = changedTime(committed, client.confirmedDoc, later)
-    if (moved) {
-      this.lately.add(moved)
-      this.clock.after(ARRIVES_MS, () => this.lately.delete(moved))
-    }
-    const time = moved ?? asDrag(this.draggedBy(committed))
-    this.noteFresh(committed, batch.from)
+    const time = this.just.timeMovedBy(committed, batch)
+    this.just.noteMade(committed, batch.from)
     if (time) {
       this.places.noteUnseen(time)
       const lanes = this.moveOn(time, committed)
@@ -223,16 +194,8 @@ export class CrossedTime {
       )
       this.bringBack(time)
     }
-    if (!moved) this.crossTheirs(committed)
+    if (!time || time.drags) this.crossTheirs(committed)
     this.drawings.noteOthers(committed, time)
-  }
-
-  /** Not what only follows time that had crossed it. */
-  private draggedBy(committed: readonly DocChange[]): DraggedClip[] {
-    const times = [...this.lately, this.places.latest]
-    const follows = ({ from, by }: DraggedClip): boolean =>
-      times.some((time) => Math.abs((time?.placeOf(from) ?? NaN) - from - by) < SAME_BEAT)
-    return draggedClips(committed, this.ctx.client.confirmedDoc).filter((one) => !follows(one))
   }
 
   /** Somebody returns to a session in which others have moved time, and their Live has yet to show that. */
@@ -410,50 +373,6 @@ export class CrossedTime {
     return refused.size > 0
   }
 
-  /** Whoever changes a new clip of somebody else's has seen what came with it or before. */
-  private unseenBy({ from, ops }: BatchRecord): string[] {
-    const changed = new Set(ops.map(({ id }) => id))
-    const theirs = [...this.fresh].filter(([, { author }]) => author !== from)
-    const seen = theirs.findLast(([id]) => changed.has(id))?.[1].at ?? -Infinity
-    return theirs.flatMap(([id, { at }]) => (at > seen + TOGETHER_MS ? id : []))
-  }
-
-  private noteDragged(changes: readonly DocChange[]): string[] {
-    const locators = changes.flatMap((change) =>
-      change.kind === 'set' && change.key === 'time' ? change.id : [],
-    )
-    const clips = draggedClips(changes, this.ctx.client.doc)
-    const dragged = [...locators, ...clips.map(({ id }) => id)]
-    for (const id of dragged) this.dragged.add(id)
-    if (dragged.length > 0)
-      this.clock.after(ARRIVES_MS, () => dragged.forEach((id) => this.dragged.delete(id)))
-    return dragged
-  }
-
-  /** Not with time that the person has moved. */
-  private draggedApart(): string[] {
-    const { latest } = this.places
-    const moved = new Set(latest?.drags ? [] : latest?.ids)
-    return [...this.dragged].filter((id) => !moved.has(id))
-  }
-
-  private noteFresh(changes: readonly DocChange[], author = ''): void {
-    const made = changes.flatMap((change) =>
-      change.kind === 'create' && isArrangementClip(change.node) ? change.node.id : [],
-    )
-    if (made.length === 0) return
-    const at = this.clock.monotonic()
-    for (const id of made) this.fresh.set(id, { author, at })
-    this.clock.after(ARRIVES_MS, () => made.forEach((id) => this.fresh.delete(id)))
-  }
-
-  /** Also those to which clips came that are yet to follow, such as a copied track. */
-  private tracksBehind(time: ChangedTime): Set<string | null> {
-    const { doc } = this.ctx.client
-    const made = [...this.fresh.keys()].flatMap((id) => doc.get(id)?.parent ?? [])
-    return tracksIn(time, doc).union(new Set(made))
-  }
-
   /**
    * Others have moved lanes with time that the app is yet to move after the person's. The session refuses that now, and
    * it goes on from there. Gives those lanes.
@@ -499,7 +418,7 @@ export class CrossedTime {
     const clips = [...arranged].filter(
       (id) => !time.drags && !isDecided && !moved.has(id) && isInSong(client.doc.get(id)),
     )
-    const tracks = this.tracksBehind(time)
+    const tracks = this.just.tracksBehind(time)
     const lanes = [...Map.groupBy(edits, ({ id }) => id)]
       .map(([id, ops]) => ({
         id,
@@ -526,13 +445,12 @@ export class CrossedTime {
     const made = committed.flatMap((change) =>
       change.kind === 'create' && isInSong(change.node) ? change.node.id : [],
     )
-    const dragged = this.noteDragged(committed)
+    const dragged = this.just.noteDragged(committed)
     const own = unconfirmedClips(client)
     // The session has the person's time already, and may get the automation that moved with it only now.
     if (own.length === 0) return this.noteInPlace(drawnIn(committed))
-    const hidden = [...this.fresh.keys()].filter((id) => !liveOf(this.ctx, id))
     const changes = [...own, ...unconfirmedDeletes(client)]
-    const moved = movedTime(changes, client.doc, [...hidden, ...this.draggedApart()])
+    const moved = movedTime(changes, client.doc, this.just.unseen())
     // What is dragged at home, the merge leaves without others' automation.
     const drag = client.isMerging
       ? []
@@ -544,7 +462,7 @@ export class CrossedTime {
     const isBack = (beat: number): boolean =>
       former !== null && (bringsBack(time, former, beat) || bringsBack(former, time, beat))
     const placeOf = (beat: number): number | null => (isBack(beat) ? beat : time.placeOf(beat))
-    const tracks = this.tracksBehind(time)
+    const tracks = this.just.tracksBehind(time)
     this.cross({
       time: { ...time, placeOf },
       clips: time.drags ? [] : [...made, ...dragged],

@@ -35,15 +35,10 @@ const isThere = (change: DocChange, { from, to }: Range): boolean =>
 
 const isWithin = ([beat]: Point, { from, to }: Range): boolean => from <= beat! && beat! <= to
 
-type Places = Pick<
-  SongPlaces,
-  'clipMoves' | 'deleted' | 'inPlace' | 'inSight' | 'latest' | 'latestAt' | 'unseen'
->
-
 export class RefusedDrawings {
   private readonly ctx: Pick<SyncContext, 'client' | 'submit'>
   private readonly clock: Clock
-  private readonly places: Places
+  private readonly places: SongPlaces
   private readonly moved = new WeakMap<DocOp, Moved>()
   /** The time that the person had moved last when they drew. */
   readonly drawnAfter = new WeakMap<DocOp, ChangedTime | null>()
@@ -60,7 +55,7 @@ export class RefusedDrawings {
   /** How lanes moved with refused time: the session is yet to refuse that as well. */
   private readonly lapsed = new WeakSet<DocOp>()
 
-  constructor(ctx: Pick<SyncContext, 'client' | 'submit'>, clock: Clock, places: Places) {
+  constructor(ctx: Pick<SyncContext, 'client' | 'submit'>, clock: Clock, places: SongPlaces) {
     this.ctx = ctx
     this.clock = clock
     this.places = places
