@@ -109,3 +109,29 @@ test('bars that somebody inserts, and a clip that they drop, cut a take that the
       one.name,
     )
 })
+
+test('bars that are inserted in the middle of a clip move a take that this Live lacks', async (t) => {
+  const { singer, guitar, clock, settle, sing } = await studio(t)
+  const parts = { Gtr: { start: 64, length: 32 }, Bass: { start: 0, length: 128 } }
+  for (const [name, place] of Object.entries(parts)) {
+    const track = await guitar.do.addTracks({ kind: 'audio', name })
+    const path = guitar.computer.writeFile(`${name}.wav`, Buffer.alloc(2000, name))
+    await guitar.do.addClips({ track, path, props: { view: 'arrangement', ...place } })
+  }
+  await settle()
+  guitar.computer.network.bytesPerSecond = SLOW
+  await sing(60)
+  await clock.runAsync('20 s')
+  deepEqual(heard(guitar), [])
+  await guitar.do.insertTime({ at: 48, length: 16 })
+  await clock.runAsync('10 min')
+  for (const one of [singer, guitar])
+    deepEqual(
+      heard(one).map(([from, to]) => [from, to]),
+      [
+        [0, 48],
+        [64, 136],
+      ],
+      one.name,
+    )
+})

@@ -263,12 +263,14 @@ export function movedTime(
   const moved = movedAsOne(changes, doc)
   if (!moved) return null
   const { from, by, ids, isEverywhere } = moved
-  const made = changes.flatMap((change) => (change.kind === 'create' ? change.node.id : []))
-  const others = new Set([...made, ...ids, ...later])
+  const made = new Map(
+    changes.flatMap((change) => (change.kind === 'create' ? [[change.node.id, change.node]] : [])),
+  )
+  const others = new Set([...made.keys(), ...ids, ...later])
   const stayed = arrangedClips(doc).filter((clip) => !others.has(clip.id) && !isHidden(clip))
   if (stayed.some(({ props }) => Number(props.start) > from - SAME_BEAT)) return null
-  // Nor does the end of a single track tell of the others.
-  const tracks = new Set(ids.flatMap((id) => doc.get(id)?.parent ?? []))
+  // Nor does the end of a single track tell of the others. What the person has just cut off isn't in `doc` yet.
+  const tracks = new Set(ids.flatMap((id) => (doc.get(id) ?? made.get(id))?.parent ?? []))
   const isOneTrack = tracks.size === 1 && !isEverywhere
   if (isOneTrack && stayed.some(({ parent }) => !tracks.has(parent!))) return null
   const joined = joinedFrom(changes, doc, by)
