@@ -21,7 +21,7 @@ const APPS_OWN =
 const TRANSFER_FAILED = "Couldn't transfer it. Vantoro tries again when it can."
 const DRAWN_LIVE = 'Shared as you draw it'
 const WAITS_FOR_PAUSE =
-  "A collaborator's device or track change waits until you pause in Live (Live stands still for a moment when devices change)"
+  "A collaborator's device or track change waits while you work in Live, usually 10 seconds at most (Live stands still for a moment when devices change)"
 
 const isOpen = (state: FileTransfer['state']): boolean => state === 'active' || state === 'waiting'
 
