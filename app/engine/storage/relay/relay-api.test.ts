@@ -95,6 +95,12 @@ test("refusals carry the relay's message, and unexpected responses are reported"
   const strange = { status: 502, message: /in a way this app doesn't understand: is it a Vantoro/ }
   await assert.rejects(api.roomInfo('full', 'key'), { status: 507, message: 'no space' })
   await assert.rejects(api.roomInfo('html', 'key'), { message: '503 Service Unavailable' })
+  const former = await serve(t, (request, response) => {
+    response.writeHead(301, { Location: url + request.url }).end()
+  })
+  await assert.rejects(new RelayApi(former.url).roomInfo('full', 'key'), {
+    message: `${former.url} leads to ${url}: use that address`,
+  })
   await assert.rejects(api.roomInfo('list', 'key'), strange)
   await assert.rejects(api.roomInfo('half', 'key'), strange)
   await assert.rejects(api.accountStorage('pass'), strange)

@@ -13,7 +13,7 @@ import { ApiError, transportFor } from '../../access/index.ts'
 import type { RelayTransport } from '../../access/index.ts'
 import { readText, thisComputer, withoutTrailingSlashes } from '../../live/index.ts'
 import type { Computer } from '../../live/index.ts'
-import { SHAPES, isWebPage, refusalIn, OLD_RELAY, capabilitiesOf } from './responses.ts'
+import { SHAPES, isWebPage, movedTo, refusalIn, OLD_RELAY, capabilitiesOf } from './responses.ts'
 import type {
   NewVersion,
   RelayInfo,
@@ -274,7 +274,10 @@ export class RelayApi {
     const { ok, status, statusText } = response
     if (!ok) {
       const { code } = fieldsOf(body)
-      const message = refusalIn(body) ?? `${status} ${statusText}`
+      const there = movedTo(response, this.baseUrl)
+      const message = there
+        ? `${this.label} leads to ${there}: use that address`
+        : (refusalIn(body) ?? `${status} ${statusText}`)
       throw new ApiError(status, message, undefined, typeof code === 'string' ? code : undefined)
     }
     const isUnderstood = !shape || (isPlainObject(body) && shape(body))

@@ -85,6 +85,12 @@ export const loginPage = (): ApiError =>
 export const refusalIn = (body: unknown): string | null =>
   isPlainObject(body) && isText(body.error) ? body.error : null
 
+/** The address to use when a proxy sends requests on, as to https://. They lose their key or their body on the way. */
+export function movedTo({ redirected, url }: Response, from: string): string | undefined {
+  const there = redirected ? URL.parse(url)?.origin : undefined
+  return there === URL.parse(from)?.origin ? undefined : there
+}
+
 // How a relay takes files: a hosted one wants the large ones in parts.
 export interface Capabilities {
   /** The largest file it takes in one request; null for no limit. */
