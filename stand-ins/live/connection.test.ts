@@ -228,6 +228,20 @@ test("the app's add-ons stay until a person removes them", async (t) => {
   await live.do.erase({ id: device })
   assert.equal((await event).event, 'gone')
 
+  const instrument = { ...put, kind: 'instrument', after: undefined }
+  for (const take of [
+    () => live.do.load({ track: id!, device: 'Operator', kind: 'instrument' }),
+    () => live.do.flatten({ id: id! }),
+  ]) {
+    await again.apply({ ...instrument, retry: true })
+    event = told()
+    await take()
+    assert.equal((await event).event, 'removed')
+    event = told()
+    await live.do.undo()
+    assert.equal((await event).event, 'found')
+  }
+
   const render = { c: 'player', op: 'render', id }
   assert.deepEqual(await again.apply(render), [{ ok: true, seconds: 0.005 }])
   await live.do.play()

@@ -128,8 +128,13 @@ export class AddOns {
       if (change.what === 'added' && change.object.props.kind === 'instrument') {
         const place = nameOf({ id: change.object.parent ?? '', kind: 'instrument' })
         const replaced = this.players.find((player) => nameOf(player) === place)
-        if (replaced) this.leave(replaced, by === 'person' ? 'removed' : 'gone')
+        if (replaced && by === 'person') this.leaveWith(change, replaced)
+        else if (replaced) this.leave(replaced, 'gone')
       }
+      // Flattening leaves a track no devices.
+      if (change.what === 'set' && change.key === 'kind')
+        for (const player of this.players)
+          if (player.id === change.object.id) this.leaveWith(change, player)
       if (change.what !== 'removed') continue
       const { id } = change.object
       this.holds.delete(id)
@@ -165,6 +170,18 @@ export class AddOns {
         this.players = [...this.players, player]
         this.pushEvent(player, 'found')
       }
+    }
+  }
+
+  /** Live's Undo of the same step brings it back. */
+  private leaveWith(change: Change, player: Player): void {
+    this.leave(player, 'removed')
+    const step = this.set.history.top('undo')
+    if (!step?.changes.includes(change)) return
+    const [others, taking] = [step.beside, this.taking(player, 'redo')]
+    step.beside = (which) => {
+      others?.(which)
+      taking(which)
     }
   }
 
