@@ -139,6 +139,26 @@ test("deleting the Player deletes the plug-in for all, and Live's Undo brings it
   )
 })
 
+for (const how of ["Live's Undo", "the app's"])
+  test(`whoever tries an instrument of their own on a synth that they lack gets that back by ${how}`, async (t) => {
+    const { ann, ben, track, device, clock, settle } = await duo(t)
+    await ann.do.pickSound({ id: device, sound: 'Silk' })
+    await clock.runAsync('10 min')
+    await ben.do.load({ track, device: 'Operator', kind: 'instrument' })
+    await clock.runAsync('5 s')
+    if (how === "Live's Undo") await ben.do.undo()
+    else await clock.finish(ben.session.undo.undoStep())
+    await settle()
+    const [synth, ...others] = ann.live.set.tree.children(track, 'device')
+    assert.deepEqual([synth?.props.name, others.length], ['Nova', 0])
+    assert.match(Buffer.from(synth!.inside!.sound!).toString('latin1'), /Silk/)
+    assert.deepEqual(
+      ann.problems.filter(({ code }) => code === 'made_way'),
+      [],
+    )
+    assert.deepEqual(pitchesIn(scoreOn(ben, track)[0]?.file), [69])
+  })
+
 test("a deleted track comes back with the plug-ins that only others have, by Live's Undo as by the app's", async (t) => {
   const people = { ann: owner('Nova', 'Hall'), ben: {} }
   const { ann, ben, clock } = await band(t, { people })
