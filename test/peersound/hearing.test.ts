@@ -238,6 +238,20 @@ test('a track that somebody duplicates keeps the plug-ins that only others have'
   assert.equal(client.doc.has(copy), false)
 })
 
+test('a track that is duplicated at home keeps the plug-ins that only others have', async (t) => {
+  const { ann, ben, track, clock, settle } = await duo(t)
+  await clock.finish(ben.leave())
+  const copy = await ben.do.duplicate({ id: track })
+  await clock.finish(ben.join())
+  await settle()
+  const there = ann.session.sync.ids.toLive(ben.session.sync.ids.toDoc(copy)!)
+  assert.deepEqual(
+    ann.live.set.tree.children(there, 'device').map(({ props }) => props.name),
+    ['Nova'],
+  )
+  assert.deepEqual(pitchesIn(scoreOn(ben, copy)[0]?.file), [69])
+})
+
 test('what is added among plug-ins that are missing here goes behind them, also while away or at once', async (t) => {
   const { ann, ben, track, clock, settle } = await duo(t)
   await ann.do.load({ track, device: 'Hall', plugin: true })

@@ -137,13 +137,22 @@ export class Hearing {
     const kept = new Set(this.standIns.map(({ key }) => players.linkOf(key)))
     for (const key of hasFeature(bridge.welcome, 'plugin-player') ? players.placedKeys() : []) {
       const { trackId } = spotOf(key)
-      const original = choice.standIns.get(players.copiedFrom(key) ?? '')
+      const copied = players.copiedFrom(key)
+      const original = choice.standIns.get(copied ?? '')
       const stays =
         choice.standIns.has(key) ||
         isPending(trackId) ||
+        this.isUntried(copied === undefined ? trackId : spotOf(copied).trackId) ||
         (original !== undefined && copyPlugins(scope, original, trackId))
       if (!stays && goesOn()) await players.unplay(key, kept)
     }
+  }
+
+  /** Just after a return, Live has yet to say which of the track's plug-ins it lacks. */
+  private isUntried(trackId: string): boolean {
+    const { ctx, here } = this.scope
+    const devices = ctx.client.doc.children(trackId, 'device')
+    return devices.some(({ id }) => !here.live(id) && here.plays(id))
   }
 
   onShadow(update: ShadowUpdate): void {
