@@ -3,6 +3,7 @@ import { deepEqual, equal, match, ok } from 'node:assert/strict'
 import { rmSync } from 'node:fs'
 import { test } from 'node:test'
 import type { TestContext } from 'node:test'
+import { note, synthTrack } from '../peersound/peer-sound.testing.ts'
 import { apps, trackNames } from './apps.ts'
 import type { App, AppOptions } from './apps.ts'
 
@@ -60,6 +61,25 @@ test('a plug-in that two tracks lack is missed once, and no more once it is inst
   await ben.do.rescan()
   await clock.runAsync('5 min')
   deepEqual(bodies(ben), [])
+})
+
+test('a guide sound is told each time that one plays, and no more once the plug-in is rendered again', async (t) => {
+  const owner = { render: true, live: { plugins: ['Nova'] } }
+  const { ann, ben, clock } = await joined(t, { ann: { render: true }, ben: owner })
+  const { link } = ann
+  await synthTrack(ben)
+  await clock.runAsync('1 min')
+  const guide = () => bodies(ann).filter((body) => body.includes('a plain guide sound'))
+  const clip = [...ann.live.set.tree.all()].find(({ type }) => type === 'clip')!.id
+  for (const pitch of [72, 76]) {
+    await ben.call('session.leave')
+    await ann.do.notes({ clip, add: [{ props: note(pitch) }] })
+    await clock.runAsync('2 min')
+    equal(guide().length, 1)
+    await ben.call('session.join', { link })
+    await clock.runAsync('5 min')
+    deepEqual(guide(), [])
+  }
 })
 
 test('a sound is uploaded by whoever picked it, and downloaded by the others alone', async (t) => {

@@ -1,5 +1,5 @@
 // Tells the person of each situation once: a key is raised again only after it was cleared.
-import type { SyncContext } from '../../context/index.ts'
+import type { Problem, SyncContext } from '../../context/index.ts'
 import { innerHere, innerNameHere, noticeNode, unitPath } from '../../render/index.ts'
 
 /** Gets the words for the place of the node that the notice is about. */
@@ -7,7 +7,7 @@ export type NoticeText = (where: string) => string
 
 export class OnceNotices {
   private readonly ctx: SyncContext
-  private readonly said = new Set<string>()
+  private readonly said = new Map<string, Problem>()
 
   constructor(ctx: SyncContext) {
     this.ctx = ctx
@@ -32,9 +32,13 @@ export class OnceNotices {
     return this.said.has(key)
   }
 
-  /** True when the key had been raised. */
+  /** What was said no longer holds: it goes. True when the key had been raised. */
   clear(key: string): boolean {
-    return this.said.delete(key)
+    const problem = this.said.get(key)
+    if (!problem) return false
+    this.said.delete(key)
+    this.ctx.solved(problem)
+    return true
   }
 
   reset(): void {
@@ -55,8 +59,9 @@ export class OnceNotices {
 
   private tell(key: string, id: string, code: string, text: NoticeText): void {
     if (this.said.has(key)) return
-    this.said.add(key)
     const nodeId = noticeNode(this.ctx.client.doc, id)
-    this.ctx.problem({ nodeId, code, message: text(this.where(id)) })
+    const problem = { nodeId, code, message: text(this.where(id)) }
+    this.said.set(key, problem)
+    this.ctx.problem(problem)
   }
 }
