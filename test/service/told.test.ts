@@ -3,7 +3,7 @@ import { deepEqual, equal, match, ok } from 'node:assert/strict'
 import { rmSync } from 'node:fs'
 import { test } from 'node:test'
 import type { TestContext } from 'node:test'
-import { note, synthTrack } from '../peersound/peer-sound.testing.ts'
+import { addClip, note, synthTrack } from '../peersound/peer-sound.testing.ts'
 import { apps, trackNames } from './apps.ts'
 import type { App, AppOptions } from './apps.ts'
 
@@ -80,6 +80,20 @@ test('a guide sound is told each time that one plays, and no more once the plug-
     await clock.runAsync('5 min')
     deepEqual(guide(), [])
   }
+})
+
+test('a synth in a rack is told in one way, which holds', async (t) => {
+  const owner = { render: true, live: { plugins: ['Nova'] } }
+  const { ann, ben, clock } = await joined(t, { ann: { render: true }, ben: owner })
+  const track = await ben.do.addTracks({ name: 'Lead' })
+  const nova = { className: 'PluginDevice', name: 'Nova', kind: 'instrument' }
+  const chains = [{ name: 'A', devices: [nova] }]
+  await ben.do.load({ track, device: 'Instrument Rack', chains })
+  await addClip(ben, track, 0, 69)
+  await clock.runAsync('5 min')
+  const ways = bodies(ann).filter((body) => body.includes('inside the rack and plays'))
+  deepEqual([ways.length, bodies(ben)], [1, []])
+  match(ways[0]!, /Nobody has to play anything/)
 })
 
 test('a sound is uploaded by whoever picked it, and downloaded by the others alone', async (t) => {

@@ -116,8 +116,11 @@ export class Recorders {
       if (tap?.needAt !== undefined) tap.needAt = now
       else if (loop.started && this.mayPut(place)) await this.place(place, tap?.link)
     }
+    const { hooks, notices } = this.scope
     for (const [key, tap] of this.kept) {
       if (!loop.started) return
+      // This computer was yet to find out that it can render the plug-in.
+      if (!tap.dry && hooks.fromNotes(tap.deviceId)) notices.clear(`tap-for:${key}`)
       const isWanted = tap.dry ? wishes.dry.has(key) : wishes.canTap && wishes.taps.has(key)
       if (isWanted) this.record(tap, wishes.room && wishes.dry.get(key)?.needed !== false)
       else if (

@@ -30,10 +30,12 @@ const INNER_WORDS_MS = 4000
 
 const NO_SCORE: LimitedScore = { lines: [], makers: [], frozen: false }
 
+const WAYS = ['hear-heard', 'hear-notes', 'hear-bus-live', 'hear-live'] as const
+
 /** One way in which the sound arrives. */
 interface Way {
-  /** Each is told once. */
-  tag: 'hear-heard' | 'hear-notes' | 'hear-bus-live' | 'hear-live'
+  /** Told once, until another way turns out. */
+  tag: (typeof WAYS)[number]
   text: (where: string, makers: readonly string[]) => string
   /** Another way may still turn out. */
   undecided?: () => boolean
@@ -74,8 +76,9 @@ export class LimitedHearing {
     const way = this.wayOf(standIn, listOfNames(names, 'the plug-in'))
     const isMade = makers.length > 0 || way.tag === 'hear-heard'
     const tellHow = (): void => {
-      if (!way.undecided?.())
-        notices.info(`${way.tag}:${key}`, first, (where) => way.text(where, makers))
+      if (way.undecided?.()) return
+      for (const tag of WAYS) if (tag !== way.tag) notices.clear(`${tag}:${key}`)
+      notices.info(`${way.tag}:${key}`, first, (where) => way.text(where, makers))
     }
     const failureText = (where: string, why: string): string =>
       limitedFailedMessage(where, names, effect, why)
