@@ -122,12 +122,13 @@ export const staysInside = (path: string): boolean =>
   path !== '' &&
   !isAbsolutePath(path) &&
   path.split(/[/\\]/).every((name) => !name.includes(':') && !/^\.\.[. ]*$/.test(name))
-export const isPlaceholder = (path: string): boolean => path.startsWith(PLACEHOLDER)
-
 export function placeholderSha(path: string): string | undefined {
   const sha = path.slice(PLACEHOLDER.length)
-  return isPlaceholder(path) && SHA256_RE.test(sha) ? sha : undefined
+  return path.startsWith(PLACEHOLDER) && SHA256_RE.test(sha) ? sha : undefined
 }
+
+/** Windows finds any file behind more than the hash: "kestrin-file:x/../../secret.wav". */
+export const isPlaceholder = (path: string): boolean => placeholderSha(path) !== undefined
 
 /** A device's name as the stem of a file's. */
 export const fileStem = (name: string): string =>

@@ -96,6 +96,9 @@ test("a collaborator's template names no file outside the session and Live's lib
     [{ path: '/ben/Kick.wav' }, byName],
     [{ path: 'D:\\ben\\Kick.wav', relType: 3, relPath: 'Samples/Kick.wav' }, byName],
     [{ path: '\\\\evil\\s\\Kick.wav' }, byName],
+    [{ path: 'D:Kick.wav' }, byName],
+    [{ path: `${PLACEHOLDER}x/../../Kick.wav` }, byName],
+    [{ path: `${PLACEHOLDER}${A}/../Kick.wav` }, byName],
     [{ path: 'Kick.wav', relType: 1, relPath: '../../Kick.wav' }, byName],
     [
       { path: 'Kick.wav', relType: 5, packId: 'p', relPath: 'a/..\\../Kick.wav' },

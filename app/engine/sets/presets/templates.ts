@@ -72,7 +72,7 @@ export const fillTemplate = (
     if (groups.file) return fileHere(element, paths, packFiles)
     // A VST2 plug-in's, which Live finds by its id.
     if (element.startsWith('<Path Value='))
-      return setField(element, 'Path', lastSegment(fieldOf(element, 'Path') ?? ''))
+      return setField(element, 'Path', bareName(fieldOf(element, 'Path') ?? ''))
     throw new Error("it names a file in a way that Live doesn't")
   })
 
@@ -96,10 +96,13 @@ function fileHere(
   const named = inPack === undefined ? path : forwardSlashes(inPack)
   const isKnown = inPack !== undefined || isPlaceholder(path)
   if (!LIBRARIES.has(relType) || !staysInside(relPath))
-    return byPathAlone(element, isKnown ? named : lastSegment(path))
+    return byPathAlone(element, isKnown ? named : bareName(path))
   const found = isKnown ? named : relPath
   return setFields(element, { RelativePathType: relType, RelativePath: relPath, Path: found })
 }
+
+/** "D:secret.wav" lies on another drive. */
+const bareName = (path: string): string => lastSegment(path).replace(/^.*:/s, '')
 
 const byPathAlone = (element: string, path: string): string =>
   setFields(element, { RelativePathType: BY_PATH, RelativePath: '', Path: path })
