@@ -73,15 +73,18 @@ export class FileFinder {
     return inPack || (existsAt(block.path) ? block.path : this.besideSet(block))
   }
 
-  /** A project that was moved keeps its files, though not their paths. */
-  private besideSet({ path, relPath, size }: FileRefBlock): string | null {
+  /**
+   * A project that was moved keeps its files, though not their paths. A collaborator's rack may name any file there, by
+   * a path that isn't whole, but can't tell what the file holds.
+   */
+  private besideSet({ path, relPath, size, crc }: FileRefBlock): string | null {
     const set = this.setPath()
-    if (!set) return null
+    if (!set || size === 0 || (crc === 0 && !isAbsolutePath(path))) return null
     const tails = [path, relPath].filter((named) => !isPlaceholder(named)).flatMap(tailsOf)
     const candidates = [dirname(set), dirname(dirname(set))].flatMap((folder) =>
       tails.map((tail) => join(folder, ...tail)),
     )
-    return candidates.find((candidate) => fileMatches(candidate, size)) ?? null
+    return candidates.find((candidate) => fileMatches(candidate, size, crc)) ?? null
   }
 
   contentHere(xml: string): { present: Set<string>; missing: Set<string> } {

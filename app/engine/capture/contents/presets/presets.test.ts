@@ -227,6 +227,23 @@ test("a collaborator's rack has no other file of this computer shared as a pack'
   assert.deepEqual([files, template.includes('passwords')], [[], false])
 })
 
+test("a file beside this Set is shared as a moved project's, and not because a collaborator's rack names it", async (t) => {
+  const path = 'Other Song Project/Vox.wav'
+  const own = { path: `/before/it/was/moved/${path}`, size: 6 }
+  const cases = [
+    [own, 1],
+    [{ ...own, size: 0 }, 0],
+    [{ ...own, path }, 0],
+  ] as const
+  for (const [named, shared] of cases) {
+    const ben = new Musician(t)
+    ben.welcome.set.path = ben.write('Song Project/Song.als', '')
+    ben.write(path, 'secret')
+    const { files } = await ben.share(preset(rack([[sampler(fileRef(named))]])))
+    assert.equal(files.length, shared)
+  }
+})
+
 test('pack files give way to own samples, and too many of those fail the share', async (t) => {
   const ann = new Musician(t)
   const own = Array.from({ length: 513 }, (_, i) => ann.ownSample(`${i}.wav`))
