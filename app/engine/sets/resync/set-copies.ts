@@ -10,6 +10,7 @@ import { DevicePresetError, readWhenFree, replaceFile } from '../../live/index.t
 import { alsBuildOf, checkLoad, editionKind } from '../../setup/index.ts'
 import { wroteWhole } from '../../storage/index.ts'
 import {
+  isAbsolutePath,
   isPackSample,
   isSharedPatch,
   isUserSample,
@@ -185,7 +186,8 @@ export class SetCopies {
     const shareOnce = async (path: string): Promise<string | undefined> => {
       if (tried.has(path)) return tried.get(path)
       tried.set(path, undefined)
-      const ref = existsSync(path) ? await this.files.share(path, () => !this.stopped) : null
+      const isThere = isAbsolutePath(path) && existsSync(path)
+      const ref = isThere ? await this.files.share(path, () => !this.stopped) : null
       if (ref && !files.has(ref.sha256)) files.set(ref.sha256, ref)
       tried.set(path, ref?.sha256)
       return ref?.sha256

@@ -12,7 +12,7 @@ import {
   writeFileSync,
 } from 'node:fs'
 import { hostname } from 'node:os'
-import { basename, dirname, join } from 'node:path'
+import { basename, dirname, join, relative } from 'node:path'
 import { test } from 'node:test'
 import { setTimeout as pause } from 'node:timers/promises'
 import type { FileRef } from '@vantoro/core'
@@ -154,6 +154,12 @@ test('a take is shared only once it is whole', async (t) => {
   wanted = false
   assert.equal(await unwanted, null)
   clearInterval(timer)
+})
+
+test('a path that leads to a file only from where the app runs is never shared', async (t) => {
+  const session = await TestSession.start(t)
+  const { files } = session.join('ann')
+  await assert.rejects(files.share(relative('', import.meta.filename)), { code: 'ENOENT' })
 })
 
 test('a file that another program holds open is shared once released', async (t) => {
@@ -425,7 +431,7 @@ test('a refusal fails a transfer; network errors are retried', async (t) => {
     const failure = failures.shift()
     if (failure) throw failure
   }
-  const ref = await session.share(ann, 'kick.wav', 'boom')
+  await session.share(ann, 'kick.wav', 'boom')
   assert.equal(ann.api.noted.filter((call) => call.startsWith('put')).length, 3)
 
   // However long it went well before.
@@ -456,7 +462,7 @@ test('a refusal fails a transfer; network errors are retried', async (t) => {
   ben.files.stop()
   const ended = { message: 'the session ended' }
   await assert.rejects(ben.files.fetch(refOf('x', 'x')), ended)
-  await assert.rejects(ben.files.share(ref.name), ended)
+  await assert.rejects(ben.files.share(import.meta.filename), ended)
 })
 
 test("files that nobody uploads don't block other downloads", async (t) => {

@@ -2,7 +2,7 @@
 // once; what others shared is fetched into the storage folder and, where a Set needs it, copied into its
 // project.
 import { mkdir, rename } from 'node:fs/promises'
-import { basename, dirname } from 'node:path'
+import { basename, dirname, isAbsolute } from 'node:path'
 import { Emitter, backoffDelay, noopLogger, Pauses } from '@vantoro/core'
 import type { FileRef, Logger } from '@vantoro/core'
 import type { Computer, TakeReader } from '../../live/index.ts'
@@ -191,6 +191,9 @@ export class FileSync extends Emitter<FileSyncEvents> {
     wanted: () => boolean = always,
     ready: (ref: FileRef) => void = () => {},
   ): Promise<FileRef | null> {
+    // Live names a sample that it misses as a collaborator's rack does, and macOS has the app run in "/".
+    if (!isAbsolute(path))
+      throw Object.assign(new Error(`no such file: ${path}`), { code: 'ENOENT' })
     const { computer, waitBaseMs, waitMaxMs } = this.settings
     const since = computer.clock.monotonic()
     /** The file's last known hash, when its content turned out to have changed. */
