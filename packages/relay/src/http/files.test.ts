@@ -140,17 +140,22 @@ test('each wrong request has its own refusal', async () => {
   }
 })
 
-test('a disk that is nearly full takes no more files', async (t) => {
+test('a disk that is nearly full takes no more files, pictures and saved versions', async (t) => {
   const full = await startRelay(testConfig({ minFreeBytes: 2 ** 60 }))
   t.after(() => full.close())
-  const { record, editorKey } = full.rooms.create('Song')
-  const answer = await fetch(`${full.url}/api/rooms/${record.id}${file}`, {
-    method: 'PUT',
-    headers: { 'x-kestrin-key': editorKey },
-    body: take,
-  })
-  const error = 'the session server is short of disk space'
-  assert.deepEqual([answer.status, await answer.json()], [507, { error }])
+  const { call } = newSession(full)
+  const picture = Buffer.from(
+    '89504e470d0a1a0a0000000d494844520000004000000040'.padEnd(66, '0'),
+    'hex',
+  )
+  for (const answer of [
+    await call('PUT', file, take),
+    await call('PUT', `/pictures/${sha(picture)}`, picture),
+    await call('POST', '/versions', { sha256: sha(take) }),
+  ]) {
+    const error = 'the session server is short of disk space'
+    assert.deepEqual([answer.status, await answer.json()], [507, { error }])
+  }
 })
 
 test('a download begins with its upload and resumes where it was cut', async () => {

@@ -4,7 +4,7 @@ import { MAX_PICTURE_BYTES, pictureProblem } from '@vantoro/core'
 import { StatusError } from '../errors.ts'
 import { requireRoom } from './access.ts'
 import type { SessionRoute } from './exchange.ts'
-import { contentLength, intoSession, lacksFile, removedMeanwhile } from './file-uploads.ts'
+import { contentLength, intoSession, lacksFile, removedMeanwhile, reserve } from './file-uploads.ts'
 import { readBody, sendJson } from './requests.ts'
 
 const TOO_LARGE = `a profile picture is at most ${MAX_PICTURE_BYTES} bytes`
@@ -22,8 +22,9 @@ export const uploadPicture: SessionRoute = async (exchange, { id, sha: sha256 = 
   if (refusal) throw refusal
   const size = picture.length
   if (lacksFile(exchange, id, sha256)) {
+    const space = await reserve(exchange, size)
     const into = intoSession(exchange, id, size, sha256)
-    await blobs.put([picture], sha256, MAX_PICTURE_BYTES, into)
+    await blobs.put([picture], sha256, MAX_PICTURE_BYTES, into).finally(space.done)
     if (!store.roomKeys(id)) await removedMeanwhile(exchange, id)
     metrics.inc('kestrin_pictures_total')
   }

@@ -3,6 +3,7 @@ import { SHA256_RE, cleanText } from '@vantoro/core'
 import { StatusError } from '../errors.ts'
 import { requireRoom } from './access.ts'
 import type { SessionRoute } from './exchange.ts'
+import { reserve } from './file-uploads.ts'
 import { readJsonBody, sendJson } from './requests.ts'
 
 const MAX_AUTHOR = 64
@@ -18,6 +19,9 @@ export const saveVersion: SessionRoute = async (exchange, { id }) => {
   requireRoom(exchange, id, true)
   const wanted = parseNewVersion(await readJsonBody(request))
   if (typeof wanted === 'string') throw new StatusError(400, wanted)
+  // One takes only a few bytes, but a session may have any number.
+  const space = await reserve(exchange, 0)
+  space.done()
   const size = store.roomHasBlob(id, wanted.sha256)
   if (size === null) throw new StatusError(409, 'upload the file to /blobs first')
   const version = { roomId: id, id: rooms.newId(), createdAt: rooms.clock.now(), ...wanted, size }
