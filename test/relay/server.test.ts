@@ -98,6 +98,22 @@ test('a person banned on two computers comes back when the host lets them', asyn
   assert.ok((await enter(relay, { ...session, editorKey: keys!.editor })).welcome)
 })
 
+test('who asks for a session gets its people without where they are, which may be long', async (t) => {
+  const relay = await start(t)
+  const session = relay.rooms.create('Song')
+  const { id } = session.record
+  const ann = await enter(relay, session)
+  ann.say({ t: 'presence', focus: { trackId: 't001' } })
+  await eventually(t, () => relay.rooms.get(id)!.peerList()[0]!.focus !== null)
+  const headers = { 'x-kestrin-key': session.editorKey }
+  const answer = await fetch(`${relay.url}/api/rooms/${id}`, { headers })
+  const { peers } = (await answer.json()) as { peers: { name: string; focus: unknown }[] }
+  assert.deepEqual(
+    peers.map(({ name, focus }) => [name, focus]),
+    [['Ann', null]],
+  )
+})
+
 test("a fault in one session doesn't affect the others", async (t) => {
   const relay = await start(t)
   const [broken, sound] = [relay.rooms.create('One'), relay.rooms.create('Two')]

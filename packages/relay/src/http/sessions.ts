@@ -79,7 +79,8 @@ export const describeSession: SessionRoute = (exchange, { id }) => {
     },
     role,
     seq: room?.currentSeq ?? record.seq,
-    peers: room?.peerList() ?? [],
+    // Where somebody is may take 100 kB, of which any number would wait in memory for those who don't read it.
+    peers: room?.peerList().map((peer) => ({ ...peer, focus: null })) ?? [],
     nodes: room?.nodeCount ?? null,
   })
 }
