@@ -7,8 +7,8 @@ import { type RoomPeer, encode } from './room-peer.ts'
 
 const FIRST_PAUSE_MS = 1000
 const LONGEST_PAUSE_MS = 30_000
-/** Smaller ones may use the space that is kept free. */
-const SMALL_BYTES = 1024 * 1024
+/** What a session may take of the disk space that is kept free: anybody may make sessions. */
+const FREE_BYTES = 4 * 1024 * 1024
 
 const DISK_FULL =
   "The session server's disk is full. What you do is kept in your Live, and shared once there is room."
@@ -19,6 +19,8 @@ export class BatchSaver {
   private readonly context: RoomContext
   /** While saving fails: why, and when the next batch is tried. */
   private failure: { why: string; until: number; pauseMs: number } | null = null
+  /** Saved since the disk was last seen to have more than the space that is kept free. */
+  private sinceRoom = 0
   /** By client id: what each was told last. */
   private readonly told = new Map<string, string>()
 
@@ -36,7 +38,10 @@ export class BatchSaver {
     if (this.failure && clock.monotonic() < this.failure.until) {
       return this.later(peer, b, this.failure.why)
     }
-    return bytes > SMALL_BYTES && !hasDiskFor(bytes) ? this.later(peer, b, DISK_FULL) : null
+    if (this.sinceRoom + bytes <= FREE_BYTES) this.sinceRoom += bytes
+    else if (hasDiskFor(bytes)) this.sinceRoom = 0
+    else return this.later(peer, b, DISK_FULL)
+    return null
   }
 
   /** The refusal when it can't be saved. */
