@@ -126,3 +126,26 @@ test('a side chain follows its track while others come, go and are renamed, at h
     assertSameSets(ann, ben)
   }
 })
+
+for (const formerly of ['switched off', 'deleted', 'duplicated'])
+  test(`a side chain whose former source was ${formerly} listens to what somebody picks at home, unasked`, async (t) => {
+    const { ann, ben, clock, settle } = await band(t, {
+      people: { ann: { live: { tracks: 2 } }, ben: {} },
+    })
+    const [hat, pad] = ann.live.set.tree.order('tracks') as [string, string]
+    await ann.do.rename({ id: hat, name: 'Hat' })
+    await ann.do.addTracks({ name: 'Kick' })
+    const id = await ann.do.load({ track: pad, device: 'Compressor' })
+    await ann.do.set({ id, props: { [SOURCE]: 'Hat' } })
+    await settle()
+    if (formerly === 'deleted') await ann.do.erase({ id: hat })
+    else if (formerly === 'duplicated') await ann.do.duplicate({ id: hat })
+    else await ann.do.set({ id, props: { [SOURCE]: 'No Input' } })
+    await settle()
+    const here = ben.session.sync.ids.toLive(id)
+    await clock.finish(ben.leave())
+    await ben.do.set({ id: here, props: { [SOURCE]: 'Kick' } })
+    await clock.finish(ben.join())
+    await settle()
+    deepEqual([statuses(ben), ann.live.set.get(id).props[SOURCE]], [[], 'Kick'])
+  })

@@ -8,6 +8,8 @@ import {
   SEND_PREFIX,
   SEND_SWITCH_PREFIX,
   isRenderKey,
+  isSourceTrackKey,
+  sourceNameKey,
   sourceTrack,
 } from '../schema/index.ts'
 import type { NodeType } from '../schema/index.ts'
@@ -31,8 +33,11 @@ const USUAL_OUTPUTS: readonly unknown[] = ['main', 'group']
 export function isDerived(key: string, a: DocNode | undefined, b: DocNode): boolean {
   if (!a) return false
   if (b.type === 'device') {
-    const source = sourceTrack(a.props, key)
-    return source !== null && source === sourceTrack(b.props, key)
+    const [source, other] = [sourceTrack(a.props, key), sourceTrack(b.props, key)]
+    // The track's id goes with the name. A Live that can't tell it leaves a former one there.
+    if (isSourceTrackKey(key) && (source === null || other === null))
+      return a.props[sourceNameKey(key)] === b.props[sourceNameKey(key)]
+    return source !== null && source === other
   }
   if (key === 'name')
     return b.props[NAME_OWN] !== undefined && b.props[NAME_OWN] === a.props[NAME_OWN]
