@@ -64,6 +64,21 @@ test('a side chain inside a rack stays when somebody rearranges the rack that ha
   deepEqual([ann, ben, cat].map(shownBy), ['Beat', 'Beat', 'Beat'])
 })
 
+test("what somebody picks for a side chain in a friend's new rack stays", async (t) => {
+  const { ann, ben, clock, settle } = await band(t, {
+    people: { ann: { live: { tracks: 2 } }, ben: {} },
+  })
+  const [drums, pad] = ann.live.set.tree.order('tracks') as [string, string]
+  await ann.do.rename({ id: drums, name: 'Drums' })
+  const chains = [{ name: 'Pump', devices: [{ className: 'Compressor2', name: 'Squash' }] }]
+  const rack = await ann.do.load({ track: pad, device: 'Audio Effect Rack', chains })
+  await clock.runAsync('20 s')
+  const { id, key } = rackIn(ben, rack)
+  await ben.do.set({ id, props: { [key]: 'Drums' } })
+  await settle()
+  for (const one of [ann, ben]) equal(rackIn(one, rack).props[key], 'Drums')
+})
+
 for (const isAtHome of [true, false]) {
   const [grouping, routing] = isAtHome
     ? ['at home', 'in the session']

@@ -275,6 +275,7 @@ export function createRules(scope: CaptureScope, trackers: Trackers): readonly R
       when: ({ key, value, session }, { node }) =>
         isNestedRouteKey(key) &&
         reads.loadedLately(node.id) &&
+        !person.holds(node.id, isRouteKey) &&
         // The person has rearranged the rack since: nobody else can say where its devices listen now.
         (session !== undefined || isRouteNone(key, value)),
       outcome: 'giveBackIfSet',
