@@ -104,6 +104,19 @@ for (const isAtHome of [true, false]) {
   })
 }
 
+test('a track that somebody groups whose older Live lacks its instrument plays through the group', async (t) => {
+  const { ann, ben, settle } = await band(t, {
+    people: { ann: { live: { liveVersion: '12.2.7' } }, ben: { live: { liveVersion: '12.0.5' } } },
+  })
+  const beat = await ann.do.addTracks({ name: 'Beat' })
+  await ann.do.load({ track: beat, device: 'Drum Sampler' })
+  await ann.do.addTracks({ kind: 'audio', name: 'Tape' })
+  await settle()
+  await ben.do.group({ tracks: [named(ben, 'Beat'), named(ben, 'Tape')] })
+  await settle()
+  equal(valueOf(ann, 'Beat', 'outType'), 'group')
+})
+
 test('a side chain follows its track while others come, go and are renamed, at home and in the session', async (t) => {
   const { ann, ben, clock, settle } = await band(t, {
     people: { ann: { live: { tracks: 4 } }, ben: {} },

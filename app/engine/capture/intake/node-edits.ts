@@ -72,6 +72,7 @@ export class NodeEdits {
     this.shareOwnOperations(node, change)
     this.completeName(node, live, change)
     this.completeLoop(node, live, change)
+    completeOutput(node, live, change)
     const making = deps.echoes.madeNotChanged(report, change, grown)
     this.completeOverrides(node, live, change, making)
     // The document takes the value of a new knob only after the list that has it.
@@ -251,6 +252,14 @@ export class NodeEdits {
     }
     if (live.props._pedit === true) plugins.knobs.noteWindow(docId)
   }
+}
+
+/** A track plays through its group. Live doesn't say so of one that it can't play, for want of an instrument. */
+function completeOutput({ type, props }: DocNode, live: LiveNode, change: Props): void {
+  if (type !== 'track' || live.props._audioOut !== false) return
+  if (change.group === undefined || 'outType' in change) return
+  const [from, to] = change.group === null ? ['group', 'main'] : ['main', 'group']
+  if (props.outType === from) change.outType = to
 }
 
 /** The keys that the person changed while Live first read the device. */
