@@ -503,6 +503,24 @@ test('a plug-in that was paused for rewriting its sound takes and gives sounds a
   ok(Buffer.from(ann.live.set.get(id).inside!.sound!).includes('chimes'))
 })
 
+test("a clip whose groove an older Live can't load follows everything else there, without a groove", async (t) => {
+  const { ann, ben, settle, track } = await duo(t, { ben: { liveVersion: '12.0.5' } })
+  const props = { view: 'arrangement', start: 0, length: 4 }
+  const clip = await ann.do.addClips({ track, props, notes: [] })
+  await settle()
+  const { ids } = ben.session.sync
+  const old = await ben.do.add({ type: 'groove', props: { name: 'Old Swing' } })
+  await ben.do.set({ id: ids.toLive(clip), props: { grooveId: old } })
+  await settle()
+  const groove = await ann.do.add({ type: 'groove', props: { name: 'New Swing' } })
+  await ann.do.set({ id: clip, props: { grooveId: groove } })
+  await settle()
+  await ann.do.rename({ id: clip, name: 'Beat' })
+  await settle()
+  const [hers, his] = [ann.live.set.get(clip).props, ben.live.set.get(ids.toLive(clip)).props]
+  deepEqual([hers.groove, his.name, his.groove], ['New Swing', 'Beat', null])
+})
+
 test('a groove arrives as its file', async (t) => {
   const { ann, ben, settle } = await duo(t)
   await ann.do.add({ type: 'groove', props: { name: 'My Swing' } })

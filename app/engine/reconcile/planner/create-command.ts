@@ -6,7 +6,7 @@ import type { CreateClipCommand, CreateCommand } from '../../live/index.ts'
 import { insertInOrder, listKeyOf, siblingsOf } from './child-order.ts'
 import { pathOrFetch } from './content-loads.ts'
 import { deviceFields } from './create-device.ts'
-import { waitsForGroove } from './grooves.ts'
+import { grooveState } from './grooves.ts'
 import { isPeersKey, isPlanned } from './planned-keys.ts'
 import type { Planning } from './planning.ts'
 import { deferRouting, deferSources } from './routing.ts'
@@ -114,13 +114,14 @@ function createClip(p: Planning, dn: DocNode, cmd: CreateClipCommand): CreateCom
 
   const { groove, grooveId, file } = dn.props
   if (!deps.grooveIds) delete props.grooveId
-  if (waitsForGroove(p, groove, grooveId)) {
+  const state = grooveState(p, groove, grooveId)
+  if (state !== 'here') {
     delete props.groove
     delete props.grooveId
-    p.defer(dn.id)
   }
+  if (state === 'coming') p.defer(dn.id)
   // Live would give it the pool's default groove.
-  const hasNone = groove === undefined && grooveId === undefined
+  const hasNone = state === 'lacking' || (groove === undefined && grooveId === undefined)
   if (hasNone && deps.clipGroove && isPlanned(dn, 'groove', deps.held)) props.groove = null
 
   if (dn.props.kind === 'audio') {
