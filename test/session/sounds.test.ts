@@ -503,6 +503,23 @@ test('a plug-in that was paused for rewriting its sound takes and gives sounds a
   ok(Buffer.from(ann.live.set.get(id).inside!.sound!).includes('chimes'))
 })
 
+test('a Looper that Undo took away comes back with what was recorded in it', async (t) => {
+  const { ann, ben, settle, clock, track } = await duo(t)
+  const id = await ann.do.load({ track, device: 'Looper' })
+  await settle()
+  await ann.do.recordLoop({ id, audio: 'riff' })
+  await settle()
+  const { undo } = ann.session
+  for (const press of ['undoStep', 'undoStep', 'redoStep', 'redoStep'] as const) {
+    await clock.finish(undo[press]())
+    await settle()
+  }
+  for (const { live } of [ann, ben]) {
+    const looper = [...live.set.tree.all()].find(({ props }) => props.name === 'Looper')
+    ok(Buffer.from(looper?.inside?.loop ?? '').includes('riff'))
+  }
+})
+
 test("a clip whose groove an older Live can't load follows everything else there, without a groove", async (t) => {
   const { ann, ben, settle, track } = await duo(t, { ben: { liveVersion: '12.0.5' } })
   const props = { view: 'arrangement', start: 0, length: 4 }

@@ -330,7 +330,8 @@ class InversePlanner {
     const chains = this.chainsBefore(id)
     if (chains && chainPlaceOf(key) !== undefined) return
     if (this.belongsToReplaced(change)) return
-    if (!node || !valuesEqual(node.props[key], value)) {
+    // What came back lacks a key that was emptied before it went.
+    if (!node || !valuesEqual(node.props[key] ?? null, value ?? null)) {
       // Live numbers a track's name anew by itself, and keeps the one that was typed.
       const isDerived = key === 'name' && typeof node?.props[NAME_OWN] === 'string'
       const isBack = node && valuesEqual(node.props[key], valueBefore(node, change))
