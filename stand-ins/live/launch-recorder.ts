@@ -39,7 +39,9 @@ export class LaunchRecorder {
       const place = { view: 'arrangement', start, length: end - start }
       set.tree.add({ ...playing.clip, id, props: { ...props, ...place } })
       const copier = new Copier(set, set)
-      for (const child of set.tree.children(playing.clip.id)) copier.copy(child, id)
+      // Live makes its envelopes the track's automation, which is left out here.
+      for (const child of set.tree.children(playing.clip.id))
+        if (child.type !== 'envelope') copier.copy(child, id)
     })
   }
 

@@ -252,12 +252,14 @@ test('a jam that everyone records together stands in the Arrangement once', asyn
     people: { ann: { live: { tracks: 1 } }, ben: {} },
   })
   const scenes = ({ live }: Musician) => live.set.tree.order('scenes')
-  for (const [place, name] of ['Verse', 'Chorus'].entries())
-    await ann.do.addClips({
+  for (const [place, name] of ['Verse', 'Chorus'].entries()) {
+    const id = await ann.do.addClips({
       track: firstTrack(ann),
       props: { view: 'session', scene: scenes(ann)[place]!, name },
       notes: [{ pitch: 60 + place }],
     })
+    await ann.do.draw({ id, target: 'mixer:volume', points: [[0, 0.5]] })
+  }
   for (const name of ['play', 'launch', 'record'] as const) ann.session.setSwitch(name, true)
   await settle()
   ann.live.set.ui.record(true, true)
