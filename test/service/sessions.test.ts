@@ -424,6 +424,15 @@ test("undo takes back the person's own change, from the window and from Live's k
   )
 })
 
+test('a host who opens their own link before they host again reads how to do that', async (t) => {
+  const { ann } = await apps(t, { ann: {} })
+  await ann.call('session.host')
+  const { link } = ann
+  await ann.call('session.leave')
+  for (const call of ['session.check', 'session.join'] as const)
+    await rejects(ann.call(call, { link }), /You host this session yourself/)
+})
+
 test('someone whom the host removes leaves at once, and reads why', async (t) => {
   const { ann, ben, clock, settle } = await together(t)
   await clock.finish(

@@ -6,7 +6,13 @@ import type { Welcome } from '../../live/index.ts'
 import { UNTITLED, setNameOfPath } from '../../session/index.ts'
 import { liveSupportRefusal } from '../../setup/index.ts'
 import type { LiveNeed } from '../../setup/index.ts'
-import { RelayApi, SessionGoneError, checkSession, isLocalUrl } from '../../storage/index.ts'
+import {
+  RelayApi,
+  RelayUnreachableError,
+  SessionGoneError,
+  checkSession,
+  isLocalUrl,
+} from '../../storage/index.ts'
 import type { SessionCheck } from '../../storage/index.ts'
 import { ServiceError, friendly } from '../base/index.ts'
 import type { CallTable, Flow, ServiceContext } from '../base/index.ts'
@@ -30,6 +36,10 @@ export type JoinPlan =
   | { kind: 'into'; take: boolean }
   | { kind: 'copy'; path: string; closes?: string }
   | { kind: 'new' | 'manual'; closes?: string }
+
+/** The relay of such a link runs in this very app, while the session is hosted. */
+const OWN_SESSION =
+  'You host this session yourself. Open it from your recent sessions: then this link works for the others.'
 
 export interface LinkCheckDeps {
   guards: Pick<StartGuards, 'assertFits'>
@@ -105,6 +115,10 @@ export class LinkCheck implements Flow {
       return await checkSession(link, new RelayApi(link.server, { computer: this.ctx.computer }))
     } catch (error) {
       if (error instanceof SessionGoneError) await this.forgetGone(link)
+      const isUnreachable = error instanceof RelayUnreachableError
+      const runsHere = isLocalUrl(link.server) || isPrivateAddress(link.server)
+      if (isUnreachable && runsHere && (await this.ctx.records.hosted.find(link.room)))
+        throw new ServiceError(OWN_SESSION)
       throw friendly(error)
     }
   }
