@@ -424,6 +424,18 @@ test("undo takes back the person's own change, from the window and from Live's k
   )
 })
 
+test('a song that goes on in a new session on the same server is no news for its guests', async (t) => {
+  const env = { KESTRIN_RELAY_URL: 'http://relay.test:8787' }
+  const { ann, ben, settle } = await apps(t, { ann: { env }, ben: { env } })
+  await ann.call('session.host')
+  await ben.call('session.join', { link: ann.link })
+  await settle()
+  for (const app of [ben, ann]) await app.call('session.leave')
+  await ann.call('session.host', { fresh: true })
+  const { resume, former } = await ben.call('session.check', { link: ann.link })
+  deepEqual([resume, former], [true, undefined])
+})
+
 test('a host who opens their own link before they host again reads how to do that', async (t) => {
   const { ann } = await apps(t, { ann: {} })
   await ann.call('session.host')

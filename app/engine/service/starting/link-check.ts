@@ -58,6 +58,9 @@ export const needOf = ({
   major: liveMajor,
 })
 
+const isElsewhere = (address: string, { server }: LinkParts): boolean =>
+  URL.parse(address)?.host !== URL.parse(server)?.host
+
 export class LinkCheck implements Flow {
   readonly calls: CallTable = { 'session.check': ({ link }) => this.check(link) }
 
@@ -184,7 +187,7 @@ export class LinkCheck implements Flow {
       ...refused,
       resume,
       ...(replaces && { replaces }),
-      ...(known && { former: addressOf(known) }),
+      ...(known && isElsewhere(addressOf(known), link) && { former: addressOf(known) }),
     }
   }
 

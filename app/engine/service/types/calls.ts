@@ -29,7 +29,7 @@ export interface LinkPreview {
   /** Live opens another Set first. */
   opens?: { kind: 'copy' | 'new' | 'manual'; set?: string; closes?: string; starts?: true }
   resume: boolean
-  /** What is in the open Set goes to this session: it says that it is of the same song as the one at this address. */
+  /** What is in the open Set goes to this session: it says that it is of the same song as the one at this other address. */
   former?: string
   access: Role
   kind: SessionKind
