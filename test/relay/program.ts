@@ -3,7 +3,7 @@ import { type ChildProcess, spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { fileURLToPath } from 'node:url'
 
-const MAIN = fileURLToPath(new URL('../../packages/relay/src/main.ts', import.meta.url))
+export const RELAY = fileURLToPath(new URL('../../packages/relay/src/main.ts', import.meta.url))
 
 /** How it ends when a signal asks it to. Windows has no such signals: there it is just ended. */
 export const ENDED = process.platform === 'win32' ? null : 0
@@ -39,7 +39,7 @@ export class RelayProgram {
 
   /** Resolves once it listens, or once it has ended without. */
   static start(dataDir: string, ...args: string[]): Promise<RelayProgram> {
-    return RelayProgram.run(MAIN, dataDir, ...args)
+    return RelayProgram.run(RELAY, dataDir, ...args)
   }
 
   /** The same for a built relay. */

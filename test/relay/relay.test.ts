@@ -1,4 +1,5 @@
 import assert from 'node:assert/strict'
+import { spawnSync } from 'node:child_process'
 import { readdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
@@ -6,7 +7,7 @@ import { type TestContext, test } from 'node:test'
 import { Doc } from '@vantoro/core'
 import type { BatchRecord } from '@vantoro/core'
 import { temporaryFolder } from '../../app/engine/temporary-folder.testing.ts'
-import { ENDED, RelayProgram } from './program.ts'
+import { ENDED, RELAY, RelayProgram } from './program.ts'
 import { RawPeer, track } from './raw-peer.ts'
 
 async function start(t: TestContext, dir: string): Promise<RelayProgram> {
@@ -141,4 +142,13 @@ test('a relay that can not have its data folder says why', async (t) => {
   const older = await start(t, dir)
   assert.equal(await older.ended, 1)
   assert.match(older.output, /^The relay's data was written by a newer relay/)
+})
+
+test('a relay on an older Node says which one it needs', () => {
+  const older = 'data:text/javascript,delete globalThis.AsyncDisposableStack'
+  const { status, stderr } = spawnSync(process.execPath, ['--import', older, RELAY], {
+    encoding: 'utf8',
+  })
+  assert.equal(status, 1)
+  assert.match(stderr, /^The relay needs Node 24/m)
 })

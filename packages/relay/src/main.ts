@@ -40,4 +40,6 @@ async function run(config: RelayConfig): Promise<void> {
 }
 
 const config = readConfig()
-if (config) await run(config).catch(fail)
+if (typeof AsyncDisposableStack === 'undefined')
+  fail(`The relay needs Node 24 or later: this is ${process.version}.`)
+else if (config) await run(config).catch(fail)
