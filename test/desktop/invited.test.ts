@@ -61,7 +61,9 @@ test(
     await demo.ben.shell.engine.callCore('invites.list')
     await press(ben, 'Open', 'Join session')
     await ben.getByText('In sync').waitFor()
-    assert.match(await ben.getByLabel('Link to this session').inputValue(), /\/p\//)
+    const link = await ben.getByLabel('Link to this session').inputValue()
+    assert.match(link, /\/p\//)
+    assert.match(await (await fetch(link)).text(), /^<!doctype html>/i)
 
     await press(ann, 'Invite…', 'Make new links')
     await ben.getByText('yours was updated').waitFor()

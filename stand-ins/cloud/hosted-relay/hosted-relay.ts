@@ -49,6 +49,8 @@ export class HostedRelay {
     const own = server.listeners('request')
     server.removeAllListeners('request')
     server.on('request', (request, response) => {
+      // A private session's link shows the page of any other in a browser.
+      request.url = request.url?.replace(/^\/p\/[^/]+(?=\/r\/[^/]+$)/, '')
       const url = new URL(request.url ?? '/', 'http://relay')
       const [, room, sha256] = (request.method === 'PUT' && FILE.exec(url.pathname)) || []
       if (room && sha256) this.accounts.noteFile(room, sha256)
