@@ -34,7 +34,8 @@ test(
     const [ann, ben] = [windowOf('Ann'), windowOf('Ben')]
 
     await press(ben, 'Your name and colour')
-    await enter(ben, 'Your e-mail address', 'ben@example.com')
+    for (const address of ['ben', 'ben@example.com'])
+      await enter(ben, 'Your e-mail address', address)
     const mail = await page.getByText('New e-mail').textContent()
     await enter(ben, 'Code', /\d{6}/.exec(mail!)![0])
     await press(ben, 'Accept and sign up')

@@ -17,7 +17,12 @@ const OUTCOMES: Record<InviteResult['status'], (who: string) => string> = {
 }
 
 /** One field and its button. Keyed, so that the next step begins empty. */
-function field(label: string, action: string, then: (value: string) => Promise<void>): View {
+function field(
+  label: string,
+  action: string,
+  then: (value: string) => Promise<void>,
+  type = 'email',
+): View {
   const submit = (event: SubmitEvent): void => {
     event.preventDefault()
     void then((event.target as HTMLFormElement).querySelector('input')!.value.trim())
@@ -25,7 +30,7 @@ function field(label: string, action: string, then: (value: string) => Promise<v
   return html`${keyed(
     label,
     html`<form class="row" @submit=${submit}>
-      <input class="grow" aria-label=${label} placeholder=${label} required />
+      <input class="grow" type=${type} aria-label=${label} placeholder=${label} required />
       <button>${action}</button>
     </form>`,
   )}`
@@ -49,7 +54,7 @@ export function accountView(page: Page, { account }: AppState): View[] {
         <p class="note grow">A code was sent to ${account.emailCode.email}.</p>
         ${cancel}
       </div>`,
-      field('Code', 'Continue', (code) => page.call('account.emailVerify', { code })),
+      field('Code', 'Continue', (code) => page.call('account.emailVerify', { code }), 'text'),
     ]
   }
   if (account?.user) {
