@@ -77,6 +77,10 @@ test(
     await ann.press('Undo')
     await ben.faderAt('Bass', '−2.8 dB')
 
+    await ann.live.getByTitle('Launch').first().click()
+    await ann.live.locator('.clip[aria-pressed="true"]').waitFor()
+    await ann.live.getByRole('button', { name: 'Stop' }).click()
+
     await ben.press('Your name and colour')
     await ben.app.getByRole('textbox', { name: 'Your name' }).fill(HOSTILE_NAME)
     await ben.press('Done')

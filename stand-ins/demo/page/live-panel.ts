@@ -37,6 +37,11 @@ export function livePanel(
     <header class="row">
       <h3>Live</h3>
       <span class="note grow clipped">${view.set} · ${view.tempo} BPM</span>
+      ${
+        view.plays
+          ? html`<button type="button" @click=${() => send({ do: 'stop' })}>Stop</button>`
+          : nothing
+      }
       <button type="button" @click=${() => send({ do: 'addTrack' })}>Add track</button>
     </header>
     ${view.question === null ? nothing : saveQuestion(view.question, send)}
@@ -79,9 +84,16 @@ function trackRow(track: TrackView, send: Send, move: (volume: number) => void):
     <input class="name" aria-label="Name of ${name}" .value=${name} @change=${rename} />
     ${clips.map((clip) =>
       clip
-        ? html`<span class="clip clipped" style=${styleMap({ '--track': clip.color })}
-            >${clip.name}</span
-          >`
+        ? html`<button
+            type="button"
+            class="clip clipped"
+            style=${styleMap({ '--track': clip.color })}
+            aria-pressed=${clip.plays}
+            title="Launch"
+            @click=${() => send({ do: 'launch', id: clip.id })}
+          >
+            ${clip.plays ? '▶ ' : ''}${clip.name}
+          </button>`
         : html`<span class="slot"></span>`,
     )}
     <button
