@@ -86,7 +86,8 @@ test(
     await ben.press('Done')
     await ann.app.getByRole('region', { name: 'People' }).getByText(HOSTILE_NAME).waitFor()
     await ben.live.getByRole('button', { name: 'Add track' }).press('Enter')
-    await ben.live.getByLabel('Name of 5-MIDI').fill('Lead')
+    await ben.live.getByLabel('Name of 5-MIDI').click()
+    await page.keyboard.type('Lead')
     await page.keyboard.press('Enter')
     await ann.fader('Lead').waitFor()
     await ann.reads(HOSTILE_NAME)
@@ -98,6 +99,9 @@ test(
     await ann.reads('left the session')
 
     await ben.live.getByRole('button', { name: 'Add track' }).press('Enter')
+    const [list, added] = [ben.live.getByRole('list'), ben.live.getByLabel('Name of 6-MIDI')]
+    const [shown, row] = [await list.boundingBox(), await added.boundingBox()]
+    assert.ok(row!.y + row!.height <= shown!.y + shown!.height, 'the new track is in view')
     await ben.app.getByRole('button', { name: /^Open / }).click()
     await ben.reads('You joined')
     await ann.fader('6-MIDI').waitFor()

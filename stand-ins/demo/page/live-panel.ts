@@ -79,9 +79,21 @@ function trackRow(track: TrackView, send: Send, move: (volume: number) => void):
     if (typed) send({ do: 'rename', id, name: typed })
     else input(event).value = name
   }
+  const cancel = (event: KeyboardEvent): void => {
+    if (event.key !== 'Escape') return
+    input(event).value = name
+    input(event).blur()
+  }
   const look = styleMap({ '--track': color ?? NO_COLOR, '--level': `${volume * 100}%` })
   return html`<li class="track ${mute ? 'muted' : ''}" style=${look}>
-    <input class="name" aria-label="Name of ${name}" .value=${name} @change=${rename} />
+    <input
+      class="name"
+      aria-label="Name of ${name}"
+      .value=${name}
+      @focus=${(event: Event) => input(event).select()}
+      @keydown=${cancel}
+      @change=${rename}
+    />
     ${clips.map((clip) =>
       clip
         ? html`<button

@@ -6,11 +6,7 @@ import type { DemoEdit, MusicianView } from '../demo.ts'
 import type { LiveEdit } from '../live-view.ts'
 import { livePanel } from './live-panel.ts'
 
-const STEPS = [
-  'Ann hosts and copies the link',
-  'Ben pastes it and joins',
-  'Move a fader in either Live',
-]
+const STEPS = ['Ann hosts a session', 'Ben joins with her link', 'Move a fader in either Live']
 
 const socket = new WebSocket(`ws://${location.host}${location.pathname}`)
 let musicians: MusicianView[] = []
@@ -54,6 +50,17 @@ function computer(
   </section>`
 }
 
+const lengths = new WeakMap<Element, number>()
+
+/** Only five tracks fit, so a list goes to the one that is added. */
+function showNewTracks(): void {
+  for (const list of document.querySelectorAll('.live ul')) {
+    const { childElementCount: length } = list
+    if (length === (lengths.get(list) ?? length) + 1) list.scrollTop = list.scrollHeight
+    lengths.set(list, length)
+  }
+}
+
 function draw(): void {
   const ended = socket.readyState === WebSocket.CLOSED
   render(
@@ -71,6 +78,7 @@ function draw(): void {
       <main ?inert=${ended}>${musicians.map(computer)}</main>`,
     document.body,
   )
+  showNewTracks()
 }
 
 socket.addEventListener('message', ({ data }: MessageEvent<string>) => {
