@@ -79,6 +79,26 @@ test('what is done while a line is away for a moment is followed once it is back
   }
 })
 
+for (const [how, awayMs] of [
+  ["by a Stop that isn't shared", 0],
+  ['while their line is away', 30_000],
+] as const)
+  test(`no Live records on once whoever pressed Record has ended that ${how}`, async (t) => {
+    const { ann, ben, cleo, clock, settle } = await playing(t)
+    if (awayMs === 0) ann.session.setSwitch('play', false)
+    await settle()
+    ann.live.set.ui.record(true, true)
+    await clock.runAsync('8 s')
+    const others = () => [ben, cleo].map(({ live }) => live.set.ui.recording)
+    deepEqual(others(), [true, true])
+    if (awayMs > 0) ann.computer.network.cut()
+    await ann.do.stop()
+    await clock.runAsync(awayMs)
+    ann.computer.network.restore()
+    await clock.runAsync('10 s')
+    deepEqual(others(), [false, false])
+  })
+
 test('songs that are apart since the tempo changed are brought together by the next launch', async (t) => {
   const group = await playing(t)
   const { ann, ben, cleo, clock } = group

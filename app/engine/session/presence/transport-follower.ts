@@ -1,15 +1,7 @@
 // Follows collaborators' playhead jumps, starts, stops, recordings and launches in this Live, each only
 // while its switch is on. Nothing is retried: the next move is followed as usual.
 import { SONG_ID, TimerScope, dropOldest, messageOf } from '@vantoro/core'
-import type {
-  Focus,
-  JumpEvent,
-  LaunchEvent,
-  PeerInfo,
-  Playhead,
-  Props,
-  TransportEvent,
-} from '@vantoro/core'
+import type { Focus, JumpEvent, LaunchEvent, PeerInfo, Playhead, Props } from '@vantoro/core'
 import {
   MAX_FALLBACK_WAIT_MS,
   SongMoves,
@@ -83,6 +75,8 @@ export class TransportFollower {
   /** By client id. */
   private seen = new Map<string, SeenPeer>()
   private ownSeen = NOTHING_SEEN
+  /** Whose Record this Live follows, and the number of that press. */
+  private recordsWith: { name: string; n: number } | undefined
   private launchLog: LoggedLaunch[] = []
   private readonly waits: TimerScope
   private readonly songMoves = new SongMoves()
@@ -111,7 +105,7 @@ export class TransportFollower {
     )
     this.seen = new Map(before.map(([id, was]) => [id, { goneAt: now, ...was }]))
     const moves: SongMove[] = []
-    let recording: TransportEvent | undefined
+    let records: boolean | undefined
     const launches: LoggedLaunch[] = []
     const seenAt = this.ctx.clock.now()
     for (const { clientId, name, role, focus } of peers) {
@@ -125,10 +119,27 @@ export class TransportFollower {
       if (!was || role === 'viewer') continue
       for (const move of focus.launch ?? [])
         if (!was.launches.has(nameOf(move))) launches.push({ move, by: clientId, seenAt })
-      if (focus.rec && focus.rec.n !== was.rec) recording = focus.rec
+      if (focus.rec && focus.rec.n !== was.rec && this.ctx.switches.on('record')) {
+        records = focus.rec.on
+        this.recordsWith = records ? { name, n: focus.rec.n } : undefined
+      }
       moves.push(...this.newSongMoves(focus, was, clientId))
     }
-    this.followSong(this.orderLaunches(launches), moves, recording)
+    if (this.hasEnded(peers)) {
+      records = false
+      this.recordsWith = undefined
+    }
+    this.followSong(this.orderLaunches(launches), moves, records)
+  }
+
+  /**
+   * Whether that person records no more: a Stop that isn't shared, or while a line is away for longer, comes as no move.
+   * A Live that was started again doesn't count their press: the others go on without it.
+   */
+  private hasEnded(peers: readonly PeerInfo[]): boolean {
+    const { name, n = Infinity } = this.recordsWith ?? {}
+    const focus = peers.find((peer) => peer.name === name)?.focus
+    return !focus?.recording && (focus?.rec?.n ?? 0) >= n
   }
 
   /** Live reported the person's own moves: what was followed meanwhile must not come out on top of them. */
@@ -138,6 +149,7 @@ export class TransportFollower {
     const made = this.newSongMoves(focus, this.ownSeen, by)
     for (const move of made) this.songMoves.add(move)
     this.fireOwnAgain()
+    if ((focus.rec?.n ?? 0) !== this.ownSeen.rec) this.recordsWith = undefined
     // The person has put their own playhead elsewhere since.
     const isPut = (focus.jump?.n ?? 0) !== this.ownSeen.jump
     if (isPut && !this.ctx.switches.on('transport')) this.moved = { answeredAt: -Infinity }
@@ -310,7 +322,7 @@ export class TransportFollower {
   private followSong(
     launches: LoggedLaunch[],
     moves: readonly SongMove[],
-    recording?: TransportEvent,
+    records?: boolean,
   ): void {
     const rested = !this.runs || !this.here.focusHere().playing
     const from = this.songMoves.place
@@ -318,25 +330,24 @@ export class TransportFollower {
     const { last, place } = this.songMoves
     // A stop that is heard late came between the start that this Live followed and a launch.
     const isUnplaced = from !== place && moves.some(({ on }) => on === false)
-    const rec = this.ctx.switches.on('record') ? recording : undefined
     const isMoved =
       moves.length > 0 &&
       (rested || !this.runs || isUnplaced || (place !== undefined && moves.includes(place)))
-    const needed = last || rec ? 'playback-sync' : 'transport'
+    const needed = last || records !== undefined ? 'playback-sync' : 'transport'
     const { playhead } = this.here.focusHere()
     const left = !isMoved && launches.length > 0 && this.lateTempo.songToMeet(playhead, true)
     if (left) this.join(left)
-    if ((!isMoved && !rec) || !this.can(needed)) return this.fire(launches)
+    if ((!isMoved && records === undefined) || !this.can(needed)) return this.fire(launches)
     const props: Props = {
       // To start recording would start the song again.
-      ...(rec && { recording: rec.on && last?.on !== false }),
+      ...(records !== undefined && { recording: records && last?.on !== false }),
       ...(isMoved && this.songAsMoved()),
     }
     if (!props.playing || this.can('play-from-position')) {
       return this.fire(launches, this.songSet(props))
     }
     this.fire(launches)
-    this.startThenPlace(place ?? last!, rec).catch(
+    this.startThenPlace(place ?? last!, records).catch(
       this.logged('could not follow starting, stopping or recording'),
     )
   }
@@ -364,13 +375,13 @@ export class TransportFollower {
   }
 
   /** For a Live that can't start from a position: recording begins only once the playhead is right. */
-  private async startThenPlace(start: SongMove, rec: TransportEvent | undefined): Promise<void> {
+  private async startThenPlace(start: SongMove, recording?: boolean): Promise<void> {
     const { clock } = this.ctx
     const began = clock.monotonic()
     await this.apply([this.songSet({ playing: true })])
     const took = Math.min(clock.monotonic() - began, MAX_FALLBACK_WAIT_MS)
     await this.apply([this.songSet({ position: this.playheadNow(start, took) })])
-    if (rec) await this.apply([this.songSet({ recording: rec.on })])
+    if (recording !== undefined) await this.apply([this.songSet({ recording })])
   }
 
   private launchCommand(move: LaunchEvent): LiveCommand | undefined {
