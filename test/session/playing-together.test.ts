@@ -99,6 +99,21 @@ for (const [how, awayMs] of [
     deepEqual(others(), [false, false])
   })
 
+test('a jam that everyone records stands in the Arrangement once, though the line of whoever began it broke', async (t) => {
+  const { ann, ben, clock, settle } = await playing(t)
+  ann.live.set.ui.record(true, true)
+  await clock.runAsync('8 s')
+  ann.computer.network.cut()
+  await clock.runAsync('2 s')
+  await ann.do.stop()
+  await clock.runAsync('2 s')
+  ann.computer.network.restore()
+  await settle()
+  const arranged = ({ live }: Musician) =>
+    [...live.set.tree.all()].filter(({ props }) => props.view === 'arrangement').length
+  deepEqual([arranged(ann), arranged(ben)], [1, 1])
+})
+
 test('songs that are apart since the tempo changed are brought together by the next launch', async (t) => {
   const group = await playing(t)
   const { ann, ben, cleo, clock } = group

@@ -38,6 +38,8 @@ export class LaunchedCopies {
   private endedAt = -Infinity
   /** The client ids of those who share the copies before this person would. */
   private sharers: string[] = []
+  /** By name: the number of the press of Record. Whoever's line broke since comes back with another client id. */
+  private readonly pressers = new Map<string, number>()
 
   constructor(scope: CaptureScope) {
     this.scope = scope
@@ -50,18 +52,33 @@ export class LaunchedCopies {
 
   heardFocus({ recording = false, rec }: LiveFocus): void {
     const press = isPlainObject(rec) ? rec : undefined
-    if (recording && !this.isRecording) this.isFollowed = !press?.on || press.n === this.presses
+    if (recording && !this.isRecording) {
+      this.isFollowed = !press?.on || press.n === this.presses
+      this.pressers.clear()
+    }
     if (!recording && this.isRecording) this.endedAt = this.scope.ctx.clock.monotonic()
     this.isRecording = recording
     this.presses = press?.n
-    if (recording) this.sharers = this.sharersNow()
+    if (recording) this.noteSharers()
   }
 
   /** Whoever pressed Record and, once they have left, the first of those who still record. */
-  private sharersNow(): string[] {
+  private noteSharers(): void {
     const { clientId: own = '', peers } = this.scope.ctx.client
-    return peers.flatMap(({ clientId, role, focus }) =>
-      role !== 'viewer' && focus?.recording && (focus.rec?.on || clientId < own) ? clientId : [],
+    this.sharers = []
+    for (const { clientId, name, role, focus } of peers) {
+      if (role === 'viewer' || !focus?.recording) continue
+      if (focus.rec?.on) this.pressers.set(name, focus.rec.n)
+      if (focus.rec?.on || clientId < own) this.sharers.push(clientId)
+    }
+  }
+
+  /** A Live that was started again has neither counted that press nor kept the copies. */
+  private hasSharer(): boolean {
+    return this.scope.ctx.client.peers.some(
+      ({ clientId, name, focus }) =>
+        this.sharers.includes(clientId) ||
+        (focus?.rec?.n ?? 0) >= (this.pressers.get(name) ?? Infinity),
     )
   }
 
@@ -101,8 +118,7 @@ export class LaunchedCopies {
   private comesFromOthers(clip: LiveNode): boolean {
     const { ctx } = this.scope
     const isTime = this.isRecording || ctx.clock.monotonic() - this.endedAt < AFTER_END_MS
-    const isShared = ctx.client.peers.some(({ clientId }) => this.sharers.includes(clientId))
-    if (!this.isFollowed || !isTime || !ctx.switches.launches() || !isShared) return false
+    if (!this.isFollowed || !isTime || !ctx.switches.launches() || !this.hasSharer()) return false
     const { type, parent, props } = clip
     if (type !== 'clip' || props.view !== 'arrangement' || props._recording === true) return false
     return ctx.shadow
