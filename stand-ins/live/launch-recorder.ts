@@ -24,7 +24,7 @@ export class LaunchRecorder {
     const { recording, position } = this.live.set.ui
     if (recording === (this.from !== null)) return
     if (!recording) for (const one of playing.values()) this.ended(one)
-    this.from = recording && !this.fillsSlot() ? position : null
+    this.from = recording ? position : null
   }
 
   /** Something else is launched on the track, or the recording ends. */
@@ -43,12 +43,5 @@ export class LaunchRecorder {
       for (const child of set.tree.children(playing.clip.id))
         if (child.type !== 'envelope') copier.copy(child, id)
     })
-  }
-
-  /** A take in a slot is recorded there alone. */
-  private fillsSlot(): boolean {
-    return [...this.live.set.tree.all()].some(
-      ({ props }) => props._recording === true && props.view === 'session',
-    )
   }
 }

@@ -241,6 +241,8 @@ test('the structure is locked while Live records, and the take is whole at the s
   const { live, app, audio, scenes } = await begin(t)
   const clip = await live.do.record({ track: audio, scene: scenes[0]! })
   await app.listen()
+  // Record belongs to the Arrangement.
+  assert.deepEqual([live.set.ui.playing, live.set.ui.recording], [true, false])
   assert.equal(app.props(clip)._recording, true)
   const [track, fader] = await app.apply(create('track', 'later', { index: 0 }), {
     c: 'set',

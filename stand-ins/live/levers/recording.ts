@@ -46,7 +46,9 @@ export const record = (live: Live, { track, scene }: { track: string; scene?: st
   })
   // No Redo starts the recording again.
   set.edit('live', '', () => set.tree.set(clip, '_recording', true))
-  set.ui.record(true, true)
+  // A slot records by itself; Record belongs to the Arrangement.
+  if (scene === undefined) set.ui.record(true, true)
+  else if (!set.ui.playing) set.ui.play(true, undefined, true)
   return clip.id
 }
 
@@ -63,7 +65,7 @@ export const finishTake = (
   writeSync(file, header(statSync(path).size - HEADER), 0, HEADER, 0)
   closeSync(file)
   live.wrote(path)
-  set.ui.record(false, true)
+  if (clip.props.view === 'arrangement') set.ui.record(false, true)
   // One Undo takes back the whole take.
   const end = (): void => {
     const length = (seconds * (set.song.props.tempo as number)) / 60
