@@ -711,3 +711,24 @@ test('two clips drawn on a track that somebody deletes at that moment both reach
   assertSameSets(ann, ben)
   ok(has(ann, 'Hook') && has(ann, 'Fill'))
 })
+
+test('a conflict that a changed app has made up keeps nobody out', async (t) => {
+  const { ann, ben, clock, settle } = await band(t)
+  const { client } = ann.session
+  let authorPeer: string | undefined
+  client.on('batch', ({ actor }) => (authorPeer = actor.peer))
+  await ben.do.addTracks({ name: 'Bass' })
+  await settle()
+  const target = ann.live.set.tree.order('tracks')[0]!
+  const mine = [{ op: 'create', id: 'none' }]
+  const who = { author: 'ben', authorPeer: authorPeer!, at: 5 }
+  const props = { target, kind: 'value', mine, theirs: [], status: 'open', ...who }
+  client.submit([{ op: 'create', id: 'made-up', type: 'conflict', parent: 'song', props }])
+  await settle()
+  await clock.finish(ben.leave())
+  await clock.finish(ben.join())
+  await settle()
+  await ann.do.rename({ id: target, name: 'Pad' })
+  await settle()
+  assertSameSets(ann, ben)
+})

@@ -5,6 +5,7 @@ import {
   LIMITS,
   SONG_ID,
   isFileRef,
+  parseOps,
   specFor,
   validateValue,
 } from '@vantoro/core'
@@ -58,9 +59,18 @@ export const decidesHere = ({ authorPeer, author }: Props, me: Me): boolean =>
     ? authorPeer === me.peer
     : me.peer === undefined && author === shortName(me)
 
-/** The document has checked the list when it took it. */
-export const opsIn = (value: Json | undefined): DocOp[] =>
-  Array.isArray(value) ? (value as unknown as DocOp[]) : []
+const read = new WeakMap<Json[], DocOp[]>()
+
+/** None for a list that holds anything else: every editor may write a record, and the document checks little of it. */
+export function opsIn(value: Json | undefined): DocOp[] {
+  if (!Array.isArray(value)) return []
+  const known = read.get(value)
+  if (known) return known
+  const parsed = parseOps(value)
+  const ops = typeof parsed === 'string' ? [] : parsed
+  read.set(value, ops)
+  return ops
+}
 
 export const keysSetOn = (id: string, ops: readonly DocOp[]): string[] =>
   ops.flatMap((op) => (op.op === 'set' && op.id === id ? Object.keys(op.props) : []))
