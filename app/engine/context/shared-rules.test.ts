@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import { Doc, laneId } from '@vantoro/core'
-import type { NodeType, Props } from '@vantoro/core'
+import { Doc, MAX_SWITCH_FLIPS, laneId, parseFocus } from '@vantoro/core'
+import type { Focus, NodeType, PeerInfo, Props } from '@vantoro/core'
 import { Shadow } from '../live/index.ts'
 import { lanedKeys } from './laned-keys.ts'
 import { instrumentLosers, notesInLive } from './live-limits.ts'
@@ -12,6 +12,7 @@ import {
   samePoint,
   sameValue,
 } from './live-values.ts'
+import { SharedSwitches } from './shared-switches.ts'
 import { tracksMoved } from './track-changes.ts'
 
 function twoInstruments(): Doc {
@@ -100,4 +101,14 @@ test('a new name counts as a moved track, a new volume doesn’t', () => {
   const moved = (props: Props): boolean =>
     tracksMoved(shadow, { upserts: [{ ...track, props }], deletes: [], orders: {} })
   assert.deepEqual([moved({ name: 'Sub' }), moved({ name: 'Bass', volume: 1 })], [true, false])
+})
+
+test('a switch that was turned on under the highest number can be turned off', () => {
+  const [ann, ben] = [new SharedSwitches(), new SharedSwitches()]
+  const learn = (who: SharedSwitches, sync: Focus['sync']): unknown =>
+    who.learn([{ role: 'editor', focus: parseFocus({ sync }) } as unknown as PeerInfo])
+  for (const one of [ann, ben]) learn(one, { play: { on: true, n: MAX_SWITCH_FLIPS } })
+  ann.flip('play', false)
+  learn(ben, ann.words())
+  assert.deepEqual([ann.on('play'), ben.on('play')], [false, false])
 })

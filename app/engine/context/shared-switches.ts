@@ -1,6 +1,6 @@
 // The six switches by which the peers decide what else they share: solo, the loop, playing, recording,
 // launches and the metronome. Each peer publishes every flip it knows, and the latest wins everywhere.
-import { SYNC_SWITCHES } from '@vantoro/core'
+import { MAX_SWITCH_FLIPS, SYNC_SWITCHES } from '@vantoro/core'
 import type { Focus, NodeType, PeerInfo, SyncSwitch, SyncSwitchName } from '@vantoro/core'
 import type { HeldKeys } from '../live/index.ts'
 
@@ -35,9 +35,12 @@ function switchOf(type: NodeType, key: string): SyncSwitchName | undefined {
   return name && SWITCH_NODES[name].includes(type) ? name : undefined
 }
 
-/** A total order, so that flips made at the same time end alike on every peer. */
+/** After the highest number that a relay lets through comes 0: else whoever says that one has the last word. */
+const NUMBERS = MAX_SWITCH_FLIPS + 1
+
+/** An order, so that flips made at the same time end alike on every peer. */
 function later(a: SyncSwitch, b: SyncSwitch): boolean {
-  if (a.n !== b.n) return a.n > b.n
+  if (a.n !== b.n) return (a.n - b.n + NUMBERS) % NUMBERS < NUMBERS / 2
   if (a.on !== b.on) return a.on
   return (a.by ?? '') > (b.by ?? '')
 }
@@ -74,7 +77,7 @@ export class SharedSwitches {
   }
 
   flip(name: SyncSwitchName, on: boolean, by?: string): SyncSwitch {
-    const flip = { on, n: (this.flips.get(name)?.n ?? 0) + 1, ...(by && { by }) }
+    const flip = { on, n: ((this.flips.get(name)?.n ?? 0) + 1) % NUMBERS, ...(by && { by }) }
     this.flips.set(name, flip)
     return flip
   }

@@ -27,7 +27,7 @@ export const SYNC_SWITCHES: readonly SyncSwitchName[] = [
   'metronome',
 ]
 const LAUNCH_WHATS: readonly LaunchWhat[] = ['clip', 'scene', 'stop', 'stopAll']
-const MAX_SWITCH_FLIPS = 1_000_000_000
+export const MAX_SWITCH_FLIPS = 1_000_000_000
 export const MAX_RANGE_TRACKS = 64
 export const MAX_LAUNCHES = 16
 export const MAX_RENDER_DEVICES = 256
