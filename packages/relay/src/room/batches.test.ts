@@ -257,7 +257,7 @@ test('a session takes little of the disk space that is kept free', () => {
   assert.ok(saved() <= 4)
 })
 
-test('a document is limited in bytes, its automation included', () => {
+test('a document is limited in bytes, its automation and long names included', () => {
   const sizes: [number, number][] = []
   const session = new TestSession({
     mayGrow: (...size) => sizes.push(size) > 0 && size[1] < 100_000,
@@ -276,6 +276,9 @@ test('a document is limited in bytes, its automation included', () => {
   ann.submit('b004', [{ op: 'delete', id }])
   ann.submit('b005', [set('t001', { name: 'Lead' })])
   assert.equal(sizes.at(-1)![0], sizes[1]![0])
+  const file = { sha256: 'a'.repeat(64), name: 'x.agr', size: 5, ['x'.repeat(100_000)]: 0 }
+  const groove = { op: 'create', id: 'swing', type: 'groove', parent: 'song' } as const
+  assert.equal(ann.submit('b006', [{ ...groove, props: { name: 'Swing', file } }])?.t, 'reject')
 })
 
 test('a log with a hole is not loaded', () => {

@@ -3,6 +3,8 @@
 import type { Doc, DocChange, DocNode, DocOp } from '@vantoro/core'
 
 const NODE_BYTES = 300
+/** Shorter ones are mostly the schema's, which are in memory once. */
+const LONG_KEY = 64
 
 export function documentSize(doc: Doc): number {
   return doc.all().reduce((bytes, node) => bytes + nodeSize(node), 0)
@@ -32,6 +34,9 @@ function valueSize(value: unknown): number {
   if (typeof value === 'string') return 24 + value.length
   if (typeof value !== 'object' || value === null) return 8
   let bytes = 48
-  for (const part of Array.isArray(value) ? value : Object.values(value)) bytes += valueSize(part)
+  if (Array.isArray(value)) for (const part of value) bytes += valueSize(part)
+  else
+    for (const [key, part] of Object.entries(value))
+      bytes += valueSize(part) + (key.length > LONG_KEY ? key.length : 0)
   return bytes
 }
