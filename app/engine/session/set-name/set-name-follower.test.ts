@@ -80,6 +80,32 @@ test('a refused save is told once, leaves no folder, and is tried again after fi
   deepEqual(notices, ['Another file already has that name there. Your Set keeps its name.'])
 })
 
+test('a session that is renamed again and again has few files saved', async (t) => {
+  const set: { path?: string } = {}
+  const names = new Set<string>()
+  let name = ''
+  const { clock, follower } = await guest(t, {
+    doc: () => ({ name, title: false }),
+    live: () => set,
+    async saveAs(path) {
+      names.add(path)
+      return { path: (set.path = path) }
+    },
+  })
+  const rename = async (times: number): Promise<number> => {
+    for (let n = 0; n < times; n++) {
+      name = `Jam ${names.size} ${n}`
+      follower.onDoc()
+      await clock.runAsync('30 s')
+    }
+    return names.size
+  }
+  equal(await rename(5), 5)
+  equal(await rename(50), 10)
+  await clock.runAsync('1 h')
+  equal(names.size, 11)
+})
+
 test("a Live that can't save under another name says why", async (t) => {
   const cases: [SaveAbility, RegExp][] = [
     [{ state: 'unsupported-os' }, /on Windows only for now/],

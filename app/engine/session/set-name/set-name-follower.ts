@@ -22,6 +22,9 @@ import type {
 const SAVE_FIRST_MS = 60_000
 const RETRY_MS = 5000
 const FAILED_RETRY_MS = 300_000
+/** Each leaves another file in the person's folders, and everybody who may edit can rename the session. */
+const MOST_SAVES = 10
+const SAVES_WITHIN_MS = 3_600_000
 
 export class SetNameFollower {
   private readonly deps: SetNameDeps
@@ -40,6 +43,8 @@ export class SetNameFollower {
   private cancelLook: Cancel | undefined
   private looking = false
   private again = false
+  /** When the last ones were made for a new name. */
+  private saves: number[] = []
 
   constructor(deps: SetNameDeps) {
     this.deps = deps
@@ -205,6 +210,10 @@ export class SetNameFollower {
       const left = failed.at + (deps.failedRetryMs ?? FAILED_RETRY_MS) - this.now()
       if (left > 0) return this.soon(left)
     }
+    const now = this.now()
+    this.saves = this.saves.filter((at) => now - at < SAVES_WITHIN_MS)
+    if (this.saves.length >= MOST_SAVES)
+      return this.wait('later, as it was renamed so often', this.saves[0]! + SAVES_WITHIN_MS - now)
     const ability = await this.abilityOnceFree()
     if (!ability) return
     const naming = { name, local, mine, current }
@@ -245,6 +254,7 @@ export class SetNameFollower {
     if (outcome.kind === 'failed') return this.fail(naming, outcome)
     const { platform } = this.deps.computer
     const { place, isOwnFile } = outcome
+    this.saves.push(this.now())
     this.failed = undefined
     this.shortened = place.shortened ? { name: naming.name, path: place.path } : undefined
     this.tell(savedLine(naming, place, isOwnFile))
