@@ -18,3 +18,9 @@ test('at any slice size it agrees with JSON.parse, also on a text that is cut or
     }
   }
 })
+
+test("a text of few bytes and many values isn't parsed", async () => {
+  const bytes = Buffer.from(`{"a,[":[${'{},'.repeat(50)}{}]}`)
+  assert.ok(await parseLargeJson(bytes, { mostValues: 200 }))
+  await assert.rejects(parseLargeJson(bytes, { mostValues: 50 }), RangeError)
+})

@@ -18,14 +18,17 @@ interface LargeJsonOptions {
   sliceBytes?: number
   /** Items of the outermost lists that the caller doesn't need: a large text's are left out. */
   skips?: (item: unknown) => boolean
+  /** For a text of somebody else's: "{}," is three bytes long, and takes some sixty of memory. */
+  mostValues?: number
 }
 
 /** Gives what `JSON.parse` gives, and rejects where that throws. */
 export async function parseLargeJson(
   bytes: Buffer,
-  { sliceBytes = SLICE_BYTES, skips }: LargeJsonOptions = {},
+  { sliceBytes = SLICE_BYTES, skips, mostValues }: LargeJsonOptions = {},
 ): Promise<unknown> {
   const text = (from: number, to?: number): string => bytes.toString('utf8', from, to)
+  if (mostValues !== undefined) await assertFewValues(bytes, mostValues)
   if (bytes.length <= sliceBytes) return JSON.parse(text(0))
 
   const lists: unknown[][] = []
@@ -49,6 +52,19 @@ export async function parseLargeJson(
   return JSON.parse(outline + text(from), (_key, value: unknown) =>
     Array.isArray(value) ? lists[value[0] as number] : value,
   )
+}
+
+async function assertFewValues(bytes: Buffer, most: number): Promise<void> {
+  let values = 0
+  for (let at = 0, turn = SLICE_BYTES; at < bytes.length; at++) {
+    const byte = bytes[at]!
+    if (byte === QUOTE) at = closingQuote(bytes, at)
+    else if ((byte === COMMA || NESTING_STEPS[byte]! > 0) && ++values > most)
+      throw new RangeError(`it has more than ${most} values`)
+    if (at < turn) continue
+    turn = at + SLICE_BYTES
+    await nextTurn()
+  }
 }
 
 /** The same for gzipped text of at most `limit` bytes. */

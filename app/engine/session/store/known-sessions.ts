@@ -20,6 +20,8 @@ export const KNOWN_FILE = /^(known|made)-([a-z0-9-]{3,64})-(\d{1,15})\.json\.gz$
 const MOST_PASSED_ON = 16
 const MOST_BYTES = 64 * 2 ** 20
 const MOST_UNZIPPED = 2 ** 29 - 24
+/** The largest song has some five million. */
+const MOST_VALUES = 16_000_000
 /** Some 5 ms of work. */
 const NODES_AT_ONCE = 1000
 
@@ -83,6 +85,9 @@ export async function roomsKnownAt(
   const { versions } = await api.listVersions(room, key)
   return newestIn(versions.map(({ name }) => String(name)))
 }
+
+/** By SHA-256: malformed ones. They would be fetched and read again every minute. */
+const refused = new Set<string>()
 
 export class KnownSessions {
   /** The session that has them. */
@@ -154,7 +159,7 @@ export class KnownSessions {
     for (const { name, sha256, size } of versions) {
       const one = there.get(KNOWN_FILE.exec(name)?.[2] ?? '')
       const isNew = one && name === nameOf(one) && one.seq > (here.get(one.room)?.seq ?? -1)
-      if (!isNew || one.room === room || size > MOST_BYTES) continue
+      if (!isNew || one.room === room || size > MOST_BYTES || refused.has(sha256)) continue
       const part = `${sha256}.part`
       const path = join(this.dir, part)
       await mkdir(this.dir, { recursive: true })
@@ -162,6 +167,7 @@ export class KnownSessions {
       try {
         await this.note(await this.read(part, one))
       } catch (error) {
+        refused.add(sha256)
         this.log.warn('ignoring a malformed record of another session of the song', {
           error: messageOf(error),
         })
@@ -183,7 +189,10 @@ export class KnownSessions {
 
   private async read(name: string, known: Known): Promise<KnownSession> {
     const bytes = await readFile(join(this.dir, name))
-    const stored = await parseZippedJson(bytes, { limit: MOST_UNZIPPED })
+    const stored = await parseZippedJson(bytes, {
+      limit: MOST_UNZIPPED,
+      mostValues: MOST_VALUES,
+    })
     if (!isPlainObject(stored) || typeof stored.at !== 'number') throw new Error('unknown format')
     const doc = stored.doc as DocSnapshot
     // Throws when it isn't a valid document.
