@@ -108,4 +108,11 @@ test('everybody in a session gets to know the same, whatever else lies among it'
   })
   await ben.exchange(at('Ben'))
   deepEqual([await ben.load('before'), versions.length], [session('before', 7), 3])
+
+  // A changed app lists that record under any number of names.
+  const [{ sha256 }] = versions as [VersionRecord]
+  for (let n = 0; n < 100; n++)
+    versions.push({ ...foreign, sha256, name: `known-odd${n}-9.json.gz` })
+  await ben.exchange(at('Ben'))
+  equal((await ben.rooms()).size, 32)
 })

@@ -22,6 +22,8 @@ const MOST_BYTES = 64 * 2 ** 20
 const MOST_UNZIPPED = 2 ** 29 - 24
 /** The largest song has some five million. */
 const MOST_VALUES = 16_000_000
+/** An editor may list any number of them at the relay. */
+const MOST_HELD = 2 * MOST_PASSED_ON
 /** Some 5 ms of work. */
 const NODES_AT_ONCE = 1000
 
@@ -156,16 +158,19 @@ export class KnownSessions {
     const { versions } = await api.listVersions(room, key)
     const there = newestIn(versions.map(({ name }) => String(name)))
     const here = await this.rooms()
+    const held = new Set(here.keys())
     for (const { name, sha256, size } of versions) {
       const one = there.get(KNOWN_FILE.exec(name)?.[2] ?? '')
       const isNew = one && name === nameOf(one) && one.seq > (here.get(one.room)?.seq ?? -1)
       if (!isNew || one.room === room || size > MOST_BYTES || refused.has(sha256)) continue
+      if (held.size >= MOST_HELD && !held.has(one.room)) continue
       const part = `${sha256}.part`
       const path = join(this.dir, part)
       await mkdir(this.dir, { recursive: true })
-      await api.downloadBlob(room, key, sha256, path)
+      await api.downloadBlob(room, key, sha256, path, { maxBytes: size })
       try {
         await this.note(await this.read(part, one))
+        held.add(one.room)
       } catch (error) {
         refused.add(sha256)
         this.log.warn('ignoring a malformed record of another session of the song', {
