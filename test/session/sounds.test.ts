@@ -520,6 +520,20 @@ test('a Looper that Undo took away comes back with what was recorded in it', asy
   }
 })
 
+test("an instrument that an older Live can't load makes way for a new one there, and comes back with Undo", async (t) => {
+  const { ann, ben, settle, clock, track } = await duo(t, { ben: { liveVersion: '12.0.5' } })
+  await ann.do.load({ track, device: 'Drum Sampler' })
+  await settle()
+  const shown = () => ann.live.set.tree.children(track, 'device').map(({ props }) => props.name)
+  const there = ben.session.sync.ids.toLive(track)
+  await ben.do.load({ track: there, device: 'Operator', kind: 'instrument' })
+  await settle()
+  deepEqual(shown(), ['Operator'])
+  await clock.finish(ben.session.undo.undoStep())
+  await settle()
+  deepEqual(shown(), ['Drum Sampler'])
+})
+
 test("a clip whose groove an older Live can't load follows everything else there, without a groove", async (t) => {
   const { ann, ben, settle, track } = await duo(t, { ben: { liveVersion: '12.0.5' } })
   const props = { view: 'arrangement', start: 0, length: 4 }

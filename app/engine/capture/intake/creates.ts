@@ -1,8 +1,9 @@
 // The `create` of a Live object. The document refuses an envelope of a device that it lacks, and some
 // devices come late (they wait for their id or their preset): their envelopes follow them.
 import { keepLatest } from '@vantoro/core'
-import type { CreateOp, DocChange, Props } from '@vantoro/core'
-import { copiedSound, fileHash, pluginIdOf, textProp } from '../../context/index.ts'
+import type { CreateOp, DocChange, DocNode, Props } from '@vantoro/core'
+import { copiedSound, fileHash, isInstrument, pluginIdOf, textProp } from '../../context/index.ts'
+import { livePlayerReady } from '../../live/index.ts'
 import type { LiveNode } from '../../live/index.ts'
 import type { CaptureScope } from '../scope.ts'
 
@@ -63,7 +64,23 @@ export class Creates {
     // An undone delete brings the id back: whatever the object holds now, the session hasn't got.
     scope.ctx.clipsFromSession.delete(op.id)
     this.shareWaitingEnvelopes(live.id)
+    if (isInstrument(live)) this.replaceLacked(live)
     return true
+  }
+
+  /** Live takes out the instrument that it has. One that it can't load makes way in the same step, for Undo. */
+  private replaceLacked({ id, parent }: LiveNode): void {
+    const { ctx, doc } = this.scope
+    const docId = ctx.ids.toDoc(id)
+    // A Player's deletion takes its plug-in along.
+    const hasPlayer = livePlayerReady(ctx.bridge.welcome)
+    const isLacked = (one: DocNode): boolean =>
+      isInstrument(one) && (ctx.lackedPlugins.has(one.id) ? !hasPlayer : ctx.failed.has(one.id))
+    for (const one of doc.children(ctx.ids.toDoc(parent!), 'device').filter(isLacked)) {
+      const message = `${this.scope.pathOf(one.id)} has made way for your instrument, for everyone: a track plays only one, and your Live hasn't got that one. Undo brings it back.`
+      ctx.problem({ nodeId: docId, code: 'made_way', message })
+      ctx.submit({ op: 'delete', id: one.id })
+    }
   }
 
   /** The device whose knob the object moves, when it is an envelope. */
