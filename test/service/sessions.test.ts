@@ -424,6 +424,15 @@ test("undo takes back the person's own change, from the window and from Live's k
   )
 })
 
+test('tracks that were grouped before the session began are grouped for everyone', async (t) => {
+  const { ann, ben, settle } = await apps(t, { ann: { live: { tracks: 2 } }, ben: {} })
+  await ann.do.group({ tracks: [...ann.live.set.tree.order('tracks')] })
+  await ann.call('session.host')
+  await ben.call('session.join', { link: ann.link })
+  await settle()
+  assertSameSets(ann, ben)
+})
+
 test('a song that goes on in a new session on the same server is no news for its guests', async (t) => {
   const env = { KESTRIN_RELAY_URL: 'http://relay.test:8787' }
   const { ann, ben, settle } = await apps(t, { ann: { env }, ben: { env } })

@@ -119,7 +119,10 @@ function* opsOfSet(
 ): Generator<CreateOp | SetOp> {
   const rank = ({ type }: LiveNode): number => (isNodeType(type) ? TYPE_RANK[type] : 0)
   const sends: SetOp[] = []
-  for (const live of objects.toSorted((a, b) => rank(a) - rank(b))) {
+  // A group track is listed before its members, and they name it.
+  const places = new Map(scope.ctx.shadow.orders.get('tracks')?.map((id, place) => [id, place]))
+  const placeOf = ({ id }: LiveNode): number => places.get(id) ?? 0
+  for (const live of objects.toSorted((a, b) => rank(a) - rank(b) || placeOf(a) - placeOf(b))) {
     if (live.type === 'song' || live.type === 'master') {
       const props = scope.docProps(live)
       if (Object.keys(props).length > 0) yield { op: 'set', id: live.id, props }
