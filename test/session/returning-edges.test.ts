@@ -633,7 +633,8 @@ test('what the person did just before the app was killed, and took back since, s
       (s) => s.ben.do.erase({ id: named(s.ben, 'New') }),
     ],
   ]
-  for (const [i, [just, later]] of cases.entries()) {
+  // In every second one the line breaks as they return.
+  for (const [i, [just, later]] of cases.flatMap((one) => [one, one]).entries()) {
     const s = await song(t)
     const { ann, ben, clock, settle, close } = s
     const seen = (who: Musician) => {
@@ -655,7 +656,12 @@ test('what the person did just before the app was killed, and took back since, s
     await clock.finish(ben.kill())
     notDeepEqual(seen(ann), wanted)
     await later(s)
-    await clock.finish(ben.join())
+    const joined = ben.join()
+    if (i % 2 === 1) {
+      await clock.until(() => ben.session.sync.resumer.returnUnmerged)
+      ben.computer.network.drop()
+    }
+    await clock.finish(joined)
     await settle()
     deepEqual([i, statuses(ben), seen(ann)], [i, [], wanted])
     assertSameSets(ann, ben)

@@ -33,27 +33,23 @@ export class LastMoments {
   readonly own: ReadonlySet<DocOp>
   /** The confirmed document at the point, with what the session took later of the things that Live had by then. */
   readonly shared: Doc
-  private readonly client: SyncClient
+  /** All that the session took since the point. Nothing later is in a saved Set than its point has. */
+  private readonly missed: readonly BatchRecord[]
   private readonly me: Me
   private readonly plan: Plan
   private readonly docs: DocsAtPoint
 
   constructor(client: SyncClient, me: Me, plan: Plan, docs: DocsAtPoint) {
-    this.client = client
     this.me = me
     this.plan = plan
     this.docs = docs
+    const missed = client.lastCatchup ?? []
+    const isNext = !isOfSave(plan.point) && missed[0]?.seq === plan.point.seq + 1
+    this.missed = isNext ? missed : []
     this.own = new Set(opsOf(this.missed.filter(this.isOwn)))
     this.shared = docs.point.clone()
     for (const op of this.own)
       if (docs.mirror.has(op.id) && (plan.sameLive || op.op === 'create')) this.shared.apply(op)
-  }
-
-  /** All that the session took since the point. Nothing later is in a saved Set than its point has. */
-  private get missed(): BatchRecord[] {
-    const { point } = this.plan
-    const missed = this.client.lastCatchup ?? []
-    return !isOfSave(point) && missed[0]?.seq === point.seq + 1 ? missed : []
   }
 
   /** What of it the app may still have given to Live. */
