@@ -23,7 +23,10 @@ interface Retry {
 }
 
 type Deps = Pick<SyncContext, 'client' | 'clock' | 'failed' | 'log' | 'problem' | 'solved'>
-type Files = Pick<FileSync, 'fetch' | 'refetchMs' | 'waitsForFolder' | 'waitsForUpload'>
+type Files = Pick<
+  FileSync,
+  'fetch' | 'refetchMs' | 'waitsForFolder' | 'waitsForUpload' | 'waitsForRoom'
+>
 
 export interface DownloadHooks {
   /** With an id: plan that node again. With null: run now. */
@@ -73,7 +76,7 @@ export class SampleDownloads {
   receives(): boolean {
     const { files } = this
     const waits = (sha256: string): boolean =>
-      files.waitsForFolder(sha256) || files.waitsForUpload(sha256)
+      files.waitsForFolder(sha256) || files.waitsForUpload(sha256) || files.waitsForRoom(sha256)
     return !this.running.keys().every(waits)
   }
 
