@@ -172,13 +172,15 @@ export class Conflicts {
   /** Whoever edits their version has chosen it, unless they bring back what it deletes, or delete what it alone has. */
   beforeLocalEdit(op: DocOp): void {
     const { client } = this.ctx
-    for (const id of new Set([...client.holdsTouchedBy(op), ...this.equalVersionsOf(op)])) {
-      const record = this.records.openHere(id)
-      if (!record) continue
-      const isBack = op.op === 'create' && client.confirmedDoc.has(op.id) && !client.doc.has(op.id)
-      const isGone = op.op === 'delete' && this.records.isLetGo(record, op.id)
-      this.decisions.decide([record], isBack || isGone ? 'theirs' : 'mine', 'edit')
-    }
+    const touched = new Set([...client.holdsTouchedBy(op), ...this.equalVersionsOf(op)])
+    if (touched.size === 0) return
+    const isBack = op.op === 'create' && client.confirmedDoc.has(op.id) && !client.doc.has(op.id)
+    const isTheirs = (record: ConflictRecord): boolean =>
+      isBack || (op.op === 'delete' && this.records.isLetGo(record, op.id))
+    const records = [...touched].flatMap((id) => this.records.openHere(id) ?? [])
+    const bySide = Map.groupBy(records, (record) => (isTheirs(record) ? 'theirs' : 'mine'))
+    // All at once: each decision has every other version looked at again.
+    for (const [side, those] of bySide) this.decisions.decide(those, side, 'edit')
   }
 
   /** Adds values to the open version that makes their object; false when there is none. */
