@@ -136,7 +136,7 @@ export const claimsRequired = (raw: unknown, version: string): boolean =>
 
 export const plainText = (notes: string): string =>
   notes
-    .replaceAll(/<[^>]*>/g, '')
+    .replaceAll(/<[^<>]*>/g, '')
     .replaceAll(/\r\n?/g, '\n')
     .replaceAll(/\n{3,}/g, '\n\n')
     .trim()
