@@ -30,7 +30,12 @@ export function ownTime(
       const live = shadow.get(id)
       return live && asNode(live)
     },
-    children: (parent, type) => shadow.children(parent, type).map(asNode),
+    // The notes of a piece are told with it.
+    children: (parent, type) =>
+      (pieces.has(parent) && !shadow.has(parent)
+        ? upserts.filter((up) => up.parent === parent && (!type || up.type === type))
+        : shadow.children(parent, type)
+      ).map(asNode),
   }
   const changes = upserts.flatMap((up): DocChange[] => {
     const before = propsBefore(up)

@@ -110,22 +110,28 @@ export class TakeClashes {
 
   /** A clip that the person puts over one whose file is still on its way cuts that, as it would have been in Live. */
   private cutAwaited(changes: readonly DocChange[]): void {
-    const { client, clock } = this.ctx
+    const { clock } = this.ctx
     const made = changes.flatMap((change) => (change.kind === 'create' ? change.node : []))
     // Those who record at one place at the same time keep both takes.
     const isPut = (clip: DocNode): boolean =>
       isArrangementClip(clip) && liveOf(this.ctx, clip.id)?.props._recording !== true
-    for (const over of made.filter(isPut))
-      for (const id of this.options.awaited()) {
-        const under = client.doc.get(id)
+    const put = made.filter(isPut).map(({ id }) => id)
+    // Time that the same report moves takes what Live lacks along first.
+    if (put.length > 0) clock.after(0, () => this.cutUnder(put))
+  }
+
+  private cutUnder(put: readonly string[]): void {
+    const { doc } = this.ctx.client
+    for (const id of this.options.awaited())
+      for (const over of put.map((one) => doc.get(one))) {
+        const under = doc.get(id)
         const isUnder =
           isArrangementClip(under) &&
+          isArrangementClip(over) &&
           under.parent === over.parent &&
           laneOf(under) === laneOf(over) &&
           spansOverlap(clipSpan(under), clipSpan(over))
-        if (!isUnder) continue
-        const ops = cutOps(client.doc, under, over, deriveId(id, 'beside', over.id))
-        clock.after(0, () => this.options.submit(ops))
+        if (isUnder) this.options.submit(cutOps(doc, under, over, deriveId(id, 'beside', over.id)))
       }
   }
 
