@@ -22,8 +22,8 @@ const relay = await startRelay(testConfig({ siteUrl: 'https://music.example/"a&b
 after(() => relay.close())
 
 /** What a visitor sees, and where the page sends the browser. */
-async function visit(browser: Browser, path: string) {
-  const page = await browser.newPage({ viewport: PHONE })
+async function visit(browser: Browser, path: string, colorScheme: 'light' | 'dark' = 'light') {
+  const page = await browser.newPage({ viewport: PHONE, colorScheme })
   await page.addInitScript(`
     window.visited = []
     navigation.addEventListener('navigate', (event) => visited.push(event.destination.url))
@@ -57,6 +57,28 @@ test(
     }
   },
 )
+
+/** How a colour of CSS looks: 0 is black, 1 is white. */
+function brightness(color: string): number {
+  const [red = 0, green = 0, blue = 0] = color.match(/\d+/g)!.map(Number)
+  return (0.3 * red + 0.6 * green + 0.1 * blue) / 255
+}
+
+test('a page is dark where the system is, with every text readable', { skip }, async () => {
+  await using browser = await launchChromium()
+  for (const colorScheme of ['light', 'dark'] as const) {
+    const { page } = await visit(browser, '/r/amber-chord-417', colorScheme)
+    const pairs = await page.evaluate<[string, string][]>(`
+      Array.from(document.querySelectorAll('body, body :is(h1, p, a, code)'), (element) => {
+        let behind = element
+        while (getComputedStyle(behind).backgroundColor === 'rgba(0, 0, 0, 0)') behind = behind.parentElement
+        return [getComputedStyle(element).color, getComputedStyle(behind).backgroundColor]
+      })`)
+    assert.equal(brightness(pairs[0]![1]) < 0.5, colorScheme === 'dark')
+    for (const [text, behind] of pairs)
+      assert.ok(Math.abs(brightness(text) - brightness(behind)) > 0.5, `${text} on ${behind}`)
+  }
+})
 
 test('a link without its key says so and opens nothing', { skip }, async () => {
   await using browser = await launchChromium()
