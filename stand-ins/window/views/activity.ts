@@ -4,7 +4,7 @@ import { repeat } from 'lit-html/directives/repeat.js'
 import type { SessionView } from '../../../app/engine/service/index.ts'
 import { ago, size } from '../format.ts'
 import type { Page } from '../page.ts'
-import { avatar, note, progress, section } from './elements.ts'
+import { avatar, note, progress, prose, section } from './elements.ts'
 import type { View } from './elements.ts'
 import { icon } from './icons.ts'
 
@@ -17,7 +17,10 @@ export function activity(page: Page, session: SessionView): View {
     html`<li class="entry">
       ${actor ? avatar(page, actor) : html`<span class="avatar plain">${icon('info')}</span>`}
       <div class="grow">
-        <p>${actor ? html`<strong>${actor.me ? 'You' : actor.name}</strong>` : nothing} ${text}</p>
+        <p>
+          ${actor ? html`<strong>${actor.me ? 'You' : actor.name}</strong>` : nothing}
+          ${prose(text)}
+        </p>
         ${more.map((line) => note(line))}
       </div>
       <time>${ago(at)}</time>

@@ -26,8 +26,14 @@ export const iconButton = (name: IconName, label: string, onClick: () => void): 
     ${icon(name)}
   </button>`
 
+/** A path breaks behind its slashes, not inside a folder's name. */
+export const prose = (text: string): View[] =>
+  text
+    .split(/(?<=[^\s/\\][/\\])/)
+    .map((piece, i) => (i === 0 ? html`${piece}` : html`<wbr />${piece}`))
+
 export const note = (text: string | false | null | undefined, look = ''): View =>
-  text ? html`<p class="note ${look}">${text}</p>` : nothing
+  text ? html`<p class="note ${look}">${prose(text)}</p>` : nothing
 
 /** A colour comes from other computers: anything else than one would be a way into the styles. */
 export const tint = (color: string): unknown =>
