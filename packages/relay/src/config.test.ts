@@ -1,11 +1,12 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
+import manifest from '../../../package.json' with { type: 'json' }
 import { type RelayConfig, loadConfig } from './config.ts'
 import { RELAY_HELP } from './help.ts'
 
 test('without options and variables a relay is open on port 8787', () => {
   assert.deepEqual(loadConfig([], {}), {
-    version: '1.0.3',
+    version: manifest.version,
     host: '0.0.0.0',
     port: 8787,
     dataDir: 'data',
