@@ -11,13 +11,13 @@ const pathOf = ({ live }: App): string => live.set.record.path!
 const ownTracks = (app: App) => trackNames(app).filter((name) => !/^\d+-/.test(name as string))
 
 /** Ann and Ben have made "Song" in her session, and were the last in it an hour ago. */
-async function evening(t: TestContext) {
+async function evening(t: TestContext, { isOnline = true } = {}) {
   const made = await apps(t, {})
   const { clock, settle, relay } = made
   const add = async (name: string): Promise<App> => {
     const openInLive = async (path: string) => app.live.openFor(path)
     const app: App = await made.add(name, {
-      env: { KESTRIN_RELAY_URL: relay.url },
+      env: isOnline ? { KESTRIN_RELAY_URL: relay.url } : {},
       service: { openInLive, joinCopy: false },
     })
     return app
@@ -123,4 +123,16 @@ test('a second computer joins in the project that was synced to it, unless the l
   await laptop.call('session.join', { link })
   await settle()
   deepEqual([pathOf(laptop), ownTracks(ann)], [song, ['Bass', 'From home']])
+})
+
+test("a host's second computer joins in the project that was synced to it, by the link that the guests have", async (t) => {
+  const { ann, add, sync, room, settle } = await evening(t, { isOnline: false })
+  const laptop = await add('laptop')
+  const song = sync(ann, laptop)
+  await laptop.do.open({ path: song })
+  await settle()
+  await ann.call('recent.open', { id: room })
+  await laptop.call('session.join', { link: ann.link })
+  await settle()
+  deepEqual([laptop.state.opening, pathOf(laptop)], [undefined, song])
 })

@@ -31,6 +31,7 @@ export {
   SessionGoneError,
   checkSession,
   isLocalUrl,
+  isLoopbackUrl,
   keepWorkingText,
   offlineReason,
   offlineText,

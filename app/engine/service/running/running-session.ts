@@ -90,6 +90,13 @@ export class RunningSession {
     return this.ctx.current === this
   }
 
+  /** As its guests know it. */
+  get address(): string {
+    if (!this.hosting) return this.link.server
+    const { record, relay } = this.hosting
+    return record.private ? record.server : relay.inviteUrl
+  }
+
   /** This computer's person, in the activity list. */
   get me(): Actor {
     return { ...this.ctx.state.profile, me: true }
@@ -219,14 +226,15 @@ export class RunningSession {
   }
 
   private directLinks(): InviteLinks {
-    const { server, room, key } = this.link
+    const { room, key } = this.link
     if (!this.hosting)
-      return { [this.view.access === 'viewer' ? 'view' : 'edit']: formatLink(server, room, key) }
-    const { record, relay } = this.hosting
-    const base = record.private ? record.server : relay.inviteUrl
+      return {
+        [this.view.access === 'viewer' ? 'view' : 'edit']: formatLink(this.address, room, key),
+      }
+    const { editorKey, viewerKey } = this.hosting.record
     return {
-      edit: formatLink(base, room, record.editorKey),
-      view: formatLink(base, room, record.viewerKey),
+      edit: formatLink(this.address, room, editorKey),
+      view: formatLink(this.address, room, viewerKey),
     }
   }
 

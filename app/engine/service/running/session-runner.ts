@@ -172,6 +172,7 @@ export class SessionRunner implements Flow {
     const own: SessionOptions = {
       computer,
       link: run.start.link,
+      address: run.address,
       mode: run.hosting ? 'host' : 'join',
       identity: { ...state.profile, kind: 'live' },
       ...identity,

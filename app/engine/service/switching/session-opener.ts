@@ -6,6 +6,7 @@ import { setNameOfPath } from '../../session/index.ts'
 import { stampOf } from '../../sets/index.ts'
 import { findFactorySet, sessionKindOf, sessionMajorOf } from '../../setup/index.ts'
 import type { LiveNeed } from '../../setup/index.ts'
+import { isLoopbackUrl } from '../../storage/index.ts'
 import { ServiceError, unreachable } from '../base/index.ts'
 import type { CallTable, Flow, ServiceContext, SwitchHook } from '../base/index.ts'
 import type { OpenSet } from '../home/open-set.ts'
@@ -88,12 +89,14 @@ export class SessionOpener implements Flow, SwitchHook {
   async asksAddress({ room, server }: LinkParts, join: () => Promise<void>): Promise<boolean> {
     const records = allOf(await this.deps.songs.recordsFor(room))
     const found = records.filter((record) => record.room === room)
-    const known = found.flatMap((record) => [addressOf(record), record.server]).filter(Boolean)
-    if (!known[0] || known.includes(server)) return false
+    const addresses = found.flatMap((record) => [addressOf(record), record.server])
+    // This computer's own may have been another computer's.
+    const known = addresses.find((one) => !isLoopbackUrl(one))
+    if (!known || addresses.includes(server)) return false
     const name = projectName(found[0]!)
     const plan = this.deps.switches.showStage(
       { id: room, name, role: 'guest' },
-      { stage: 'elsewhere', after: 'join', addresses: { known: known[0], opened: server } },
+      { stage: 'elsewhere', after: 'join', addresses: { known, opened: server } },
     )
     plan.confirmed = join
     return true

@@ -31,6 +31,8 @@ export interface LivePrefs {
 export interface SessionOptions extends WorkerOptions {
   computer: Computer
   link: { server: string; room: string; key: string }
+  /** Where guests reach the session, unless that is the link's server. */
+  address?: string
   mode: SessionMode
   /** Another session that the open Set comes from: a new one begins as that was, any other gets what was done there. */
   former?: string

@@ -76,7 +76,7 @@ export class Session extends Emitter<SessionEvents> {
 
   constructor(opts: SessionOptions) {
     super()
-    const { computer, link, peer, logger: log = noopLogger } = opts
+    const { computer, link, peer, address = link.server, logger: log = noopLogger } = opts
     const { clock } = computer
     this.opts = opts
     this.log = log
@@ -90,7 +90,7 @@ export class Session extends Emitter<SessionEvents> {
       opts.pictures &&
       new PictureSharing(client, { api, room: link.room, cache: opts.pictures, clock, log })
     const ownStore =
-      peer === undefined ? undefined : SessionStore.forRoom(link.room, computer, log, link.server)
+      peer === undefined ? undefined : SessionStore.forRoom(link.room, computer, log, address)
     this.store = (opts.state ?? ownStore) || undefined
     const sync = (this.sync = this.buildSync(cacheDir))
     this.undo = sync.undo
