@@ -3,6 +3,7 @@ import { copyFileSync, cpSync, existsSync, mkdirSync, renameSync, rmSync } from 
 import { dirname, join } from 'node:path'
 import { test } from 'node:test'
 import { parseLink } from '../../app/engine/access/index.ts'
+import { HostedRelay } from '../../stand-ins/cloud/index.ts'
 import { assertSameSets } from '../world/index.ts'
 import { apps, saveAs, together, trackNames } from './apps.ts'
 import type { App } from './apps.ts'
@@ -433,25 +434,39 @@ test('tracks that were grouped before the session began are grouped for everyone
   assertSameSets(ann, ben)
 })
 
-test('a song that goes on in a new session on the same server is no news for its guests', async (t) => {
-  const env = { KESTRIN_RELAY_URL: 'http://relay.test:8787' }
-  const { ann, ben, settle } = await apps(t, { ann: { env }, ben: { env } })
-  await ann.call('session.host')
-  await ben.call('session.join', { link: ann.link })
-  await settle()
-  for (const app of [ben, ann]) await app.call('session.leave')
-  await ann.call('session.host', { fresh: true })
-  const { resume, former } = await ben.call('session.check', { link: ann.link })
-  deepEqual([resume, former], [true, undefined])
+test('guests read that a song goes on in another place, also if only its former session was private', async (t) => {
+  const maker: HostedRelay = new HostedRelay(() => relay.running)
+  const { relay, clock, add, settle } = await apps(t, {}, { relay: { onServer: maker.attach } })
+  maker.passages.clock = clock
+  const env = { KESTRIN_RELAY_URL: relay.url }
+  const [ann, ben] = [await add('ann', { env }), await add('ben', { env })]
+  for (const [wanted, hasMoved] of [
+    [true, false],
+    [false, true],
+    [false, false],
+  ] as const) {
+    await ann.call('session.host', { fresh: true, private: wanted })
+    const { former } = await ben.call('session.check', { link: ann.link })
+    equal(former !== undefined, hasMoved)
+    await ben.call('session.join', { link: ann.link })
+    await settle()
+    for (const app of [ben, ann]) await app.call('session.leave')
+  }
 })
 
-test('a host who opens their own link before they host again reads how to do that', async (t) => {
-  const { ann } = await apps(t, { ann: {} })
-  await ann.call('session.host')
-  const { link } = ann
-  await ann.call('session.leave')
-  for (const call of ['session.check', 'session.join'] as const)
-    await rejects(ann.call(call, { link }), /You host this session yourself/)
+test("a host who opens their own link reads how to host again, or that a friend's server is off", async (t) => {
+  const { ann, add, relay, clock } = await apps(t, { ann: {} })
+  const nearby = { KESTRIN_RELAY_URL: 'http://192.168.7.11:8787' }
+  const rejected = async (app: App, reason: RegExp) => {
+    await app.call('session.host')
+    const { link } = app
+    await app.call('session.leave')
+    await clock.finish(relay.stop())
+    for (const call of ['session.check', 'session.join'] as const)
+      await rejects(app.call(call, { link }), reason)
+  }
+  await rejected(await add('ben', { env: nearby }), /Can't reach the session server/)
+  await rejected(ann, /You host this session yourself/)
 })
 
 test('someone whom the host removes leaves at once, and reads why', async (t) => {

@@ -12,6 +12,7 @@ import {
   SessionGoneError,
   checkSession,
   isLocalUrl,
+  isLoopbackUrl,
 } from '../../storage/index.ts'
 import type { SessionCheck } from '../../storage/index.ts'
 import { ServiceError, friendly } from '../base/index.ts'
@@ -37,7 +38,7 @@ export type JoinPlan =
   | { kind: 'copy'; path: string; closes?: string }
   | { kind: 'new' | 'manual'; closes?: string }
 
-/** The relay of such a link runs in this very app, while the session is hosted. */
+/** Its relay runs in this very app, while the session is hosted. */
 const OWN_SESSION =
   'You host this session yourself. Open it from your recent sessions: then this link works for the others.'
 
@@ -58,8 +59,10 @@ export const needOf = ({
   major: liveMajor,
 })
 
+/** What was private may be read by whoever runs the relay that it crossed, once it is hosted there. */
 const isElsewhere = (address: string, { server }: LinkParts): boolean =>
-  URL.parse(address)?.host !== URL.parse(server)?.host
+  URL.parse(address)?.host !== URL.parse(server)?.host ||
+  isPrivateAddress(address) !== isPrivateAddress(server)
 
 export class LinkCheck implements Flow {
   readonly calls: CallTable = { 'session.check': ({ link }) => this.check(link) }
@@ -119,9 +122,8 @@ export class LinkCheck implements Flow {
     } catch (error) {
       if (error instanceof SessionGoneError) await this.forgetGone(link)
       const isUnreachable = error instanceof RelayUnreachableError
-      const runsHere = isLocalUrl(link.server) || isPrivateAddress(link.server)
-      if (isUnreachable && runsHere && (await this.ctx.records.hosted.find(link.room)))
-        throw new ServiceError(OWN_SESSION)
+      const own = isUnreachable && (await this.ctx.records.hosted.find(link.room))
+      if (own && (own.private || isLoopbackUrl(own.server))) throw new ServiceError(OWN_SESSION)
       throw friendly(error)
     }
   }
