@@ -87,4 +87,17 @@ test("a computer takes what lies beside a Set if that is newer and can be read, 
   await laptop.store.takeFromBeside(laptop.set, 'desk-6')
   equal((await laptop.store.loadById('desk-6'))?.id, 'desk-6')
   deepEqual(await laptop.known(), ['laptop-6', 'laptop-6'])
+
+  // The Set was never opened here, and a backup of its project lies beside that.
+  const cellar = home('Jam')
+  for (const [id, name] of [
+    ['desk-7', 'Backup Jam Project'],
+    ['desk-8', 'Jam Project'],
+  ] as const) {
+    await desk.work(id)
+    const project = join(cellar.dir, name)
+    cpSync(dirname(desk.set), project, { recursive: true, preserveTimestamps: true })
+  }
+  await cellar.store.takeFromProjects(cellar.dir)
+  deepEqual(await cellar.known(), ['desk-8', 'desk-8'])
 })

@@ -17,13 +17,25 @@ const stateBeside = (set: string): string => join(dirname(set), PROJECT_INFO, 'V
 export const folderBeside = (set: string, state: string): string =>
   join(stateBeside(set), basename(state))
 
-/** A project in this folder that has one, though its Set was never opened here: a sync program may have brought it. */
-export async function projectWith(state: string, projects: string): Promise<string | undefined> {
-  for (const name of await readdir(projects).catch(() => [])) {
-    const project = join(projects, name)
-    if (await statOf(join(project, PROJECT_INFO, 'Vantoro', basename(state)))) return project
-  }
-  return undefined
+/**
+ * The project in this folder with the newest copy of that file of the state folder, though its Set was never opened
+ * here: a sync program may have brought it, and a backup of it.
+ */
+export async function projectWith(
+  state: string,
+  file: string,
+  projects: string,
+): Promise<string | undefined> {
+  const names = await readdir(projects).catch(() => [])
+  const dated = await Promise.all(
+    names.map(async (name) => {
+      const project = join(projects, name)
+      const copy = await statOf(join(folderBeside(join(project, name), state), file))
+      return { project, at: copy?.mtimeMs ?? 0 }
+    }),
+  )
+  const [newest] = dated.filter(({ at }) => at > 0).sort((a, b) => b.at - a.at)
+  return newest?.project
 }
 
 /** Copies these files of the state folder. A Set outside of a project has no place for them. */

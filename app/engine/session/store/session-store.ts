@@ -186,7 +186,7 @@ export class SessionStore {
 
   /** As `takeFromBeside`, for a Set that was never opened here. */
   async takeFromProjects(folder: string): Promise<void> {
-    const project = await projectWith(this.dir, folder)
+    const project = await projectWith(this.dir, LATEST, folder)
     if (project) await this.takeFromBeside(join(project, 'any.als'))
   }
 
