@@ -1,5 +1,5 @@
 // Which song is it? The same answers on a computer that only has the project as on the one that was in the session.
-import { deepEqual, equal } from 'node:assert/strict'
+import { deepEqual, equal, ok, rejects } from 'node:assert/strict'
 import { cpSync, mkdirSync } from 'node:fs'
 import { dirname, join, relative } from 'node:path'
 import { test } from 'node:test'
@@ -80,11 +80,11 @@ test('a song that was made from the last one on a laptop takes nothing of that, 
   deepEqual([ben.state.opening, ownTracks(laptop)], [undefined, ['Bass', 'From home']])
 })
 
-test('what was done at home in a new version of the Set is offered, whatever Live has open', async (t) => {
-  const { ann, ben, leave, work, link, room, settle } = await evening(t)
+test('what was done at home in a new version of the Set is offered, whatever Live has open, until it is merged', async (t) => {
+  const { ann, ben, leave, work, link, room, settle, clock } = await evening(t)
   const version = join(dirname(pathOf(ben)), 'Song v2.als')
-  const joinWith = async (merge?: boolean) => {
-    await ben.do.open({ save: false })
+  const joinWith = async (open: { path?: string }, merge?: boolean) => {
+    await ben.do.open({ save: false, ...open })
     await settle()
     await ben.call('session.join', { link })
     const { id, merges } = ben.state.opening ?? {}
@@ -95,20 +95,36 @@ test('what was done at home in a new version of the Set is offered, whatever Liv
   await ben.do.save({ path: version })
   await work(ben, 'Idea')
   await ann.call('recent.open', { id: room })
-  equal(await joinWith(false), 'Song v2')
+  equal(await joinWith({}, false), 'Song v2')
   await leave(ben)
-  equal(await joinWith(), undefined)
+  equal(await joinWith({}), undefined)
   deepEqual(ownTracks(ann), ['Bass'])
   await leave(ben)
 
   await ben.do.open({ path: version })
   await work(ben, 'Another idea')
-  equal(await joinWith(), 'Song v2')
+  equal(await joinWith({}), 'Song v2')
+  ok(ben.state.notices[0]!.body.includes(version))
+  await leave(ben)
+  await ben.restart()
+  equal(await joinWith({ path: version }), 'Song v2')
   deepEqual(ownTracks(ann), ['Bass'])
-  const { command, params } = ben.state.notices[0]!.action!
-  await ben.call(command as 'opening.confirm', params as { id: number })
+
+  const merge = () => {
+    const { command, params } = ben.state.notices[0]!.action!
+    return ben.call(command as 'opening.confirm', params as { id: number })
+  }
+  const setFile = pathOf(ben)
+  await ben.do.quit({ save: true })
+  await settle()
+  await rejects(merge(), /Open Ableton Live first/)
+  equal(ben.view.id, room)
+  await clock.finish(ben.computer.startLive({ setFile }))
+  await settle()
+  await merge()
   await settle()
   deepEqual(ownTracks(ann), ['Bass', 'Idea', 'Another idea'])
+  deepEqual(ben.state.notices, [])
 })
 
 test('a second computer joins in the project that was synced to it, unless the link leads elsewhere', async (t) => {

@@ -52,6 +52,7 @@ import { onlineStorageCalls } from './storage/online-storage-calls.ts'
 import { StorageFlow } from './storage/storage-flow.ts'
 import { CurrentSwitch } from './switching/current-switch.ts'
 import { HostWait } from './switching/host-wait.ts'
+import { MergeableSets } from './switching/mergeable-sets.ts'
 import { SessionOpener } from './switching/session-opener.ts'
 import { SessionResume } from './switching/session-resume.ts'
 import { SessionSets } from './switching/session-sets.ts'
@@ -123,7 +124,8 @@ export function buildFlows(ctx: ServiceContext) {
   const sets = new SessionSets(ctx, { recent, links, lives, songs })
   const hostWait = new HostWait(ctx, { switches, links, joining })
   const switching = { switches, sets, songs, hostWait, guards, lives, openSet, hosting }
-  const switcher = add(new SetSwitcher(ctx, { ...switching, watcher, joining, runner }))
+  const mergeable = new MergeableSets(ctx, switching)
+  const switcher = add(new SetSwitcher(ctx, { ...switching, mergeable, watcher, joining, runner }))
   const opener = add(new SessionOpener(ctx, { ...switching, switcher, links }))
   add(new SessionResume(ctx, { opener, guards }))
 

@@ -96,6 +96,10 @@ export class StartGuards {
   /** And a supported Live is connected. */
   assertIdle(): Welcome {
     this.assertFree()
+    return this.assertLive()
+  }
+
+  assertLive(): Welcome {
     const { welcome } = this.ctx.live
     if (!welcome) throw new ServiceError(OPEN_LIVE)
     refuse(refusalFor({}, refOf(welcome)))

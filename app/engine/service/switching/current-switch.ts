@@ -31,6 +31,8 @@ export interface Mergeable {
   path?: string
   /** The other session that it comes from. */
   former?: string | undefined
+  /** Its person has said that this one is of another song. */
+  isApart?: true
 }
 
 export interface SwitchPlan extends SwitchRequest {

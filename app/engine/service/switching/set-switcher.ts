@@ -1,27 +1,23 @@
 // A session runs in the Set that Live has open. This switches Live to the session's own Set or to a new
 // one, in another Live if need be, and then hosts or joins there.
 import { messageOf } from '@vantoro/core'
-import { samePath } from '../../live/index.ts'
 import type { Welcome } from '../../live/index.ts'
 import { UNTITLED, setNameOfPath } from '../../session/index.ts'
-import { findFactorySet, isLivesBackup } from '../../setup/index.ts'
+import { findFactorySet } from '../../setup/index.ts'
 import { ServiceError, refuse } from '../base/index.ts'
 import type { CallTable, Flow, ServiceContext } from '../base/index.ts'
-import type { OpenSet } from '../home/open-set.ts'
-import type { Songs } from '../home/songs.ts'
 import { refOf, refusalFor } from '../live/known-lives.ts'
 import type { KnownLives, SwitchTarget } from '../live/known-lives.ts'
 import type { LiveWatcher } from '../live/live-watcher.ts'
 import type { HostFlow } from '../starting/host-flow.ts'
 import type { SessionRunner } from '../running/session-runner.ts'
 import type { JoinFlow, JoinOptions } from '../starting/join-flow.ts'
-import { canResume } from '../starting/set-backup.ts'
 import type { StartGuards } from '../starting/start-guards.ts'
 import { manualWords } from '../texts/session-texts.ts'
-import type { Opening } from '../types/index.ts'
-import type { CurrentSwitch, Mergeable, SwitchPlan, SwitchRequest } from './current-switch.ts'
+import type { CurrentSwitch, SwitchPlan, SwitchRequest } from './current-switch.ts'
 import type { HostWait } from './host-wait.ts'
 import { LiveControl } from './live-control.ts'
+import type { MergeableSets } from './mergeable-sets.ts'
 import type { SessionSets } from './session-sets.ts'
 import {
   LiveStillOpen,
@@ -36,12 +32,14 @@ export const NOT_LISTED = "That session isn't in the list any more."
 
 export interface SwitcherDeps {
   switches: CurrentSwitch
-  sets: Pick<SessionSets, 'make' | 'locate' | 'newerBeside'>
-  songs: Pick<Songs, 'recordWithSet' | 'relation' | 'noteAnswer'>
+  sets: Pick<SessionSets, 'make'>
+  mergeable: Pick<MergeableSets, 'find' | 'noteAnswer' | 'offerLater' | 'offered'>
   hostWait: Pick<HostWait, 'joinWhenThere'>
-  guards: Pick<StartGuards, 'assertStorage' | 'assertSwitchable' | 'assertIdle' | 'idleOrStartable'>
+  guards: Pick<
+    StartGuards,
+    'assertStorage' | 'assertSwitchable' | 'assertLive' | 'assertIdle' | 'idleOrStartable'
+  >
   lives: Pick<KnownLives, 'liveTarget'>
-  openSet: Pick<OpenSet, 'standsTo' | 'formerOf'>
   watcher: Pick<LiveWatcher, 'bridge' | 'openSetEmpty'>
   hosting: Pick<HostFlow, 'host'>
   joining: Pick<JoinFlow, 'join'>
@@ -53,13 +51,15 @@ const pendingKind = ({ after }: SwitchPlan) => (after.kind === 'resume' ? 'host'
 export class SetSwitcher implements Flow {
   readonly calls: CallTable = {
     'opening.confirm': async ({ id, merge }) => {
-      const plan = this.deps.switches.withId(id)
+      const { switches, mergeable } = this.deps
+      const plan = switches.withId(id)
+      const offered = merge === true && mergeable.offered(id)
+      if (!plan && offered) return this.mergeAfterAll(offered)
       if (plan?.confirmed) {
-        this.deps.switches.end(plan)
+        switches.end(plan)
         return plan.confirmed()
       }
       const { stage, merges } = plan?.view ?? {}
-      if (!plan && merge === true && this.unmerged?.view.id === id) return this.mergeAfterAll()
       // With a copy at hand, nothing else can be confirmed where the session's Set is missing.
       if (plan && merges && (merge === true || (stage === 'missing' && merge !== false)))
         await this.mergeSet(plan)
@@ -67,9 +67,9 @@ export class SetSwitcher implements Flow {
         const own = this.ctx.live.welcome?.set.path
         await this.runSwitch(plan)
         // A page that doesn't know of merging has only said that Live may open the other Set.
-        if (merges && merge === undefined) this.offerMerge(plan, plan.merges?.path ?? own)
+        if (merge === undefined) mergeable.offerLater(plan, own)
       } else throw new ServiceError("That question isn't asked any more.")
-      await this.noteAnswer(plan, merge, stage)
+      await mergeable.noteAnswer(plan, merge, stage)
     },
     'opening.cancel': ({ id }) => {
       const plan = this.deps.switches.withId(id)
@@ -82,8 +82,6 @@ export class SetSwitcher implements Flow {
   private readonly control: LiveControl
   /** The notice about a Set that Live didn't open. */
   private unopened: string | undefined
-  /** The last switch from a Set that could have been merged. */
-  private unmerged: SwitchPlan | undefined
 
   constructor(ctx: ServiceContext, deps: SwitcherDeps) {
     this.ctx = ctx
@@ -101,7 +99,7 @@ export class SetSwitcher implements Flow {
     const { session, path, to, missing } = request
     const after = request.after.kind
     const empty = welcome !== null && !welcome.set.path && (await watcher.openSetEmpty())
-    const merges = await this.mergeable(request, empty ? null : welcome)
+    const merges = await this.deps.mergeable.find(request, empty ? null : welcome)
     const copy = merges && { merges: merges.name }
     if (missing !== undefined) {
       const view = { stage: 'missing' as const, after, ...(missing && { missing }), ...copy }
@@ -129,95 +127,24 @@ export class SetSwitcher implements Flow {
       template,
     )
     plan.merges = merges
-    const { former } = merges ?? {}
-    const isSettled = former && (await this.deps.songs.relation(session.id, former)) === 'apart'
-    if ((merges && !isSettled) || (welcome && ((ask && !empty) || to))) switches.show(plan)
+    if ((merges && !merges.isApart) || (welcome && ((ask && !empty) || to))) switches.show(plan)
     else await this.runSwitch(plan)
   }
 
-  /** The open Set, if it was made from the session's or the other way round, or else such a one of another session. */
-  private async mergeable(
-    { session, path, after, missing, to }: SwitchRequest,
-    open: Welcome | null,
-  ): Promise<Mergeable | undefined> {
-    const { openSet, songs, sets } = this.deps
-    let other: Mergeable | undefined
-    if (after.kind !== 'resume' && after.found.role === 'viewer') return undefined
-    const mayMerge = open && !to && !isLivesBackup(open.set.path)
-    if (mayMerge && (await openSet.standsTo(session.id, open)) === 'copy') {
-      const former = await openSet.formerOf(session.id, open)
-      if (await canResume(this.ctx, former ?? session.id, open)) {
-        const found = { name: open.set.name || UNTITLED, former }
-        if (!former || (await songs.relation(session.id, former)) !== 'apart') return found
-        // Its person may think otherwise by now, unless there is a Set that is more likely of this song.
-        other = found
-      }
-    }
-    if (missing !== undefined) return other
-    const record = await songs.recordWithSet(session.id, 'made')
-    const kept = await sets.locate(record)
-    const newer = !kept && !other && path && (await sets.newerBeside(session.id, path))
-    if (newer) return { name: setNameOfPath(newer), path: newer }
-    if (!kept) return other
-    const found = { name: setNameOfPath(kept), former: record!.room }
-    const isOpen = mayMerge && samePath(kept, open.set.path ?? '', this.ctx.computer.platform)
-    return isOpen ? found : { ...found, path: kept }
-  }
-
-  private async noteAnswer(
-    { merges, session }: SwitchPlan,
-    merge: unknown,
-    stage?: Opening['stage'],
-  ): Promise<void> {
-    const { former } = merges ?? {}
-    // Songs that have nothing in common weren't merged after all.
-    const isSame = merge === true && this.ctx.current !== null
-    const isOther = merge === false && stage === 'ask'
-    if (!former || !(isSame || isOther)) return
-    await this.deps.songs
-      .noteAnswer(session.id, former, isSame)
-      .catch((error: unknown) =>
-        this.ctx.log.warn("couldn't update the session's record", { error: messageOf(error) }),
-      )
-  }
-
-  /** What the person did in that Set isn't in the session, and nobody has asked them about it. */
-  private offerMerge(plan: SwitchPlan, path: string | undefined): void {
-    const { live, store } = this.ctx
-    if (!plan.merges || !path || live.welcome?.set.path === path) return
-    const { id, session } = plan.view
-    const name = plan.merges.name
-    this.unmerged = { ...plan, merges: { ...plan.merges, path } }
-    store.removeNotices(({ action }) => action?.command === 'opening.confirm')
-    store.notice({
-      level: 'info',
-      title: `“${name}” wasn't merged`,
-      body: `“${name}” and the Set of “${session.name}” come from the same one. If they are the same song, what you did in “${name}” can still be merged: Live then opens it. If not, it stays a song of its own, in ${path}`,
-      action: { label: 'Merge it', command: 'opening.confirm', params: { id, merge: true } },
-    })
-  }
-
-  private async mergeAfterAll(): Promise<void> {
-    const { unmerged } = this
-    if (!unmerged) return
-    const { runner, switches } = this.deps
-    const { current } = this.ctx
-    if (current && current.link.room !== unmerged.session.id)
-      throw new ServiceError("Leave the session you're in first.")
-    this.ctx.store.removeNotices(({ action }) => action?.command === 'opening.confirm')
-    this.unmerged = undefined
-    await runner.leave()
-    const { after, switchTo } = unmerged.view
-    const closes = this.ctx.live.welcome?.set.name || UNTITLED
-    const plan = switches.begin(unmerged, {
-      stage: 'ask',
-      after,
-      closes,
-      ...(switchTo && { switchTo }),
-    })
-    plan.merges = unmerged.merges
+  /** The session goes on meanwhile in its own Set: it is left only if Live can open the other one. */
+  private async mergeAfterAll(offered: SwitchPlan): Promise<void> {
+    const { guards, mergeable, runner, switches } = this.deps
+    const { current, live } = this.ctx
+    await guards.assertStorage(pendingKind(offered))
+    guards.assertLive()
+    if (current?.link.room === offered.session.id) await runner.leave()
+    const { after, switchTo } = offered.view
+    const closes = live.welcome?.set.name || UNTITLED
+    const view = { stage: 'ask' as const, after, closes, ...(switchTo && { switchTo }) }
+    const plan = switches.begin(offered, view)
+    plan.merges = offered.merges
     await this.mergeSet(plan)
-    await this.noteAnswer(plan, true)
+    await mergeable.noteAnswer(plan, true)
   }
 
   private async mergeSet(plan: SwitchPlan): Promise<void> {
