@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import { canonicalJson, cloneValue, nearlyEqual, valuesEqual } from './index.ts'
+import { canonicalJson, cloneValue, hasMoreValues, nearlyEqual, valuesEqual } from './index.ts'
 
 test('canonical JSON is the same text for equal values', () => {
   const cases: [value: unknown, text: string][] = [
@@ -56,4 +56,9 @@ test('a clone shares nothing with its value', () => {
 test('numbers are nearly equal absolutely or relatively', () => {
   assert.ok(nearlyEqual(1, 1.0000005) && nearlyEqual(1e9, 1e9 + 500) && nearlyEqual(0, 1e-7))
   assert.ok(nearlyEqual(Infinity, Infinity) && !nearlyEqual(1, 1.00001))
+})
+
+test('the values of a text are counted outside of its strings', () => {
+  const text = `{"a,\\"[":[${'{},'.repeat(50)}"${'[,'.repeat(200)}"]}`
+  assert.ok(hasMoreValues(text, 100) && !hasMoreValues(text, 102))
 })

@@ -129,3 +129,19 @@ export function parseJson(text: string): unknown {
     return undefined
   }
 }
+
+const [QUOTE, BACKSLASH, COMMA, LIST, MAP] = Array.from('"\\,[{', (sign) => sign.charCodeAt(0))
+
+/** Tells before a text is parsed whether that gives more than so many values. */
+export function hasMoreValues(text: string, most: number): boolean {
+  if (text.length <= most) return false
+  let values = 0
+  let inString = false
+  for (let at = 0; at < text.length; at++) {
+    const code = text.charCodeAt(at)
+    if (code === QUOTE) inString = !inString
+    else if (inString) at += code === BACKSLASH ? 1 : 0
+    else if ((code === COMMA || code === LIST || code === MAP) && ++values > most) return true
+  }
+  return false
+}

@@ -1,5 +1,5 @@
 // What the relay sends to a client, and the check a client runs before it acts on it.
-import { isPlainObject, parseJson } from '../base/index.ts'
+import { hasMoreValues, isPlainObject, parseJson } from '../base/index.ts'
 import { parseOps } from '../document/index.ts'
 import { SESSION_KEY_RE } from './client-messages.ts'
 import { isPictureHash, isValidColor } from './peer-records.ts'
@@ -39,8 +39,13 @@ const CHECKS = new Map<unknown, ((message: Fields) => boolean) | null>([
   ['pong', null],
 ])
 
+/** The largest song has some five million. */
+const MOST_VALUES = 16_000_000
+
 /** The message as received, or what is wrong with it. */
 export function parseServerMessage(text: string): RelayMessage | string {
+  // Anybody's link leads to a server: "{}," is three bytes long, and takes some sixty of memory.
+  if (hasMoreValues(text, MOST_VALUES)) return 'more values than any session has'
   const message = parseJson(text)
   if (message === undefined) return 'invalid JSON'
   if (!isPlainObject(message) || typeof message.t !== 'string') return 'malformed message'
