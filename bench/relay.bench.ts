@@ -126,6 +126,7 @@ async function relaySession(relay: RunningRelay, nodes: number): Promise<Session
   const maker = {
     clientId: 'maker',
     peerId: null,
+    word: null,
     account: null,
     role: 'editor' as const,
     info: { clientId: 'maker', ...info, focus: null, joinedAt: 0 },

@@ -70,16 +70,19 @@ test('a socket is let in or refused before any handshake', async (t) => {
   await stopped
 })
 
-test('a person banned on two computers comes back when the host lets them', async (t) => {
+test('a banned person comes back when the host lets them', async (t) => {
   const relay = await start(t)
   const session = relay.rooms.create('Song')
   const host = await enter(relay, session, { owner: session.ownerKey })
-  const ben = { account: 'bens-account', identity: { name: 'Ben', kind: 'live' } }
-  const desktop = await enter(relay, session, { ...ben, peer: 'bens-desktop' })
-  const laptop = await enter(relay, session, { ...ben, peer: 'bens-laptop' })
+  const ben = {
+    identity: { name: 'Ben', kind: 'live' },
+    peer: 'bens-desktop',
+    peerWord: 'b'.repeat(43),
+  }
+  const desktop = await enter(relay, session, ben)
   host.say({ t: 'remove', rid: 'r001', clientId: desktop.welcome.clientId, ban: true })
-  assert.equal((await host.next('reply')).removed, 2)
-  assert.deepEqual([await desktop.closed, await laptop.closed], [4410, 4410])
+  assert.equal((await host.next('reply')).removed, 1)
+  assert.equal(await desktop.closed, 4410)
   const refused = await enter(relay, session, ben)
   assert.deepEqual([refused.all('error')[0]?.code, await refused.closed], ['banned', 4411])
 

@@ -173,10 +173,13 @@ test('an invite opens on both computers of the invitee only, and a ban withdraws
   equal(ann.view.invited?.length, 1)
   await rejects(ben.call('session.rekey'), /Only the session's host/)
   const peerId = ann.view.peers.find(({ me }) => !me)!.id
-  match((await ann.call('session.remove', { peerId, ban: true })).text, /banned.*was withdrawn/)
+  match(
+    (await ann.call('session.remove', { peerId, ban: true })).text,
+    /banned.*ben@example.com was withdrawn/i,
+  )
   await settle()
   match(ben.state.notices[0]!.title, /removed you from .* and banned you/)
-  await rejects(laptop.call('session.join', { link: ann.link }))
+  await rejects(ben.call('session.join', { link: ann.link }))
 
   deepEqual(await ann.call('session.unban', { id: ann.view.bans![0]!.id }), [])
   const old = ann.link

@@ -50,7 +50,7 @@ test("the relay’s clock is known to within the connection's jitter", () => {
 test('the host removes someone, who loses what was unsent and learns by whom', async () => {
   const { clock, add, close } = world({ people: [] })
   const host = add('host', { role: 'host' })
-  const eve = add('eve')
+  const eve = add('eve', { peerWord: 'e'.repeat(43) })
   host.connect()
   eve.connect()
   clock.run('1 s')

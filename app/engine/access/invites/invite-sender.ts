@@ -78,18 +78,18 @@ export class InviteSender {
     }
   }
 
-  /** The invites to the room that went to the account with this token. Gives how many were withdrawn. */
-  async withdrawFor(room: string, token: string): Promise<number> {
+  /** The invites to the room that went to the account with this token. Gives the addresses of those that were withdrawn. */
+  async withdrawFor(room: string, token: string): Promise<string[]> {
     const all = this.sentTo(room)
     const theirs = all.filter(({ account }) => accountToken(room, account) === token)
     this.sent.set(
       room,
       all.filter((invite) => !theirs.includes(invite)),
     )
-    let withdrawn = 0
-    for (const { id } of theirs) {
+    const withdrawn: string[] = []
+    for (const { id, email } of theirs) {
       try {
-        if (await this.account.withCloud((api) => api.withdrawInvite(id))) withdrawn++
+        if (await this.account.withCloud((api) => api.withdrawInvite(id))) withdrawn.push(email)
       } catch (error) {
         this.options.log.info("an invite couldn't be withdrawn", { error: messageOf(error) })
       }

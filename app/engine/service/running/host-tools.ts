@@ -82,13 +82,15 @@ export class HostTools implements Flow {
         : `${name} was removed. They can join again with the invite link.`
       return { banned: false, text }
     }
-    const withdrawn =
-      reply.account && (await this.invites.withdrawFor(run.link.room, reply.account))
-    const invites = withdrawn ? ' The invite you sent them by email was withdrawn.' : ''
+    const [invited] = reply.account
+      ? await this.invites.withdrawFor(run.link.room, reply.account)
+      : []
+    // They may have said a friend's account.
+    const invites = invited ? ` The invite you sent to ${invited} was withdrawn.` : ''
     run.notice({
       level: 'info',
       title: `${name} is banned`,
-      body: "That keeps out their account and the computer they used. With the invite link they could still come from another one. New invite links keep them out for good; friends who aren't here now then need the new link too.",
+      body: "That keeps out the computer they used. With the invite link they could still come from another one. New invite links keep them out for good; friends who aren't here now then need the new link too.",
       action: { label: 'Make new links', command: 'session.rekey' },
     })
     return { banned: true, text: `${name} was removed and banned.${invites}` }

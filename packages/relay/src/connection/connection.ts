@@ -57,6 +57,7 @@ const OLD_RELAY = 'The session server runs an older Vantoro. Update the computer
 export class Connection implements RoomPeer {
   clientId = ''
   peerId: string | null = null
+  word: string | null = null
   account: string | null = null
   role: Role = 'viewer'
   /** Made when the peer joins; no room sees the connection before. */
@@ -248,6 +249,7 @@ export class Connection implements RoomPeer {
     }
     this.clientId = this.rooms.newId()
     this.peerId = room.installation(hello.peer, hello.peerWord, host ? 'host' : role)
+    this.word = hello.peerWord ?? null
     this.account = hello.account ?? null
     this.role = role
     if (role === 'viewer') {

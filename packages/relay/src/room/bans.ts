@@ -1,5 +1,5 @@
-// Whom the host has banned from one session. A ban holds an account, an installation or both; their
-// ids never leave the relay.
+// Whom the host has banned from one session. A ban holds the installation's secret: anybody could say a friend's
+// account or id, and be banned under it. What it holds never leaves the relay.
 import type { BanInfo } from '@vantoro/core'
 import type { BanEntry } from '../store/index.ts'
 import type { RoomContext } from './room-context.ts'
@@ -20,15 +20,10 @@ export class Bans {
     return this.bans.length >= MAX_BANS
   }
 
-  isBanned(peer: Pick<RoomPeer, 'account' | 'peerId'>): boolean {
-    return (
-      this.bansInstallation(peer.peerId) ||
-      (peer.account !== null && this.bans.some((ban) => ban.account === peer.account))
+  isBanned({ word, peerId, account }: RoomPeer): boolean {
+    return this.bans.some((ban) =>
+      ban.word === undefined ? ban.peer === peerId || ban.account === account : ban.word === word,
     )
-  }
-
-  bansInstallation(peerId: string | null): boolean {
-    return peerId !== null && this.bans.some((ban) => ban.peer === peerId)
   }
 
   has(id: string): boolean {
@@ -46,7 +41,7 @@ export class Bans {
 
   /** The bans as the host may see them. */
   banList(): BanInfo[] {
-    return this.bans.map(({ id, name, color, picture, by, at, account, peer }) => ({
+    return this.bans.map(({ id, name, color, picture, by, at, account, peer, word }) => ({
       id,
       name,
       ...(color && { color }),
@@ -55,7 +50,7 @@ export class Bans {
       at,
       holds: [
         ...(account === undefined ? [] : ['account' as const]),
-        ...(peer === undefined ? [] : ['installation' as const]),
+        ...((peer ?? word) === undefined ? [] : ['installation' as const]),
       ],
     }))
   }

@@ -6,7 +6,7 @@ const host = {
   name: 'Hana',
   host: true,
   account: 'hanas-account',
-  peerId: 'hanas-computer',
+  word: 'hanas-computer',
 } as const
 
 test('the host removes a person with every connection of their computer', () => {
@@ -14,11 +14,11 @@ test('the host removes a person with every connection of their computer', () => 
   const hana = session.join('host', host)
   const ben = session.join('ben1', {
     name: 'Ben',
-    peerId: 'bens-computer',
+    word: 'bens-computer',
     account: 'bens-account',
   })
-  const laptop = session.join('ben2', { peerId: 'bens-laptop', account: 'bens-account' })
-  session.room.restorePeer(session.peer('ben3', { peerId: 'bens-computer' }))
+  const laptop = session.join('ben2', { word: 'bens-laptop', account: 'bens-account' })
+  session.room.restorePeer(session.peer('ben3', { word: 'bens-computer' }))
   hana.heard.length = 0
 
   const { reply } = session.room.remove(hana, 'r001', 'ben1', false)
@@ -31,18 +31,19 @@ test('the host removes a person with every connection of their computer', () => 
   )
   session.room.leave('ben1')
   assert.equal(hana.heard.length, 4)
-  session.join('ben4', { peerId: 'bens-computer' })
+  session.join('ben4', { word: 'bens-computer' })
 })
 
-test('a ban holds an account and a computer until it is lifted', () => {
+test('a ban holds a computer until it is lifted, and no friend whose account or id was borrowed', () => {
   const session = new TestSession()
   const { room } = session
   const hana = session.join('host', host)
-  session.join('ben1', { name: 'Ben', peerId: 'bens-computer', account: 'bens-account' })
-  const laptop = session.join('ben2', { peerId: 'bens-laptop', account: 'bens-account' })
+  const cat = { word: 'cats-computer', peerId: 'cat1', account: 'cats-account' }
+  const there = session.join('cat1', cat)
+  const ben = session.join('ben1', { ...cat, word: 'bens-computer', name: 'Ben' })
   const { reply } = room.remove(hana, 'r001', 'ben1', true)
-  assert.deepEqual([reply.removed, reply.banned, reply.account], [2, true, 'bens-account'])
-  assert.deepEqual(laptop.take('error'), [
+  assert.deepEqual([reply.removed, reply.banned, reply.account], [1, true, 'cats-account'])
+  assert.deepEqual(ben.take('error'), [
     {
       t: 'error',
       code: 'removed',
@@ -51,9 +52,11 @@ test('a ban holds an account and a computer until it is lifted', () => {
       removed: { by: 'Hana', ban: true },
     },
   ])
-  for (const who of [{ account: 'bens-account' }, { peerId: 'bens-computer' }]) {
-    assert.deepEqual(room.join(session.peer('ben3', who), null), { error: 'banned' })
-  }
+  assert.deepEqual(room.join(session.peer('ben2', { word: 'bens-computer' }), null), {
+    error: 'banned',
+  })
+  assert.equal(there.closed, null)
+  session.join('cat2', cat)
   const [ban] = room.listBans(hana, 'r002').bans!
   assert.deepEqual(ban, {
     id: ban!.id,
@@ -61,17 +64,17 @@ test('a ban holds an account and a computer until it is lifted', () => {
     color: '#000000',
     by: 'Hana',
     at: session.clock.now(),
-    holds: ['account', 'installation'],
+    holds: ['installation'],
   })
   assert.deepEqual(room.unban(hana, 'r003', ban!.id).bans, [])
   assert.equal(room.unban(hana, 'r004', ban!.id).message, 'That ban was lifted already.')
-  session.join('ben4', { peerId: 'bens-computer', account: 'bens-account' })
+  session.join('ben4', { word: 'bens-computer' })
 })
 
-test("the host's own computer and account are never banned", () => {
+test("the host's own computer is never banned", () => {
   const session = new TestSession()
   const hana = session.join('host', host)
-  session.join('ben1', { peerId: 'hanas-computer', account: 'hanas-account' })
+  session.join('ben1', { word: 'hanas-computer', account: 'hanas-account' })
   const { reply } = session.room.remove(hana, 'r001', 'ben1', true)
   assert.deepEqual([reply.removed, reply.banned], [1, false])
   assert.equal(hana.closed, null)
@@ -81,7 +84,7 @@ test('host requests are refused with a reason', (t) => {
   const session = new TestSession()
   const { room } = session
   const hana = session.join('host', host)
-  const ben = session.join('ben1', { peerId: 'bens-computer' })
+  const ben = session.join('ben1', { word: 'bens-computer' })
   const refusals = [
     [room.remove(ben, 'r001', 'host', false).reply, 'not_host'],
     [room.listBans(ben, 'r001'), 'not_host'],

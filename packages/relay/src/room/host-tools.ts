@@ -48,26 +48,22 @@ export class HostTools {
     if (!target) return refused('gone')
     if (target.info.host || target === by) return refused('host')
 
-    // A host never bans its own account or computer, which a guest may share.
-    const account = target.account === by.account ? null : target.account
-    const peerId = target.peerId === by.peerId ? null : target.peerId
-    const bans = ban && (account !== null || peerId !== null)
+    // A host never bans its own computer, which a guest may share.
+    const word = target.word === by.word ? null : target.word
+    const bans = ban && word !== null
     if (bans) {
       if (this.bans.full) return refused('full')
       try {
-        this.bans.add(this.banEntry(target.info, by.info.name, account, peerId))
+        this.bans.add(this.banEntry(target.info, by.info.name, word))
       } catch (error) {
         this.context.log.error('saving a ban failed', { error: errorText(error) })
         return refused('banFailed')
       }
     }
 
-    const removed = this.peers.all().filter((peer) => {
-      if (peer === target) return true
-      if (peer.info.host) return false
-      const sameComputer = peerId !== null && peer.peerId === peerId
-      return sameComputer || (bans && account !== null && peer.account === account)
-    })
+    const removed = this.peers
+      .all()
+      .filter((peer) => peer === target || (word !== null && peer.word === word && !peer.info.host))
     this.expel(removed, by.info.name, bans)
 
     const { log, metrics } = this.context
@@ -78,7 +74,9 @@ export class HostTools {
       connections: removed.length,
     })
     const reply: ReplyMessage = { t: 'reply', rid, ok: true, removed: removed.length, banned: bans }
-    if (bans && account !== null) reply.account = account
+    // So that the host sends it no more invites.
+    if (bans && target.account !== null && target.account !== by.account)
+      reply.account = target.account
     return { reply, removed }
   }
 
@@ -100,12 +98,7 @@ export class HostTools {
     return { t: 'reply', rid, ok: true, bans: this.bans.banList() }
   }
 
-  private banEntry(
-    { name, color, picture }: PeerInfo,
-    by: string,
-    account: string | null,
-    peer: string | null,
-  ): BanEntry {
+  private banEntry({ name, color, picture }: PeerInfo, by: string, word: string): BanEntry {
     const { clock, newId } = this.context.opts
     return {
       id: newId(),
@@ -114,8 +107,7 @@ export class HostTools {
       ...(picture && { picture }),
       by,
       at: clock.now(),
-      ...(account !== null && { account }),
-      ...(peer !== null && { peer }),
+      word,
     }
   }
 

@@ -7,6 +7,9 @@ export interface RoomPeer {
   readonly clientId: string
   /** The installation's id, when the room let the connection have it. */
   readonly peerId: string | null
+  /** The secret by which the installation proves itself, whatever id it says. */
+  readonly word: string | null
+  /** As the peer says: nobody here can check it. */
   readonly account: string | null
   readonly role: Role
   /** The room keeps `focus`, `name`, `color`, `live` and `picture` current. */

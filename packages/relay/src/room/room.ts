@@ -114,9 +114,7 @@ export class Room {
     as: Role | 'host',
   ): string | null {
     if (peerId === undefined) return null
-    // A banned installation keeps its id whatever secret it says, so that `join` refuses it.
-    const keeps = this.bans.bansInstallation(peerId) || this.words.proves(peerId, word, as)
-    return keeps ? peerId : null
+    return this.words.proves(peerId, word, as) ? peerId : null
   }
 
   /** The welcome must be the newcomer's first message: send it before anything else runs. */
@@ -322,6 +320,8 @@ export class Room {
     if (newcomer.peerId === null) return
     for (const older of this.peers.all()) {
       if (older.peerId !== newcomer.peerId || older.clientId === newcomer.clientId) continue
+      // A viewer's id isn't proven, and others may know it.
+      if (older.word !== newcomer.word && !newcomer.info.host) continue
       if (older.info.host && !newcomer.info.host) {
         log.warn("a hello with the host's installation ID and no owner key: the host stays", {
           client: newcomer.clientId,

@@ -13,6 +13,7 @@ type Message<T extends RelayMessage['t']> = Extract<RelayMessage, { t: T }>
 export class TestPeer implements RoomPeer {
   readonly clientId: string
   readonly peerId: string | null
+  readonly word: string | null
   readonly account: string | null
   readonly role: RoomPeer['role']
   readonly info: PeerInfo
@@ -26,6 +27,7 @@ export class TestPeer implements RoomPeer {
     this.session = session
     this.clientId = clientId
     this.peerId = who.peerId ?? null
+    this.word = who.word ?? null
     this.account = who.account ?? null
     this.role = who.role ?? 'editor'
     this.roundTripMs = who.roundTripMs ?? 0

@@ -43,10 +43,10 @@ export class People {
 
 function isBan(value: unknown): value is BanEntry {
   if (!isPlainObject(value)) return false
-  const { id, name, by, at, account, peer } = value
+  const { id, name, by, at, word, account, peer } = value
   return (
     [id, name, by].every((text) => typeof text === 'string') &&
     typeof at === 'number' &&
-    (typeof account === 'string' || typeof peer === 'string')
+    [word, account, peer].some((held) => typeof held === 'string')
   )
 }

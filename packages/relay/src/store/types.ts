@@ -34,7 +34,7 @@ export interface LoggedBatch {
   size: number
 }
 
-/** Someone the host banned, by account, by installation or by both. */
+/** Someone the host banned. */
 export interface BanEntry {
   id: string
   name: string
@@ -43,6 +43,9 @@ export interface BanEntry {
   /** The host's name. */
   by: string
   at: number
+  /** The installation's secret. */
+  word?: string
+  /** Bans were by account and by the installation's id before. */
   account?: string
   peer?: string
 }
