@@ -10,7 +10,7 @@ import { FolderLedger, presetsAt, withFiles, wordsIn } from '../../return/index.
 import type { Conflicts, FolderPassCounts, KeptView } from '../../return/index.ts'
 import type { ArrangementAutomation } from '../../reconcile/index.ts'
 import { FolderRuntime } from '../folder/index.ts'
-import { PairedSet, Pairing, Questions } from '../pairing/index.ts'
+import { FormerSession, PairedSet, Pairing, Questions } from '../pairing/index.ts'
 import { compareSetApart, setFileWorker } from '../set-thread/index.ts'
 import { Resumer, keepUnsaved, unsharedObjects } from '../resume/index.ts'
 import { followSetName } from '../set-name/index.ts'
@@ -136,9 +136,16 @@ export class LiveSync extends Emitter<LiveSyncEvents> {
       questions,
       hooks,
       store,
-      former,
-      newSong: options.newSong,
-      shareKnown: options.shareKnown,
+      former:
+        store &&
+        former &&
+        new FormerSession(ctx, {
+          ...options,
+          former,
+          store,
+          uploadDoc: (doc) => hooks.uploadDoc(doc),
+          mergeSession: (...docs) => resumer.mergeSession(...docs),
+        }),
       take,
       ownWork,
       resumer,

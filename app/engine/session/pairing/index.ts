@@ -10,6 +10,7 @@ export {
 } from './adopt.ts'
 export { chooseResumePoint } from './choose-return.ts'
 export type { ResumePlan } from './choose-return.ts'
+export { FormerSession } from './former-session.ts'
 export { PairedSet } from './paired-set.ts'
 export type { SessionMark } from './paired-set.ts'
 export { Pairing, untilConnected } from './pairing.ts'

@@ -1,15 +1,7 @@
 // Binds the Set that is open in Live to the session: it is uploaded as the session, or its offline work
 // is merged, or it is adopted and made like the session. Work that may be lost is asked about first.
-import {
-  Doc,
-  SET_NAME_KEY,
-  SONG_ID,
-  isPlainObject,
-  messageOf,
-  pause,
-  valuesEqual,
-} from '@vantoro/core'
-import type { Props } from '@vantoro/core'
+import { SONG_ID, isPlainObject, messageOf, pause, valuesEqual } from '@vantoro/core'
+import type { Doc, Props } from '@vantoro/core'
 import { fileHash, inTurns } from '../../context/index.ts'
 import type { SyncContext } from '../../context/index.ts'
 import { docIdOfLive, samePath, sameStamp } from '../../live/index.ts'
@@ -17,7 +9,6 @@ import type { LiveFocus, LiveNode } from '../../live/index.ts'
 import { RETURN_GIVEN_UP } from '../../return/index.ts'
 import type { Resumer } from '../resume/index.ts'
 import { isLivesBackup } from '../../setup/index.ts'
-import { KnownSessions, commonPast, relationOf, takenPoint } from '../store/index.ts'
 import type { ResumePoint, SessionStore } from '../store/index.ts'
 import { adoption, sampleOf } from './adopt.ts'
 import type { FormerParts, SoundFiles } from './adopt.ts'
@@ -30,6 +21,8 @@ import {
   whyNoResumePoint,
 } from './choose-return.ts'
 import type { ResumePlan, ReturnChoice } from './choose-return.ts'
+import { ofOtherSession } from './former-session.ts'
+import type { FormerSession } from './former-session.ts'
 import type { PairedSet } from './paired-set.ts'
 import type { Questions } from './questions.ts'
 import { PAIRING_GIVEN_UP, ReplaceDeclined, lookFields } from './replace-ask.ts'
@@ -38,8 +31,6 @@ import type { ReplaceAnswer, SetLook } from './replace-ask.ts'
 const CONNECTION_POLL_MS = 200
 /** The song and the master. */
 const EMPTY_DOC_SIZE = 2
-/** No batch is the next one after it. */
-const NO_SEQ = -1
 const NO_POINT_FITS =
   "no resume point fits the Set, and nothing on disk says what in it is its person's"
 
@@ -94,12 +85,8 @@ export interface PairingOptions {
   questions: Questions
   hooks: PairingHooks
   store: SessionStore | undefined
-  /** Of another session that the open Set comes from. */
-  former?: SessionStore | undefined
-  /** The Set has become another song since. */
-  newSong?: boolean | undefined
-  /** Everyone in the session gets to know what it has of the song's other ones. */
-  shareKnown?: (() => Promise<void>) | undefined
+  /** The other session that the open Set comes from. */
+  former?: FormerSession | undefined
   /** The open Set takes the session's version as it is. */
   take: boolean
   /** The open Set is known to hold work that the session never received. */
@@ -134,7 +121,7 @@ export class Pairing {
 
   async initialize(occasion: Occasion): Promise<void> {
     const { bridge, client, shadow, ids, status, unpaired } = this.ctx
-    const { set, questions, hooks, store, take, resumer } = this.options
+    const { set, questions, hooks, store, former, take, resumer } = this.options
     const { mode, starting = false, sameLive = false, merge = false } = occasion
     const { instance } = set
     const pairing = ++this.pairings
@@ -157,17 +144,17 @@ export class Pairing {
 
     const isNew = !take && mode === 'host' && client.doc.size <= EMPTY_DOC_SIZE
     this.held = undefined
-    const begun = isNew ? await this.beginAsFormer(checkWanted) : undefined
-    const shared = (this.shared = isNew && begun === undefined)
-    const isOther = starting && returns && !isNew && (await this.takeUpFormer(checkWanted))
-    const points = isOther ? this.options.former : store
-    const plan =
-      begun !== undefined
-        ? begun
-        : points && (await this.planReturn(points, occasion, returns && !shared))
-    // Its numbers are the other session's.
-    if (plan && points !== store) plan.point = { ...plan.point, seq: NO_SEQ }
-    if (store && plan?.sameLive) await this.keepFormerSave(store)
+    const begun =
+      isNew && former ? await former.begin(await this.choose(former.store), checkWanted) : undefined
+    if (begun?.merged) this.holds(begun.merged)
+    const shared = (this.shared = isNew && !begun)
+    const isOther = starting && returns && !isNew && (await former?.takeUp(checkWanted))
+    const points = isOther ? former?.store : store
+    const plan = begun
+      ? begun.plan
+      : points && (await this.planReturn(points, occasion, returns && !shared))
+    if (plan && isOther) plan.point = ofOtherSession(plan.point)
+    if (plan?.sameLive) await former?.keepSave()
     if (store && editor) await this.notePaired(store)
     if (!plan) await set.clearNamedPoint(() => questions.gone)
     checkWanted()
@@ -238,106 +225,6 @@ export class Pairing {
     }
   }
 
-  /**
-   * Live runs on since the other session. If it is closed without saving, the Set is opened again as it was saved there, and
-   * names a point that only that session knows.
-   */
-  private async keepFormerSave(store: SessionStore): Promise<void> {
-    const saved = await this.options.former?.loadSaved()
-    const file = await setFileOf(this.ctx.bridge.welcome)
-    if (saved?.file && saved.prev && file && sameStamp(saved.file, file))
-      await store.saveLeft(saved.prev, { ...takenPoint(saved), seq: NO_SEQ })
-  }
-
-  /**
-   * A new session has all that the one had which its Set comes from, also what this Live could never hold.
-   * Gives the point that what its person did since is merged against; null if nothing was, and undefined if the Set comes
-   * from none.
-   */
-  private async beginAsFormer(checkWanted: () => void): Promise<ResumePlan | null | undefined> {
-    const { log } = this.ctx
-    const { former, hooks, resumer } = this.options
-    const choice: ReturnChoice = former ? await this.choose(former) : { plan: null }
-    checkWanted()
-    // Begun without what the song has, it would be another song to everybody else.
-    const plan = choice.plan ?? choice.merge
-    const from = plan?.known ? plan.point : choice.merged
-    if (!former || !from) return undefined
-    const { newSong = false } = this.options
-    const point = (newSong && plan && (await firstPoint(former, plan))) || from
-    log.info('the session begins as the one that its Set comes from', { at: point.at })
-    await hooks.uploadDoc(forThisSession(point))
-    await this.untilTaken(checkWanted)
-    // A point from before that session has nothing of it.
-    await this.noteKnown(former, { ...point, seq: Math.max(0, point.seq) }, newSong)
-    if (plan) return { ...plan, point: { ...point, seq: NO_SEQ } }
-    // Nothing in the Set is new: it is made as the session is.
-    this.held = heldAt(from)
-    resumer.holds(from)
-    return null
-  }
-
-  /**
-   * The song went on in another session, and the open Set with it: all that was done there comes into this one. True when
-   * the points of that session say what the person has done since.
-   */
-  private async takeUpFormer(checkWanted: () => void): Promise<boolean> {
-    const { bridge, client, log } = this.ctx
-    const { former, store, resumer } = this.options
-    const last = store && (await former?.loadLatest())
-    if (!former || !store || !last) return false
-    // Any session can say that it is of the same song. Only one that goes on from it has something of it.
-    const isOfSong = last.doc.nodes.some(({ id, type }) => type === 'track' && client.doc.has(id))
-    if (!isOfSong) return false
-    await this.options.shareKnown?.()
-    const [known, here] = [new KnownSessions(former, log), new KnownSessions(store, log)]
-    const isMade = relationOf(await known.withItself(), await here.withItself()) === 'made'
-    const now = { ...last, room: known.room }
-    const past = await commonPast(now, known, here)
-    checkWanted()
-    if (!past) return false
-    if (past !== now) {
-      log.info('what was done in another session of the song is merged', { room: now.room })
-      const docs = [forThisSession(past), forThisSession(last)] as const
-      const nameIn = (doc: Doc) => doc.get(SONG_ID)?.props[SET_NAME_KEY]
-      // The new name that this session has got since stays.
-      if (nameIn(client.doc) !== nameIn(docs[0]))
-        for (const doc of docs) doc.unset(SONG_ID, [SET_NAME_KEY])
-      resumer.mergeSession(...docs)
-      await this.untilTaken(checkWanted)
-    }
-    await this.noteKnown(former, last, isMade)
-    const named = namedPoint(bridge.welcome)
-    if (!named) return true
-    // The last return with the same file may have been to either session.
-    const [own, theirs] = [await store.loadById(named), await former.loadById(named)]
-    return !own || (theirs !== null && theirs.at > own.at)
-  }
-
-  /** What is merged next needs the session to have it. */
-  private async untilTaken(checkWanted: () => void): Promise<void> {
-    const { client, clock } = this.ctx
-    while (client.pendingOps > 0 || client.isMerging) {
-      await pause(clock, CONNECTION_POLL_MS)
-      checkWanted()
-    }
-  }
-
-  private async noteKnown(
-    former: SessionStore,
-    { seq, at, doc }: ResumePoint,
-    isMade: boolean,
-  ): Promise<void> {
-    const { client, log } = this.ctx
-    const { store, shareKnown } = this.options
-    if (!store) return
-    const [known, there] = [new KnownSessions(store, log), new KnownSessions(former, log)]
-    const now = { since: client.seq, ...(isMade && { isMade }) }
-    await known.takeOver(there, seq, now)
-    await known.note({ room: there.room, seq, at, doc, ...now })
-    await shareKnown?.()
-  }
-
   private choose(store: SessionStore): Promise<ReturnChoice> {
     const { bridge, shadow } = this.ctx
     return chooseReturn(
@@ -368,8 +255,7 @@ export class Pairing {
       log.info(
         "the Set is the file whose return was merged: nothing of its person's is new, nothing is merged, and the Set is made as the session is",
       )
-      this.held = heldAt(choice.merged)
-      this.options.resumer.holds(choice.merged)
+      this.holds(choice.merged)
       return null
     }
     // But for what the app itself had Live load, the Set is as this run knows it: no point need be read.
@@ -381,6 +267,12 @@ export class Pairing {
     }
     await this.protectSet(store, occasion, returns, choice)
     return null
+  }
+
+  /** Nothing in the Set is new since its return was merged at this point. */
+  private holds(point: ResumePoint): void {
+    this.held = heldAt(point)
+    this.options.resumer.holds(point)
   }
 
   /** No point fits: a Set that may hold the person's work is asked about, or a copy of it is kept. */
@@ -557,20 +449,6 @@ export async function untilConnected(
 async function wasAllShared(store: SessionStore): Promise<boolean> {
   const point = await store.loadLatest()
   return point !== null && point.pending.length === 0 && !point.unshared?.length
-}
-
-/** What the Set's file never had came into its point with a later return, and is no part of a song that is made from it. */
-const firstPoint = async (
-  store: SessionStore,
-  { via, named }: ResumePlan,
-): Promise<ResumePoint | null | undefined> =>
-  via === 'set' && named ? (await store.formerLoads(named)).at(-1)?.() : null
-
-/** A person's own samples were shared with the other session alone: for this one they are asked again. */
-function forThisSession({ doc: snapshot }: Pick<ResumePoint, 'doc'>): Doc {
-  const doc = Doc.fromSnapshot(snapshot)
-  for (const { id, props } of doc.all()) if (props.pshare) doc.unset(id, ['pshare'])
-  return doc
 }
 
 function heldAt({ live, ids }: ResumePoint): SoundFiles {
