@@ -16,8 +16,8 @@ async function studio(t: TestContext, people: Record<string, AppOptions> = {}) {
   await guitar.call('session.join', { link: singer.link })
   const track = await singer.do.addTracks({ kind: 'audio', name: 'Vox' })
   await settle()
-  const sing = async (seconds: number): Promise<string> => {
-    singer.live.set.ui.jump(0)
+  const sing = async (seconds: number, at = 0): Promise<string> => {
+    singer.live.set.ui.jump(at)
     const clip = await singer.do.record({ track })
     await clock.runAsync(`${seconds} s`)
     await singer.do.finishTake({ clip, seconds })
@@ -110,27 +110,89 @@ test('bars that somebody inserts, and a clip that they drop, cut a take that the
     )
 })
 
-test('bars that are inserted in the middle of a clip move a take that this Live lacks', async (t) => {
-  const { singer, guitar, clock, settle, sing } = await studio(t)
-  const parts = { Gtr: { start: 64, length: 32 }, Bass: { start: 0, length: 128 } }
-  for (const [name, place] of Object.entries(parts)) {
-    const track = await guitar.do.addTracks({ kind: 'audio', name })
-    const path = guitar.computer.writeFile(`${name}.wav`, Buffer.alloc(2000, name))
-    await guitar.do.addClips({ track, path, props: { view: 'arrangement', ...place } })
-  }
-  await settle()
+const LONG = { start: 0, length: 128 }
+const MOVED = {
+  insertTime: [
+    [0, 48, 0],
+    [64, 136, 48],
+  ],
+  deleteTime: [
+    [0, 48, 0],
+    [48, 104, 64],
+  ],
+}
+
+for (const [what, parts] of [
+  ['in the middle of a clip', { Bass: LONG, Gtr: { start: 64, length: 32 } }],
+  ['in the middle of all clips', { Bass: LONG, Beat: LONG }],
+  ['in a song of one clip', { Beat: LONG }],
+] as const)
+  test(`bars that come or go ${what} do so in a take that this Live lacks`, async (t) => {
+    for (const [act, expected] of Object.entries(MOVED)) {
+      const { singer, guitar, clock, settle, sing } = await studio(t)
+      for (const [name, place] of Object.entries(parts)) {
+        const props = { view: 'arrangement', ...place }
+        const kind = name === 'Beat' ? 'midi' : 'audio'
+        const track = await guitar.do.addTracks({ kind, name })
+        const path = guitar.computer.writeFile(`${name}.wav`, Buffer.alloc(2000, name))
+        const notes = [8, 80].map((start) => ({ pitch: 36, start, duration: 1 }))
+        await guitar.do.addClips({ track, props, ...(kind === 'midi' ? { notes } : { path }) })
+      }
+      await settle()
+      guitar.computer.network.bytesPerSecond = SLOW
+      await sing(60)
+      await clock.runAsync('20 s')
+      deepEqual(heard(guitar), [])
+      await guitar.do[act as keyof typeof MOVED]({ at: 48, length: 16 })
+      await clock.runAsync('10 min')
+      for (const one of [singer, guitar]) deepEqual(heard(one), expected, `${act}, ${one.name}`)
+    }
+  })
+
+test('bars that come before the end of a second take is here cut both where they were played', async (t) => {
+  const { singer, guitar, clock, sing } = await studio(t)
+  await sing(60)
+  await clock.runAsync('1 min')
+  guitar.computer.network.bytesPerSecond = SLOW
+  await sing(30, 64)
+  await clock.runAsync('10 s')
+  await guitar.do.insertTime({ at: 48, length: 16 })
+  await clock.runAsync('10 min')
+  for (const one of [singer, guitar])
+    deepEqual(
+      heard(one),
+      [
+        [0, 48, 0],
+        [64, 80, 48],
+        [80, 140, 0],
+      ],
+      one.name,
+    )
+})
+
+test('clips that somebody pastes at once over a take that their Live lacks cut it around each', async (t) => {
+  const { singer, guitar, clock, sing } = await studio(t)
   guitar.computer.network.bytesPerSecond = SLOW
   await sing(60)
   await clock.runAsync('20 s')
-  deepEqual(heard(guitar), [])
-  await guitar.do.insertTime({ at: 48, length: 16 })
+  const { set } = guitar.live
+  const track = set.tree.order('tracks').find((id) => set.get(id).props.name === 'Vox')!
+  const path = guitar.computer.writeFile('shout.wav', Buffer.alloc(3000, 1))
+  await Promise.all(
+    [32, 64].map((start) =>
+      guitar.do.addClips({ track, path, props: { view: 'arrangement', start, length: 8 } }),
+    ),
+  )
   await clock.runAsync('10 min')
   for (const one of [singer, guitar])
     deepEqual(
       heard(one).map(([from, to]) => [from, to]),
       [
-        [0, 48],
-        [64, 136],
+        [0, 32],
+        [32, 40],
+        [40, 64],
+        [64, 72],
+        [72, 120],
       ],
       one.name,
     )

@@ -193,7 +193,8 @@ function movesIn(changes: readonly DocChange[], doc: Song): (MovedTime & { id: s
 }
 
 /**
- * Null unless several clips moved, or one with locators, and all by the same: also what was cut off others on the way.
+ * Null unless several clips moved, or one with locators, or the rest of one, and all by the same: also what was cut off
+ * others on the way.
  */
 export function movedAsOne(changes: readonly DocChange[], doc: Song): MovedClips | null {
   const moves = movesIn(changes, doc)
@@ -218,7 +219,9 @@ export function movedAsOne(changes: readonly DocChange[], doc: Song): MovedClips
       doc.get(change.id)?.type === 'locator' &&
       Math.abs(Number(change.value) - Number(change.prev) - by) < SAME_BEAT,
   )
-  if (moves.length === 1 && !isEverywhere) return null
+  // A single clip was dragged. But what lay behind a cut moves with time, up to the clip's end.
+  const isRest = cuts.some(({ id }) => id === first.id) && stayed.every((beat) => beat < from)
+  if (moves.length === 1 && !isEverywhere && !isRest) return null
   return { from, by, ids: moves.map(({ id }) => id), isEverywhere }
 }
 

@@ -72,6 +72,8 @@ export class TakeClashes {
   private readonly placements: Placements
   /** By clip: the collaborator whose batch created it. */
   private readonly makers = new Map<string, string>()
+  /** The clips that the person has just put somewhere. */
+  private readonly over = new Set<string>()
   /** By node: what takes left behind that have just moved into a lane. */
   private readonly left = new Map<string, DocChange>()
   /** The tracks whose clips have changed since none clashed there. */
@@ -103,31 +105,35 @@ export class TakeClashes {
     let any = false
     for (const change of event.changes) any = this.note(change, event) || any
     if (any) this.placements.checkIn()
-    if (event.origin === 'local') this.cutAwaited(event.changes)
+    if (event.origin === 'local') this.noteOver(event.changes)
     if (event.origin === 'remote') this.followEdits(event.committed)
     if (event.origin !== 'resync') this.followCuts(event)
   }
 
   /** A clip that the person puts over one whose file is still on its way cuts that, as it would have been in Live. */
-  private cutAwaited(changes: readonly DocChange[]): void {
-    const { clock } = this.ctx
-    const made = changes.flatMap((change) => (change.kind === 'create' ? change.node : []))
+  private noteOver(changes: readonly DocChange[]): void {
     // Those who record at one place at the same time keep both takes.
-    const isPut = (clip: DocNode): boolean =>
+    const isOver = (clip: DocNode): boolean =>
       isArrangementClip(clip) && liveOf(this.ctx, clip.id)?.props._recording !== true
-    const put = made.filter(isPut).map(({ id }) => id)
+    const made = changes.flatMap((change) => (change.kind === 'create' ? change.node : []))
+    const over = made.filter(isOver)
+    if (over.length === 0) return
     // Time that the same report moves takes what Live lacks along first.
-    if (put.length > 0) clock.after(0, () => this.cutUnder(put))
+    if (this.over.size === 0) this.ctx.clock.after(0, () => this.cutAwaited())
+    for (const { id } of over) this.over.add(id)
   }
 
-  private cutUnder(put: readonly string[]): void {
+  private cutAwaited(): void {
     const { doc } = this.ctx.client
+    const clips = [...this.over].flatMap((id) => doc.get(id) ?? [])
+    this.over.clear()
+    // What is left in front of the last one is cut by the others.
+    clips.sort((a, b) => clipSpan(b)[0] - clipSpan(a)[0])
     for (const id of this.options.awaited())
-      for (const over of put.map((one) => doc.get(one))) {
+      for (const over of clips) {
         const under = doc.get(id)
         const isUnder =
           isArrangementClip(under) &&
-          isArrangementClip(over) &&
           under.parent === over.parent &&
           laneOf(under) === laneOf(over) &&
           spansOverlap(clipSpan(under), clipSpan(over))
