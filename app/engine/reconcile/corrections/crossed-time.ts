@@ -182,7 +182,7 @@ export class CrossedTime {
     }
     const { committed, batch } = event
     this.drawAlone(committed, batch.ops)
-    const time = this.just.timeMovedBy(committed, batch)
+    const time = this.just.noteTimeMoved(committed, batch)
     this.just.noteMade(committed, batch.from)
     if (time) {
       this.places.noteUnseen(time)

@@ -52,8 +52,8 @@ export class JustArranged {
     return dragged
   }
 
-  /** How others have moved time, or dragged clips. What they hadn't heard of may have stayed behind. */
-  timeMovedBy(committed: readonly DocChange[], batch: BatchRecord): ChangedTime | null {
+  /** Gives how others have moved time, or dragged clips. What they hadn't heard of may have stayed behind. */
+  noteTimeMoved(committed: readonly DocChange[], batch: BatchRecord): ChangedTime | null {
     const { confirmedDoc } = this.ctx.client
     const unheard = [...this.madeUnheardBy(batch), ...this.draggedApart()]
     const moved = changedTime(committed, confirmedDoc, unheard)
