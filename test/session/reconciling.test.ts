@@ -1971,7 +1971,8 @@ test("what Live still reports of a clip that the app's undo deleted doesn't brin
   const props = { view: 'arrangement', start: 0, length: 4 }
   const id = await ann.do.addClips({ track: firstTrack(ann), props })
   await settle()
-  ann.session.undo.undo()
+  // As an Undo does that can't go through Live.
+  ann.session.sync['workers'].gate.applyEdits([{ op: 'delete', id }])
   await ann.do.set({ id, props: { muted: true } })
   await settle()
   assert.deepEqual(onFirstTrack(ben, 'clip'), [])

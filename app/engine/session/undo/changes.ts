@@ -1,11 +1,23 @@
 // What a single change has changed, and whether that is the person's doing.
 import { isFileRef, isOverrideKey, setOwn, specFor, valuesEqual } from '@vantoro/core'
-import type { Doc, DocChange, DocNode, Json } from '@vantoro/core'
+import type { Doc, DocChange, DocNode, DocOp, Json } from '@vantoro/core'
 
 export type Change<Kind> = Extract<DocChange, { kind: Kind }>
 
 export const idOfChange = (change: DocChange): string =>
   'node' in change ? change.node.id : change.id
+
+/** Why an operation is dropped whose place somebody else has deleted. */
+export const isGone = (code: string): boolean => code === 'parent_missing' || code === 'missing'
+
+/** Whether the change is what the operation has done. */
+export function isDoneBy(op: DocOp | undefined, change: DocChange): boolean {
+  if (op?.op !== change.kind || op.id !== idOfChange(change)) return false
+  if (op.op === 'set' && change.kind === 'set')
+    return change.key in op.props && valuesEqual(op.props[change.key], change.value)
+  if (op.op === 'move' && change.kind === 'move') return op.parent === change.parent
+  return op.op !== 'splice'
+}
 
 export function restore({ props }: DocNode, { key, prev }: Change<'set'>): void {
   if (prev === undefined) delete props[key]

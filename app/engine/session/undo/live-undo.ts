@@ -36,7 +36,7 @@ export class LiveUndo {
       isThere &&
       kept === 0 &&
       !ops.some(({ id }) => this.lost.lacked.has(id)) &&
-      this.lost.late.inside(ops).length === 0 &&
+      this.lost.theirs.inside(ops).length === 0 &&
       !step.changes.some(({ isUnshown, isOthers }) => isUnshown || isOthers) &&
       !workers.reconciler.awaits([...new Set(step.changes.map(idOfChange))])
     )
@@ -51,7 +51,7 @@ export class LiveUndo {
       live: which === 'undo' || undefined,
       ...(recorder.isUnread(step) && { isPart: true }),
     }
-    recorder.gathering = made
+    const end = recorder.gather(made)
     let answer: UndoneStep = { done: false, code: 'failed' }
     try {
       answer = await this.ask(which, step.serial!)
@@ -59,8 +59,7 @@ export class LiveUndo {
       ctx.log.warn("Live's own undo failed", { error: messageOf(error) })
     }
     // The history was cleared meanwhile.
-    if (recorder.gathering !== made) return answer
-    recorder.gathering = null
+    if (!end()) return answer
     if (answer.done) {
       made.text ??= answer.text
       made.undone = step.changes

@@ -5,14 +5,13 @@ import { LackedObjects } from './lacked-objects.ts'
 import { LateWork } from './late-work.ts'
 import { editDeleted } from './moved-time.ts'
 import type { UndoScope } from './scope.ts'
-import type { HistoryStep } from './step-lists.ts'
 import type { StepRecorder } from './step-recorder.ts'
 
 export class LostWork {
   /** What others did in something that the person had just deleted. */
-  readonly late = new LateWork()
+  readonly theirs = new LateWork()
   /** What the person did in something that a collaborator had just deleted. */
-  readonly refused = new LateWork()
+  readonly own = new LateWork()
   readonly lacked = new LackedObjects()
 
   private readonly scope: UndoScope
@@ -43,26 +42,19 @@ export class LostWork {
     const lost = ops.filter(({ op, id }) => op !== 'delete' && !doc.has(id))
     if (lost.length === 0) return
     lists.live?.placeAll()
-    this.late.note(editDeleted([...lists.redo, ...lists.undo], lost), doc)
+    this.theirs.note(editDeleted([...lists.redo, ...lists.undo], lost), doc)
   }
 
   follow(event: SyncChange): void {
     const { changes } = event
     const isEdit = event.origin === 'local' && event.kind === 'edit'
-    if (event.origin === 'remote') this.bringBack(this.refused, changes, null)
+    // An Undo has brought back what the work was in.
+    if (event.origin === 'remote') this.recorder.applySoon(this.own.take(changes), null)
     // The session may have refused what came back with an Undo, which is done again now.
     if (isEdit)
-      for (const work of [this.late, this.refused])
-        this.bringBack(work, changes, this.recorder.gathering)
-    for (const work of [this.refused, this.late, this.lacked]) work.forget(changes)
+      for (const work of [this.theirs, this.own]) this.recorder.applySoon(work.take(changes))
+    for (const work of [this.own, this.theirs, this.lacked]) work.forget(changes)
     if (isEdit) this.bringBackLacked(changes)
-  }
-
-  /** An Undo has brought back what the work was in. */
-  private bringBack(work: LateWork, changes: readonly DocChange[], step: HistoryStep | null): void {
-    const ops = work.take(changes)
-    // After this change has been heard by everyone.
-    if (ops.length > 0) queueMicrotask(() => this.recorder.apply(ops, step))
   }
 
   /** Live's own Undo may have brought back what they were in, also while this history is off. */
@@ -70,7 +62,7 @@ export class LostWork {
     const { ctx, workers } = this.scope
     const inside = (): CreateOp[] => this.lacked.inside(changes, ctx.client.doc)
     if (inside().length === 0) return
-    // After this change has been heard by everyone, and unless the same undo brings them back.
+    // Once everyone has heard of this change, and unless the same undo brings them back.
     queueMicrotask(() => {
       const ops = inside()
       if (ops.length > 0) workers.gate.applyEdits(ops)

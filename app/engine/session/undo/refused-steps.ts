@@ -2,9 +2,9 @@
 import { isArrangementClip, pointsOf, valuesEqual } from '@vantoro/core'
 import type { Doc, DocOp } from '@vantoro/core'
 import { movedAsOne, pointsBeside } from '../../context/index.ts'
+import { isDoneBy } from './changes.ts'
 import { hasStayed } from './moved-time.ts'
 import type { Splice } from './moved-time.ts'
-import { isDoneBy } from './refused-undos.ts'
 import type { HistoryStep, StepChange, StepLists } from './step-lists.ts'
 
 const PLACE = ['start', 'length', 'startMarker', 'time']

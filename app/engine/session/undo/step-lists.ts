@@ -2,7 +2,7 @@
 import { describeChanges } from '@vantoro/core'
 import type { Doc, DocChange } from '@vantoro/core'
 import type { LiveAlignment } from './live-alignment.ts'
-import { RefusedUndos } from './refused-undos.ts'
+import { UnansweredUndos } from './unanswered-undos.ts'
 
 const LABEL_CHANGES = 300
 const QUIET_MS = 700
@@ -129,8 +129,7 @@ export class StepLists {
   readonly redo: HistoryStep[] = []
   /** Knows Live's own steps; null where Live doesn't tell of them. */
   live: LiveAlignment | null = null
-  /** What the session is yet to answer. */
-  readonly refusedUndos = new RefusedUndos()
+  readonly unanswered = new UnansweredUndos()
 
   constructor(isOn: boolean) {
     this.isOn = isOn
@@ -160,7 +159,7 @@ export class StepLists {
     this.remove(which, step)
     if (!made) return
     this[which === 'undo' ? 'redo' : 'undo'].push(made)
-    this.refusedUndos.note(which, step, made)
+    this.unanswered.note(which, step, made)
     if (this.live) this.live.target = made
   }
 
@@ -190,7 +189,7 @@ export class StepLists {
 
   clear(): void {
     this.undo.length = this.redo.length = 0
-    this.refusedUndos.clear()
+    this.unanswered.clear()
     this.live?.clear()
   }
 }

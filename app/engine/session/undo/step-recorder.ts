@@ -35,11 +35,10 @@ function removedBy(change: DocChange): Pick<Splice, 'id' | 'from' | 'to' | 'remo
 }
 
 export class StepRecorder {
-  /** The step that an undo makes gathers what that changes: by operations, or through Live. */
-  gathering: HistoryStep | null = null
-
   private readonly scope: UndoScope
   private readonly follower: StepFollower
+  /** The step that an undo makes gathers what that changes: by operations, or through Live. */
+  private gathering: HistoryStep | null = null
   /** The same one, once Live tells of steps that the person has made before it came to that undo. */
   private overtaken: HistoryStep | null = null
   /** What Live told together with what is being shared at this instant. */
@@ -80,16 +79,35 @@ export class StepRecorder {
   /** Makes the operations the person's edits. The step gathers what they change; without one, nothing takes them back. */
   apply(ops: DocOp[], step: HistoryStep | null = null): ApplyResult[] {
     const { ctx, workers } = this.scope
-    const before = this.gathering
-    this.gathering = step ?? { changes: [], last: ctx.clock.monotonic() }
+    const end = this.gather(step ?? { changes: [], last: ctx.clock.monotonic() })
     try {
       return workers.gate.applyEdits(ops)
     } catch (error) {
       ctx.log.warn('could not apply an undo', { error: messageOf(error) })
       return []
     } finally {
-      this.gathering = before
+      end()
     }
+  }
+
+  /** The same once everyone has heard of this change. Unless told otherwise, the step that gathers now takes it. */
+  applySoon(ops: DocOp[], step: HistoryStep | null = this.gathering): void {
+    if (ops.length > 0) queueMicrotask(() => this.apply(ops, step))
+  }
+
+  /** Until the returned function is called. That gives false when the history was cleared meanwhile. */
+  gather(step: HistoryStep): () => boolean {
+    const before = this.gathering
+    this.gathering = step
+    return () => {
+      if (this.gathering !== step) return false
+      this.gathering = before
+      return true
+    }
+  }
+
+  clear(): void {
+    this.gathering = null
   }
 
   /** Live tells of steps of the person's, and then of what these changed. */

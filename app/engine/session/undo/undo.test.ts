@@ -251,7 +251,7 @@ const file = (name: string) => ({ sha256: name.repeat(64), name: 'Kit.adg', size
 const KIT = { 'c:0:name': 'Kick', 'c:0:mute': true, 'c:1:name': 'Hat', 'c:1:mute': false }
 const HAT_ALONE = { 'c:0:name': 'Hat', 'c:0:mute': false, 'c:1:name': NO_CHAIN }
 
-test('steps follow the chains of a rack, and the sounds in it, to their new places', () => {
+test('steps follow the chains of a rack, and the sounds in it, to their new places', async () => {
   const { client, edit, undo } = history()
   const [sound, soundNow] = [`np:aaaaaa:1.0:s`, `np:bbbbbb:0.0:s`]
   const props = { ...KIT, preset: file('a'), [sound]: file('1') }
@@ -268,7 +268,7 @@ test('steps follow the chains of a rack, and the sounds in it, to their new plac
     committed: changes,
     batch: {} as BatchMessage,
   })
-  ok(undo.undo().done)
+  ok((await undo.undoStep()).done)
   const rack = client.doc.get('rack')!.props
   deepEqual([rack['c:0:mute'], rack[soundNow]], [false, file('1')])
 })
@@ -288,33 +288,33 @@ test('a chain that comes back gets its place, and the others keep what was said 
   deepEqual([kept, rack], [0, { ...KIT, 'c:1:mute': true, preset: file('a') }])
 })
 
-test('steps go back to where their clips lie now that somebody inserted time or cut them, but silence nobody who worked in it', () => {
+test('steps go back to where their clips lie now that somebody inserted time or cut them, but silence nobody who worked in it', async () => {
   const { clock, doc, edit, byOthers, undo } = history()
   const starts = (): unknown[] => doc.children('t001', 'clip').map(({ props }) => props.start)
   changesOf(doc, [clipAt('c001', 0), clipAt('c002', 8), clipAt('c003', 16), clipAt('c004', 24)])
   edit({ op: 'delete', id: 'c003' })
   byOthers(set('c004', { start: 32 }), set('c002', { start: 16 }))
-  undo.undo()
+  await undo.undoStep()
   deepEqual(starts(), [0, 16, 24, 32])
   const insert = (...ends: number[]): DocOp[] =>
     ends.map((start, i) => set(`c00${4 - i}`, { start }))
   clock.run('1 s')
   edit(...insert(40, 32, 24))
   byOthers(...insert(44, 36))
-  undo.undo()
+  await undo.undoStep()
   deepEqual(starts(), [0, 16, 28, 36])
   edit(...insert(44, 36, 24))
   byOthers(clipAt('c005', 16))
-  match(undo.undo().message, /by somebody else: it is left as it is/)
+  match((await undo.undoStep()).message, /by somebody else: it is left as it is/)
   deepEqual(starts(), [0, 24, 36, 44, 16])
   clock.run('1 s')
   edit({ op: 'delete', id: 'c005' }, set('c002', { start: 16 }), set('c003', { start: 28 }))
   byOthers(set('c003', { length: 2 }), clipAt('c006', 30, 2))
-  undo.undo()
+  await undo.undoStep()
   deepEqual(starts(), [0, 24, 36, 44, 16, 38])
 })
 
-test('what was dragged or removed goes back to where its music lies now that others changed time in several places', () => {
+test('what was dragged or removed goes back to where its music lies now that others changed time in several places', async () => {
   const { clock, doc, edit, byOthers, undo } = history()
   const moveTo = (places: Record<string, number>): DocOp[] =>
     Object.entries(places).map(([id, start]) => set(id, { start }))
@@ -331,17 +331,17 @@ test('what was dragged or removed goes back to where its music lies now that oth
   // Four beats come in front, and eight go with a clip.
   const later = moveTo({ c002: 12, c001: 4, c006: 36, c007: 44, c003: 76, c004: 84 })
   byOthers({ op: 'delete', id: 'c005' }, ...later)
-  undo.undo()
+  await undo.undoStep()
   const beats = (doc.get(drawn.id)!.props.points as number[][]).map(([beat]) => beat)
   deepEqual([doc.get('l001')?.props.time, ...beats], [22, 6, 22, 38])
-  undo.undo()
+  await undo.undoStep()
   deepEqual(
     ['c003', 'c004'].map((id) => doc.get(id)?.props.start),
     [20, 28],
   )
 })
 
-test('removed automation also follows time that moved a single clip, with a locator', () => {
+test('removed automation also follows time that moved a single clip, with a locator', async () => {
   const { doc, edit, byOthers, undo } = history()
   const drawn = lane('mixer:pan', [[26, 0.5]])
   const locator = { op: 'create', id: 'l001', type: 'locator', parent: 'song' } as const
@@ -353,22 +353,22 @@ test('removed automation also follows time that moved a single clip, with a loca
   ])
   edit({ op: 'delete', id: drawn.id })
   byOthers(set('c002', { start: 28 }), set('l001', { time: 28 }))
-  undo.undo()
+  await undo.undoStep()
   deepEqual(doc.get(drawn.id)?.props.points, [[30, 0.5]])
 })
 
-test('removed automation also follows time that came where as much went elsewhere', () => {
+test('removed automation also follows time that came where as much went elsewhere', async () => {
   const { doc, edit, byOthers, undo } = history()
   const drawn = lane('mixer:pan', [[26, 0.5]])
   changesOf(doc, [drawn, ...[0, 8, 16, 24, 32, 40].map((beat) => clipAt(`c0${beat + 10}`, beat))])
   edit({ op: 'delete', id: drawn.id })
   const moves = [24, 16, 8].map((beat) => set(`c0${beat + 10}`, { start: beat + 8 }))
   byOthers({ op: 'delete', id: 'c042' }, ...moves)
-  undo.undo()
+  await undo.undoStep()
   deepEqual(doc.get(drawn.id)?.props.points, [[34, 0.5]])
 })
 
-test('removed automation also follows when others take back time that they had inserted amid its clip', () => {
+test('removed automation also follows when others take back time that they had inserted amid its clip', async () => {
   const { doc, edit, byOthers, undo } = history()
   const drawn = lane('mixer:pan', [[14, 0.5]])
   const clips = [
@@ -381,11 +381,11 @@ test('removed automation also follows when others take back time that they had i
   edit({ op: 'delete', id: drawn.id })
   const moves = [set('c003', { start: 8 }), set('c004', { start: 16 })]
   byOthers({ op: 'delete', id: 'c002' }, ...moves, set('c001', { length: 8 }))
-  undo.undo()
+  await undo.undoStep()
   deepEqual(doc.get(drawn.id)?.props.points, [[6, 0.5]])
 })
 
-test('a clip gets back the beginning that a step trimmed, wherever others have put it or its end since', () => {
+test('a clip gets back the beginning that a step trimmed, wherever others have put it or its end since', async () => {
   const cases: [byOthers: Props, place: unknown[]][] = [
     [{ start: 40 }, [38, 8, 0]],
     [{ length: 3 }, [8, 5, 0]],
@@ -396,18 +396,18 @@ test('a clip gets back the beginning that a step trimmed, wherever others have p
     changesOf(song.doc, [clipAt('c001', 8)])
     song.edit(set('c001', { start: 10, startMarker: 2, length: 6 }))
     song.byOthers(set('c001', byOthers))
-    song.undo.undo()
+    await song.undo.undoStep()
     const { start, length, startMarker } = song.doc.get('c001')!.props
     deepEqual([start, length, startMarker], place)
   }
 })
 
-test('a clip gets back the beginning that a step trimmed, and what others have cut off it stays in place', () => {
+test('a clip gets back the beginning that a step trimmed, and what others have cut off it stays in place', async () => {
   const { doc, edit, byOthers, undo } = history()
   changesOf(doc, [clipAt('c001', 8)])
   edit(set('c001', { start: 10, startMarker: 2, length: 6 }))
   byOthers(set('c001', { length: 2 }), clipAt('c002', 12, 4))
-  undo.undo()
+  await undo.undoStep()
   deepEqual(
     doc.children('t001', 'clip').map(({ props }) => [props.start, props.length]),
     [
@@ -417,7 +417,7 @@ test('a clip gets back the beginning that a step trimmed, and what others have c
   )
 })
 
-test("a clip that an Undo brings back over another's lies in a take lane, and a Redo takes it away", () => {
+test("a clip that an Undo brings back over another's lies in a take lane, and a Redo takes it away", async () => {
   const { doc, edit, byOthers, undo } = history()
   const note = (id: string, parent: string): DocOp => ({
     op: 'create',
@@ -431,17 +431,17 @@ test("a clip that an Undo brings back over another's lies in a take lane, and a 
   changesOf(doc, [clipAt('c001', 8), note('n001', 'c001')])
   edit({ op: 'delete', id: 'c001' })
   byOthers(clipAt('c002', 12))
-  undo.undo()
+  await undo.undoStep()
   deepEqual(heard().sort(), ['c001', 'c002'], 'an empty clip silences none')
-  undo.redo()
+  await undo.redoStep()
   byOthers(note('n002', 'c002'))
-  match(undo.undo().message, /is in a take lane/)
+  match((await undo.undoStep()).message, /is in a take lane/)
   deepEqual(heard().sort(), ['aside', 'c002'])
-  undo.redo()
+  await undo.redoStep()
   deepEqual(heard(), ['c002'])
 })
 
-test("a clip that was dragged over one and comes back over another's lies in a take lane, and a Redo drags it again", () => {
+test("a clip that was dragged over one and comes back over another's lies in a take lane, and a Redo drags it again", async () => {
   const { doc, edit, byOthers, undo } = history()
   const note = { op: 'create', id: 'n003', type: 'note', parent: 'c003', props: NOTE } as const
   const starts = (): string[] =>
@@ -453,13 +453,13 @@ test("a clip that was dragged over one and comes back over another's lies in a t
   edit({ op: 'delete', id: 'c002' }, set('c001', { start: 16 }))
   byOthers(clipAt('c003', 8), note)
   const dragged = starts()
-  match(undo.undo().message, /is in a take lane/)
+  match((await undo.undoStep()).message, /is in a take lane/)
   deepEqual(starts(), ['16', '8', '8 aside'])
-  undo.redo()
+  await undo.redoStep()
   deepEqual(starts(), dragged)
 })
 
-test('deleted time comes back between what others have left of both its sides', () => {
+test('deleted time comes back between what others have left of both its sides', async () => {
   const { clock, doc, edit, byOthers, undo } = history()
   const start = (id: string, beat: number): DocOp => set(id, { start: beat })
   const starts = (): unknown[] => doc.children('t001', 'clip').map(({ props }) => props.start)
@@ -478,12 +478,12 @@ test('deleted time comes back between what others have left of both its sides', 
     start('c005', 16),
   )
   byOthers(set('c005', { length: 4 }), clipAt('c006', 24, 4))
-  undo.undo()
-  undo.undo()
+  await undo.undoStep()
+  await undo.undoStep()
   deepEqual(starts(), [0, 4, 12, 20, 28])
 })
 
-test('automation comes back with deleted time now that others have inserted some in front', () => {
+test('automation comes back with deleted time now that others have inserted some in front', async () => {
   const { doc, edit, byOthers, undo } = history()
   const points = [18.05, 26.05].map((beat) => [beat, beat / 100])
   const drawn = lane('mixer:pan', points)
@@ -494,12 +494,12 @@ test('automation comes back with deleted time now that others have inserted some
   edit({ ...splice, from: 18.05, to: 26.05, points: [[18.05, 0.2605]] })
   byOthers(...[18, 34, 42].map((clip, place) => set(`c0${clip}`, { start: 12 + 8 * place })))
   byOthers({ ...splice, from: 18.05, to: 22.05, points: [[22.05, 0.2605]] })
-  undo.undo()
+  await undo.undoStep()
   const beats = (doc.get(id)!.props.points as number[][]).map(([beat]) => beat!.toFixed(2))
   deepEqual(beats, ['22.05', '30.05'])
 })
 
-test('what a step deleted or covered comes back in parts where others have inserted time in it, unless they took that back', () => {
+test('what a step deleted or covered comes back in parts where others have inserted time in it, unless they took that back', async () => {
   const cases: DocOp[][] = [
     [{ op: 'delete', id: 'c002' }],
     [
@@ -551,13 +551,13 @@ test('what a step deleted or covered comes back in parts where others have inser
     const removal = inverseOps(doc, insertion)
     byOthers(...insertion)
     if (isBack) byOthers(...removal)
-    undo.undo()
+    await undo.undoStep()
     deepEqual(beatsOf('t001').sort(), beatsOf('t002').sort())
     if (isBack) equal(doc.children('t001', 'clip').length, 3)
   }
 })
 
-test('what others have put behind deleted time goes back with all the rest, and again with a Redo', () => {
+test('what others have put behind deleted time goes back with all the rest, and again with a Redo', async () => {
   const { clock, doc, edit, byOthers, hist, undo } = history()
   const start = (id: string, beat: number): DocOp => set(id, { start: beat })
   const starts = (): unknown[] => ['c003', 'c004', 'c005'].map((id) => doc.get(id)?.props.start)
@@ -571,9 +571,9 @@ test('what others have put behind deleted time goes back with all the rest, and 
   clock.run('1 s')
   byOthers(clipAt('c005', 24))
   byOthers(start('c004', 32))
-  undo.undo()
+  await undo.undoStep()
   deepEqual(starts(), [16, 40, 32])
-  undo.redo()
+  await undo.redoStep()
   deepEqual(starts(), [8, 32, 24])
 })
 
@@ -602,7 +602,7 @@ test('of a clip that a step cut, only that comes back which nobody else has dele
   equal(again?.op === 'create' && again.props.length, 2)
 })
 
-test('what a step cut in two is whole again, unless others have put, trimmed, deleted or edited a part of it since', () => {
+test('what a step cut in two is whole again, unless others have put, trimmed, deleted or edited a part of it since', async () => {
   const [cut, end] = ['c001', 'c002']
   const noteIn = (id: string, parent: string): DocOp => {
     return { op: 'create', id, type: 'note', parent, props: { ...NOTE, start: 6 } }
@@ -643,7 +643,7 @@ test('what a step cut in two is whole again, unless others have put, trimmed, de
         set(cut, { length: 4 }),
       )
       byOthers(...moved)
-      undo.undo()
+      await undo.undoStep()
       const left = [cut, end].flatMap((id) => doc.get(id) ?? [])
       equal(
         left.map(({ props: { start, length } }) => `${Number(start)}+${Number(length)}`).join(' '),
@@ -653,7 +653,7 @@ test('what a step cut in two is whole again, unless others have put, trimmed, de
     }
 })
 
-test('a clip that was cut into three is whole again, whoever made the second cut or took it back', () => {
+test('a clip that was cut into three is whole again, whoever made the second cut or took it back', async () => {
   const second = [clipAt('c003', 14, 6), set('c002', { length: 2 })]
   const takenBack = [{ op: 'delete', id: 'c003' } as const, set('c002', { length: 4 })]
   const cases: [own: DocOp[], byOthers: DocOp[][]][] = [
@@ -669,7 +669,7 @@ test('a clip that was cut into three is whole again, whoever made the second cut
     changesOf(doc, [clipAt('c001', 8)])
     edit(clipAt('c002', 12, 4), set('c001', { length: 4 }), ...own)
     for (const batch of byOthers) others(...batch)
-    undo.undo()
+    await undo.undoStep()
     const clips = doc.children('t001', 'clip')
     deepEqual(
       clips.map(({ id, props }) => [id, props.length]),
@@ -678,12 +678,12 @@ test('a clip that was cut into three is whole again, whoever made the second cut
   }
 })
 
-test('a clip is whole again once a take is undone that has grown over it', () => {
+test('a clip is whole again once a take is undone that has grown over it', async () => {
   const { doc, edit, undo } = history()
   changesOf(doc, [clipAt('c001', 8)])
   edit(clipAt('c002', 11, 3), set('c001', { length: 2 }), clipAt('c003', 10))
   edit(set('c002', { start: 14, startMarker: 6, length: 2 }))
-  undo.undo()
+  await undo.undoStep()
   const clips = doc.children('t001', 'clip')
   deepEqual(
     clips.map(({ id, props }) => [id, props.length]),
@@ -691,12 +691,12 @@ test('a clip is whole again once a take is undone that has grown over it', () =>
   )
 })
 
-test('what a clip had covered is heard again, though others have put the rest of the lower one elsewhere', () => {
+test('what a clip had covered is heard again, though others have put the rest of the lower one elsewhere', async () => {
   const { doc, edit, byOthers, undo } = history()
   changesOf(doc, [clipAt('c001', 8)])
   edit(clipAt('c002', 14, 6), set('c001', { length: 2 }), clipAt('c003', 10))
   byOthers(set('c002', { start: 40 }))
-  undo.undo()
+  await undo.undoStep()
   const clips = doc.children('t001', 'clip')
   deepEqual(
     clips.map(({ id, props }) => [id, props.start, props.length]),
@@ -707,7 +707,7 @@ test('what a clip had covered is heard again, though others have put the rest of
   )
 })
 
-test('what a step changed in a clip is taken back in both parts once others have cut that in two', () => {
+test('what a step changed in a clip is taken back in both parts once others have cut that in two', async () => {
   const note = (id: string, parent: string, start: number): DocOp => {
     return { op: 'create', id, type: 'note', parent, props: { ...NOTE, start } }
   }
@@ -740,9 +740,9 @@ test('what a step changed in a clip is taken back in both parts once others have
       set('c001', { length: 4 }),
     )
     const after = contents()
-    undo.undo()
+    await undo.undoStep()
     deepEqual(contents(), [before, before], JSON.stringify(made))
-    undo.redo()
+    await undo.redoStep()
     deepEqual(contents(), after)
   }
 })
@@ -766,20 +766,20 @@ function eraseInLive(hist: (report: UndoHist) => void, edit: (op: DocOp) => void
   hist({ ...report, seq: 2, serial: 6, top: 6, steps, ack: { seq: 1, serial: 6 } })
 }
 
-test('quiet time cuts steps; undo and redo walk them; a new edit ends redo', () => {
+test('quiet time cuts steps; undo and redo walk them; a new edit ends redo', async () => {
   const { clock, edit, undo, props } = history()
   edit(set('t001', { volume: 0.6 }))
   clock.run(700)
   edit(set('t001', { volume: 0.7 }))
   clock.run(701)
   edit(set('t001', { name: 'Lead' }))
-  equal(undo.undo().message, 'Undid: renamed track “Keys” to “Lead”.')
-  undo.undo()
+  equal((await undo.undoStep()).message, 'Undid: renamed track “Keys” to “Lead”.')
+  await undo.undoStep()
   deepEqual([props().name, props().volume], ['Keys', 0.5])
-  equal(undo.undo().message, 'There is nothing of yours to undo.')
-  undo.redo()
+  equal((await undo.undoStep()).message, 'There is nothing of yours to undo.')
+  await undo.redoStep()
   equal(props().volume, 0.7)
-  equal(undo.redo().message, 'Redid: renamed track “Keys” to “Lead”.')
+  equal((await undo.redoStep()).message, 'Redid: renamed track “Keys” to “Lead”.')
   edit(set('t001', { mute: true }))
   equal(undo.state().canRedo, false)
 })
@@ -817,22 +817,22 @@ test('a clip that others cut in two as it was deleted comes back beside what the
   )
 })
 
-test('values that Live tells late are no step', () => {
+test('values that Live tells late are no step', async () => {
   const { clock, edit, undo, props } = history()
   edit(set('t001', { name: 'Lead' }))
   clock.run('1 s')
   edit(set('t001', { frozen: false, delay: 4 }))
-  undo.undo()
+  await undo.undoStep()
   equal(props().name, 'Keys')
 })
 
-test('a long turn of two knobs at once is one change of each', () => {
+test('a long turn of two knobs at once is one change of each', async () => {
   const taken: DocOp[] = []
   const { edit, undo } = history({ applyEdits: (ops) => (taken.push(...ops), []) })
   for (let turn = 1; turn < 9; turn++) {
     edit(set('t001', { volume: turn / 9 }), set('t001', { pan: turn / 9 }))
   }
-  undo.undo()
+  await undo.undoStep()
   deepEqual(taken, [set('t001', { pan: 0 }), set('t001', { volume: 0.5 })])
 })
 
@@ -873,7 +873,7 @@ test('drawn automation belongs to the step that Live reports just after it, move
   deepEqual([moving.doc.get(pan.id)?.props.points, moving.props().name], [[[12, 0.2]], 'Keys'])
 })
 
-test('what lost its scene since comes back elsewhere, or is left so that earlier steps can be undone', () => {
+test('what lost its scene since comes back elsewhere, or is left so that earlier steps can be undone', async () => {
   const { clock, doc, edit, undo, props } = history()
   for (const id of ['s001', 's002', 's003']) doc.apply(scene(id))
   doc.apply(slotClip('c001', 't001', 's001'))
@@ -881,16 +881,16 @@ test('what lost its scene since comes back elsewhere, or is left so that earlier
   clock.run('1 s')
   edit(set('c001', { scene: 's002' }))
   doc.apply({ op: 'delete', id: 's001' })
-  match(undo.undo().message, /by somebody else: it is left as it is/)
+  match((await undo.undoStep()).message, /by somebody else: it is left as it is/)
   edit({ op: 'delete', id: 'c001' })
   doc.apply({ op: 'delete', id: 's002' })
-  undo.undo()
+  await undo.undoStep()
   equal(doc.get('c001')?.props.scene, 's003')
-  undo.undo()
+  await undo.undoStep()
   equal(props().name, 'Keys')
 })
 
-test('a delete that the session refused is no step, even if somebody else has deleted the same', () => {
+test('a delete that the session refused is no step, even if somebody else has deleted the same', async () => {
   const { client, clock, doc, edit, undo } = history()
   edit(set('t001', { name: 'Lead' }))
   clock.run('1 s')
@@ -900,7 +900,7 @@ test('a delete that the session refused is no step, even if somebody else has de
   edit(erase)
   const dropped = [{ i: 0, code: 'busy', reason: '' } as const]
   client.emit('dropped', { b: 'b001', ops: [erase], dropped })
-  equal(undo.undo().message, 'Undid: renamed track “Keys” to “Lead”.')
+  equal((await undo.undoStep()).message, 'Undid: renamed track “Keys” to “Lead”.')
   equal(doc.has('t002'), false)
 })
 
@@ -910,7 +910,7 @@ test('an Undo that crosses an edit of others is done once they have let go, and 
   edit(set('t001', { name: 'Lead' }))
   clock.run('1 s')
   edit(set('c001', { start: 40 }))
-  undo.undo()
+  await undo.undoStep()
   doc.apply(set('c001', { start: 40 }))
   const ops = [set('c001', { start: 8 })]
   client.emit('dropped', { b: 'b001', ops, dropped: [{ i: 0, code: 'busy', reason: '' }] })
@@ -924,13 +924,13 @@ test('an Undo that the session has refused in part can be redone', async () => {
   const { client, clock, doc, edit, undo } = history()
   doc.apply(track('t002'))
   for (const id of ['t001', 't002']) edit(set(id, { volume: 0.1 }))
-  undo.undo()
+  await undo.undoStep()
   doc.apply(set('t001', { volume: 0.9 }))
   const ops = [set('t001', { volume: 0.5 })]
   client.emit('dropped', { b: 'b001', ops, dropped: [{ i: 0, code: 'busy', reason: '' }] })
   clock.run('1 s')
   await setImmediate()
-  undo.redo()
+  await undo.redoStep()
   const volumes = ['t001', 't002'].map((id) => doc.get(id)?.props.volume)
   deepEqual(volumes, [0.9, 0.1])
 })
@@ -945,10 +945,10 @@ test('automation that the session refused to take out is not put back', () => {
   equal(undo.state().canUndo, false)
 })
 
-test('a step stays when it can not be applied just now', () => {
+test('a step stays when it can not be applied just now', async () => {
   const { edit, undo } = history({ applyEdits: () => [] })
   edit(set('t001', { name: 'Lead' }))
-  equal(undo.undo().message, "Vantoro can't take that back just now.")
+  equal((await undo.undoStep()).message, "Vantoro can't take that back just now.")
   ok(undo.state().canUndo)
 })
 

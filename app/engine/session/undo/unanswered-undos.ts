@@ -1,9 +1,8 @@
 // An Undo may cross what others do to the same clips at that moment, and the session refuses it like any edit. Its step
 // is there again then, and is taken back once they have let go.
-import { valuesEqual } from '@vantoro/core'
 import type { DocChange, DocOp } from '@vantoro/core'
-import { idOfChange } from './changes.ts'
-import type { HistoryStep, StepChange, Which } from './step-lists.ts'
+import { idOfChange, isDoneBy } from './changes.ts'
+import type { HistoryStep, Which } from './step-lists.ts'
 
 export interface TakenBack {
   which: Which
@@ -14,16 +13,7 @@ export interface TakenBack {
   missed: (readonly DocChange[])[]
 }
 
-/** Whether the change is what the operation has done. */
-export function isDoneBy(op: DocOp | undefined, change: StepChange): boolean {
-  if (op?.op !== change.kind || op.id !== idOfChange(change)) return false
-  if (op.op === 'set' && change.kind === 'set')
-    return change.key in op.props && valuesEqual(op.props[change.key], change.value)
-  if (op.op === 'move' && change.kind === 'move') return op.parent === change.parent
-  return op.op !== 'splice'
-}
-
-export class RefusedUndos {
+export class UnansweredUndos {
   private unanswered: TakenBack[] = []
 
   note(which: Which, step: HistoryStep, made: HistoryStep): void {
@@ -39,7 +29,7 @@ export class RefusedUndos {
   }
 
   /** Gives those that contain one of the operations, which the session has answered. */
-  answered(ops: readonly DocOp[]): TakenBack[] {
+  take(ops: readonly DocOp[]): TakenBack[] {
     if (this.unanswered.length === 0) return []
     const byId = new Map(ops.map((op) => [op.id, op]))
     const { concerned = [], others = [] } = Object.groupBy(this.unanswered, ({ made }) =>
