@@ -91,17 +91,7 @@ export interface PairingOptions {
   take: boolean
   /** The open Set is known to hold work that the session never received. */
   ownWork?: boolean | undefined
-  resumer: Pick<
-    Resumer,
-    | 'returnUnmerged'
-    | 'resume'
-    | 'abandon'
-    | 'holds'
-    | 'replaced'
-    | 'beganAs'
-    | 'givenUp'
-    | 'mergeSession'
-  >
+  resumer: Pick<Resumer, 'abandon' | 'files' | 'mergeSession' | 'resume' | 'returnUnmerged'>
 }
 
 export class Pairing {
@@ -175,7 +165,7 @@ export class Pairing {
       const opened = occasion.again && store ? await openedSave(store, bridge.welcome) : null
       checkWanted()
       adopted = await this.adopt(this.withLacked(parts), checkWanted)
-      if (opened) resumer.replaced(opened)
+      if (opened) resumer.files.replaced(opened)
     }
     checkWanted()
     // No wait from here on: an edit between the outcome and `ready` would be mirrored but not shared.
@@ -188,12 +178,12 @@ export class Pairing {
   /** If the session began as exactly the Set's file, its person may later go on from that file without the session. */
   private async noteFirstFile(
     { same, file }: SetLook,
-    atStart: Parameters<Resumer['beganAs']>[1],
+    atStart: Parameters<Resumer['files']['beganAs']>[1],
   ): Promise<void> {
     const { questions, resumer } = this.options
     const now = await setFileOf(this.ctx.bridge.welcome)
     if (same && file && now && sameStamp(file, now) && !questions.gone)
-      resumer.beganAs(file, atStart)
+      resumer.files.beganAs(file, atStart)
   }
 
   /** After Live came back or opened a Set. Resolves also when syncing pauses. */
@@ -272,7 +262,7 @@ export class Pairing {
   /** Nothing in the Set is new since its return was merged at this point. */
   private holds(point: ResumePoint): void {
     this.held = heldAt(point)
-    this.options.resumer.holds(point)
+    this.options.resumer.files.holds(point)
   }
 
   /** No point fits: a Set that may hold the person's work is asked about, or a copy of it is kept. */
@@ -361,7 +351,7 @@ export class Pairing {
     const { use, ask } = await questions.askReplace(...question)
     if (!use) throw new ReplaceDeclined(ask)
     const file = use === true && (await setFileOf(this.ctx.bridge.welcome))
-    if (file) await resumer.givenUp(file)
+    if (file) await resumer.files.givenUp(file)
     return use
   }
 

@@ -2,5 +2,5 @@
 export { keepUnsaved } from './unsaved-work.ts'
 export { unsharedObjects } from './unplaced.ts'
 export { Resumer } from './resumer.ts'
-export type { LanesWait, ReturnLanes } from './resumer.ts'
+export type { LanesWait, ReturnLanes } from './read-live.ts'
 export { takesBegun } from './takes-begun.ts'

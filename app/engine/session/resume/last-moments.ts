@@ -1,7 +1,7 @@
 // What was done just before the app closed, and did Live get it? The last resume point is from some moments earlier.
 // The session knows what came after it, and Live shows what of that had arrived: it is nobody's new work.
 import { createOpOf, pointsOf, stepsAt, timeMovedSince } from '@vantoro/core'
-import type { BatchRecord, Doc, DocOp, Point, SyncClient } from '@vantoro/core'
+import type { BatchRecord, Doc, DocOp, Point } from '@vantoro/core'
 import { samePoints } from '../../context/index.ts'
 import type { Reconciler } from '../../reconcile/index.ts'
 import { resumeKeyOf } from '../../return/index.ts'
@@ -27,38 +27,38 @@ const opsOf = (batches: readonly BatchRecord[]): DocOp[] => batches.flatMap(({ o
 const idsOf = (kind: DocOp['op'], ops: Iterable<DocOp>): Set<string> =>
   new Set([...ops].flatMap(({ op, id }) => (op === kind ? id : [])))
 
-/** Made once for a return. */
+/**
+ * Made once for a return. Of all that the session took since the point (`missed`), the app may have given the first part
+ * to Live before it closed (`given`). `own` is what of that this person did: if Live has run on, it had all of it. What
+ * `arrived` is told by Live as it is now.
+ */
 export class LastMoments {
-  /** What the session took of this person's. If Live has run on, it had all of that. */
   readonly own: ReadonlySet<DocOp>
-  /** The confirmed document at the point, with what the session took later of the things that Live had by then. */
+  /** The confirmed document at the point, with what is `own` of the things that Live had by then. */
   readonly shared: Doc
-  /** All that the session took since the point. Nothing later is in a saved Set than its point has. */
   private readonly missed: readonly BatchRecord[]
+  private readonly given: readonly BatchRecord[]
   private readonly me: Me
   private readonly plan: Plan
   private readonly docs: DocsAtPoint
 
-  constructor(client: SyncClient, me: Me, plan: Plan, docs: DocsAtPoint) {
+  /** `catchup`: what the session sent as the app came back. */
+  constructor(catchup: readonly BatchRecord[], me: Me, plan: Plan, docs: DocsAtPoint) {
     this.me = me
     this.plan = plan
     this.docs = docs
-    const missed = client.lastCatchup ?? []
-    const isNext = !isOfSave(plan.point) && missed[0]?.seq === plan.point.seq + 1
-    this.missed = isNext ? missed : []
-    this.own = new Set(opsOf(this.missed.filter(this.isOwn)))
-    this.shared = docs.point.clone()
-    for (const op of this.own)
-      if (docs.mirror.has(op.id) && (plan.sameLive || op.op === 'create')) this.shared.apply(op)
-  }
-
-  /** What of it the app may still have given to Live. */
-  private get given(): BatchRecord[] {
-    const { missed } = this
-    const end = this.plan.point.last?.end
+    const { point, sameLive } = plan
+    // Nothing later is in a saved Set than its point has.
+    const isNext = !isOfSave(point) && catchup[0]?.seq === point.seq + 1
+    const missed = (this.missed = isNext ? catchup : [])
+    const end = point.last?.end
     const isLast = ({ seq, at }: BatchRecord): boolean =>
       end === undefined ? at <= missed[0]!.at + LAST_MOMENTS_MS : seq <= end
-    return missed.filter((batch) => isLast(batch) || this.isOwn(batch))
+    this.given = missed.filter((batch) => isLast(batch) || this.isOwn(batch))
+    this.own = new Set(opsOf(missed.filter(this.isOwn)))
+    this.shared = docs.point.clone()
+    for (const op of this.own)
+      if (docs.mirror.has(op.id) && (sameLive || op.op === 'create')) this.shared.apply(op)
   }
 
   private readonly isOwn = ({ actor }: BatchRecord): boolean =>
@@ -125,8 +125,11 @@ export class LastMoments {
     return opsOf(this.given.filter((batch) => this.isOwn(batch) || hasArrived(batch.ops, docs)))
   }
 
-  /** The confirmed document at the point with what `arrived`, as far as Live shows it. */
-  sent({ base, mine, point }: MergeDocs, arrived: readonly DocOp[]): Doc {
+  /**
+   * Has both documents delete and move what others did in Live. Gives the confirmed document at the point with all that
+   * Live shows of `arrived`.
+   */
+  putArrived({ base, mine, point }: MergeDocs, arrived: readonly DocOp[]): Doc {
     if (arrived.length === 0) return point
     const sent = point.clone()
     for (const op of arrived) {

@@ -94,7 +94,8 @@ export function prepareMerge(
     const file = copiedFile(ctx, live, mine)
     if (file) putValue(mine, id, 'file', file)
   }
-  const late = onTheWay({ ...docs, point: last.sent(docs, arrived) }, point)
+  const sent = last.putArrived(docs, arrived)
+  const late = onTheWay({ ...docs, point: sent }, point)
   const withLanes = sources.putLanes(base, mine, docs.point)
   renameLanesInRacks(docs, last.shared)
   last.putLanes(docs, arrived)

@@ -121,7 +121,7 @@ export class Session extends Emitter<SessionEvents> {
       pair: () => this.pairLive(),
     })
     this.automation = opts.automation?.enabled === false ? undefined : this.buildAutomation()
-    this.automation?.lanes.on('found', (lanes) => sync.resumer.lanesFound(lanes))
+    this.automation?.lanes.on('found', (lanes) => sync.resumer.files.lanesFound(lanes))
     sync.resumer.lanes =
       this.automation && new SessionReturnLanes(this.automation, { computer, log, bridge })
     this.listenToRelay()
