@@ -134,10 +134,12 @@ function secondOf(raw: Record<string, unknown>): SecondPart {
 export const claimsRequired = (raw: unknown, version: string): boolean =>
   isPlainObject(raw) && isNewer(raw.minimumVersion, version)
 
-export const plainText = (notes: string): string =>
-  notes
-    .replaceAll(/<[^<>]*>/g, '')
+export function plainText(notes: string): string {
+  // Behind the last tag, each `<` would be searched for its end through all that follows.
+  const end = notes.lastIndexOf('>') + 1
+  return `${notes.slice(0, end).replaceAll(/<[^>]*>/g, '')}${notes.slice(end)}`
     .replaceAll(/\r\n?/g, '\n')
     .replaceAll(/\n{3,}/g, '\n\n')
     .trim()
     .slice(0, LONGEST_NOTES)
+}

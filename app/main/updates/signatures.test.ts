@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { canonicalJson } from '@vantoro/core'
+import { plainText } from './manifest.ts'
 import { maker } from './releases.testing.ts'
 import { parseUpdateKeys, verifyManifest } from './signatures.ts'
 import { updateSetup } from './update-setup.ts'
@@ -50,6 +51,14 @@ test('the 21 refusals come in their order', () => {
   assert.equal(outcome([]), 'malformed not a manifest')
   assert.equal(outcome(good), true)
   assert.equal(outcome({ ...good, kestrinSignature2: '' }), false)
+})
+
+test('release notes lose their tags in no time, however many never end', () => {
+  const notes = '<h1>New</h1>\r\n\r\n\r\n<p title="a < b">Faster.</p> <3\n'
+  assert.equal(plainText(notes), 'New\n\nFaster. <3')
+  const start = performance.now()
+  assert.equal(plainText('<'.repeat(100_000)).length, 4000)
+  assert.ok(performance.now() - start < 2000)
 })
 
 test('canonical JSON passes the examples of RFC 8785', () => {
