@@ -98,6 +98,17 @@ test('a download onto a short disk waits under one notice, and goes on when room
   assertSameSets(ann, ben)
 })
 
+test('who joins with a full disk has joined, though a file still waits for room', async (t) => {
+  const { ann, ben, clock, settle } = await apps(t)
+  await recordTake(ann, MiB)
+  ben.computer.disk.free = 250 * MiB
+  await settle()
+  await ann.call('session.host')
+  await ben.call('session.join', { link: ann.link })
+  await clock.runAsync('1 min')
+  deepEqual([transfer(ben)?.state, ben.view.joining], ['waiting', undefined])
+})
+
 test('a folder missing for 9 s is not told; for 10 s it is, and so is its return', async (t) => {
   const { ann, clock } = await apps(t, NO_LIVE)
   const { unplug, plug } = await moveToDrive(ann)

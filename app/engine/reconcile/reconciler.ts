@@ -275,7 +275,7 @@ export class Reconciler {
     return this.planIdle && !this.parts.managers.samples.busy()
   }
 
-  /** Downloads that only wait, for the storage folder or for whoever has the file, don't count. */
+  /** Downloads that only wait, for the storage folder, for room or for whoever has the file, don't count. */
   get buildIdle(): boolean {
     return this.planIdle && !this.parts.managers.samples.receives()
   }

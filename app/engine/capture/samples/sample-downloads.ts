@@ -25,7 +25,7 @@ interface Retry {
 type Deps = Pick<SyncContext, 'client' | 'clock' | 'failed' | 'log' | 'problem' | 'solved'>
 type Files = Pick<
   FileSync,
-  'fetch' | 'refetchMs' | 'waitsForFolder' | 'waitsForUpload' | 'waitsForRoom'
+  'fetch' | 'refetchMs' | 'waitsForDisk' | 'waitsForFolder' | 'waitsForUpload'
 >
 
 export interface DownloadHooks {
@@ -76,7 +76,7 @@ export class SampleDownloads {
   receives(): boolean {
     const { files } = this
     const waits = (sha256: string): boolean =>
-      files.waitsForFolder(sha256) || files.waitsForUpload(sha256) || files.waitsForRoom(sha256)
+      files.waitsForFolder(sha256) || files.waitsForDisk(sha256) || files.waitsForUpload(sha256)
     return !this.running.keys().every(waits)
   }
 

@@ -42,8 +42,8 @@ export class Downloads {
   private readonly joined = new SingleFlight()
   /** By SHA-256: files that the relay lacks. The peer who has one may be away for long. */
   private readonly lacking = new Set<string>()
-  /** Likewise: those for which this computer's disk has no room. */
-  private readonly shutOut = new Set<string>()
+  /** Likewise: those for which this computer's disk has no room, or is gone. */
+  private readonly heldBack = new Set<string>()
 
   constructor(context: TransferContext, { concurrency, announcedWaitMs }: DownloadsOptions) {
     this.context = context
@@ -72,8 +72,8 @@ export class Downloads {
     return this.lacking.has(sha256)
   }
 
-  waitsForRoom(sha256: string): boolean {
-    return this.shutOut.has(sha256)
+  waitsForDisk(sha256: string): boolean {
+    return this.heldBack.has(sha256)
   }
 
   private async download(
@@ -126,8 +126,7 @@ export class Downloads {
     if (!gate) return NO_GRANT
     const have = await sizeOf(`${dest}.part`)
     const onWait = ({ disk, need, missing }: WaitInfo): void => {
-      if (missing) this.shutOut.delete(sha256)
-      else this.shutOut.add(sha256)
+      this.heldBack.add(sha256)
       const why = missing ? missingWaitText(missing) : waitText(disk, need, { name, size })
       report.waiting(`${why}.`, have)
     }
@@ -136,7 +135,7 @@ export class Downloads {
       .noting(sha256, dest, () =>
         gate.whenFits(dirname(dest), Math.max(0, size - have), kind, options),
       )
-      .finally(() => this.shutOut.delete(sha256))
+      .finally(() => this.heldBack.delete(sha256))
   }
 
   private async receive(

@@ -388,8 +388,8 @@ export class FileSync extends Emitter<FileSyncEvents> {
     return this.downloads.waitsForUpload(sha256)
   }
 
-  waitsForRoom(sha256: string): boolean {
-    return this.downloads.waitsForRoom(sha256)
+  waitsForDisk(sha256: string): boolean {
+    return this.downloads.waitsForDisk(sha256)
   }
 
   /** Call when a file, the network or the storage folder is back: retries everything that waits. */
