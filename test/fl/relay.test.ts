@@ -1,4 +1,4 @@
-import { deepEqual, equal } from 'node:assert/strict'
+import { deepEqual, equal, ok } from 'node:assert/strict'
 import { once } from 'node:events'
 import { test } from 'node:test'
 import { WebSocket } from 'ws'
@@ -48,4 +48,35 @@ test('whoever says no hello, or more than one needs, is cut off', async (t) => {
   equal(silent.readyState, WebSocket.OPEN)
   clock.run(10_000)
   await once(silent, 'close')
+})
+
+test("a guest fills no more than a part of the host's memory, and the others go on", async (t) => {
+  const relay = await startFlRelay({ rooms: ['rehearsal'], filesDir: temporaryFolder(t) })
+  t.after(() => relay.close())
+  const computer = thisComputer()
+  const friend = new RelayClient({ ...relay, room: 'rehearsal', name: '', computer })
+  t.after(() => friend.close())
+  await friend.connect()
+  const guests = await Promise.all(
+    Array.from({ length: 10 }, async () => {
+      const socket = new WebSocket(relay.url).on('error', () => {})
+      await once(socket, 'open')
+      socket.send('{"t":"hello","room":"rehearsal"}')
+      await once(socket, 'message')
+      socket.pause()
+      return socket
+    }),
+  )
+  t.after(() => guests.forEach((socket) => socket.terminate()))
+
+  await eventually(() => equal(friend.peers.length, 11))
+  for (const key of ['title', 'comments']) {
+    const props = { [key]: 'x'.repeat(35 * 2 ** 20) }
+    guests[0]!.send(JSON.stringify({ t: 'ops', ops: [{ op: 'set', id: 'session', props }] }))
+  }
+  // One of those who read nothing makes way.
+  await eventually(() => ok(friend.peers.length < 11))
+  friend.submit([{ op: 'set', id: 'session', props: { tempo: 90, title: 'Rehearsal' } }])
+  await eventually(() => ok(friend.idle))
+  deepEqual(relay.doc('rehearsal')?.get('session')?.props, { title: 'Rehearsal', tempo: 90 })
 })

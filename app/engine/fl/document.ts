@@ -1,11 +1,15 @@
 // The shared state of an FL session: plain nodes, without schema, checksum or history. The relay
 // holds the original; each client holds a copy that follows the relay's broadcasts.
 import type { JsonObject } from '@vantoro/core'
+import { valueSize } from '@vantoro/relay'
 import { byOrder } from './order-keys.ts'
 import { clone, fieldOf, isRecord } from './values.ts'
 import type { Value } from './values.ts'
 
 export const SESSION_ID = 'session'
+/** Of ids, order keys and properties. */
+const LONGEST_NAME = 256
+const NODE_BYTES = 300
 // prettier-ignore
 const FL_NODE_TYPES = ['session', 'channel', 'mixer', 'pattern', 'track', 'notes', 'clips', 'markers', 'file'] as const
 export type FlNodeType = (typeof FL_NODE_TYPES)[number]
@@ -28,13 +32,17 @@ export type FlOp =
   | ({ op: 'create' } & Pick<FlNode, 'id' | 'type' | 'parent'> & Partial<FlNode>)
   | { op: 'delete'; id: string }
 
+const isName = (value: unknown): boolean =>
+  typeof value === 'string' && value.length <= LONGEST_NAME
+const isProps = (value: unknown): boolean => isRecord(value) && Object.keys(value).every(isName)
+
 /** The shape alone; `checkOp` says whether a document takes it. */
 export function isFlOp(value: unknown): value is FlOp {
-  if (!isRecord(value) || typeof value.id !== 'string') return false
+  if (!isRecord(value) || !isName(value.id)) return false
   if (value.op === 'delete') return true
-  if (value.order != null && typeof value.order !== 'string') return false
-  if (value.op === 'create') return value.props === undefined || isRecord(value.props)
-  return value.op === 'set' && isRecord(value.props)
+  if (value.order != null && !isName(value.order)) return false
+  if (value.op === 'create') return value.props === undefined || isProps(value.props)
+  return value.op === 'set' && isProps(value.props)
 }
 
 /** Why the operation may not be applied, or null. */
@@ -51,8 +59,17 @@ function checkOp(op: FlOp, doc: FlDoc): string | null {
   return parent === null || (parent !== undefined && doc.has(parent)) ? null : 'no such parent'
 }
 
+/** With the keys, as peers may make up any. */
+const propsSize = (props: [key: string, value: Value][]): number =>
+  valueSize(props.filter(([, value]) => value != null))
+const nodeSize = ({ props }: FlNode): number => NODE_BYTES + propsSize(Object.entries(props))
+
 export class FlDoc {
   private readonly nodes = new Map<string, FlNode>()
+  /** The ids of each node's children. */
+  private readonly below = new Map<string | null, Set<string>>()
+  /** About the bytes that all of it takes. */
+  private size = 0
 
   static empty(): FlDoc {
     return FlDoc.fromNodes([])
@@ -60,8 +77,8 @@ export class FlDoc {
 
   static fromNodes(nodes: readonly FlNode[]): FlDoc {
     const doc = new FlDoc()
-    for (const node of nodes) doc.nodes.set(node.id, clone(node))
-    if (!doc.has(SESSION_ID)) doc.make(SESSION_ID, 'session', null)
+    for (const node of nodes) doc.put(clone(node), nodeSize(node))
+    doc.apply({ op: 'create', id: SESSION_ID, type: 'session', parent: null })
     return doc
   }
 
@@ -87,15 +104,20 @@ export class FlDoc {
       .sort(byOrder)
   }
 
-  /** The operation when it was applied. */
-  apply(op: FlOp): FlOp | undefined {
+  /** The operation when it was applied. None makes the document larger than `most` bytes. */
+  apply(op: FlOp, most = Infinity): FlOp | undefined {
     if (checkOp(op, this) !== null) return undefined
     if (op.op === 'delete') {
       this.remove(op.id)
       return op
     }
     const { id, type = 'session', parent = SESSION_ID, order, props = {} } = op
-    const node = this.get(id) ?? this.make(id, type, parent)
+    const node = this.get(id) ?? { id, type, parent, order: null, props: {} }
+    const replaced = Object.keys(props).map((key): [string, Value] => [key, this.prop(id, key)])
+    const growth =
+      (this.has(id) ? 0 : NODE_BYTES) + propsSize(Object.entries(props)) - propsSize(replaced)
+    if (growth > 0 && this.size + growth > most) return undefined
+    this.put(node, growth)
     if (order !== undefined) node.order = order
     for (const [key, value] of Object.entries(clone(props))) {
       if (value === null) delete node.props[key]
@@ -111,18 +133,21 @@ export class FlDoc {
     return op
   }
 
-  private make(id: string, type: FlNodeType, parent: string | null): FlNode {
-    const node = { id, type, parent, order: null, props: {} }
-    this.nodes.set(id, node)
-    return node
+  private put(node: FlNode, growth: number): void {
+    this.nodes.set(node.id, node)
+    const siblings = this.below.get(node.parent) ?? new Set()
+    this.below.set(node.parent, siblings.add(node.id))
+    this.size += growth
   }
 
   private remove(id: string): void {
-    const byParent = Map.groupBy(this.nodes.values(), (node) => node.parent)
+    this.below.get(this.get(id)!.parent)?.delete(id)
     const gone = new Set([id])
-    for (const parent of gone) {
-      this.nodes.delete(parent)
-      for (const child of byParent.get(parent) ?? []) gone.add(child.id)
+    for (const one of gone) {
+      for (const child of this.below.get(one) ?? []) gone.add(child)
+      this.size -= nodeSize(this.get(one)!)
+      this.nodes.delete(one)
+      this.below.delete(one)
     }
   }
 }

@@ -36,6 +36,7 @@ export {
   errorCode,
   fieldsOf,
   fnv1a64,
+  hasMoreValues,
   inPieces,
   isFiniteNumber,
   isModulationTarget,

@@ -11,6 +11,6 @@ export {
   listenOnTcp,
   startRelay,
 } from './relay.ts'
-export { Room, RoomManager } from './room/index.ts'
+export { Room, RoomManager, valueSize } from './room/index.ts'
 export type { CreatedRoom, RoomManagerOptions } from './room/index.ts'
 export { Store, type VersionRecord } from './store/index.ts'

@@ -15,6 +15,8 @@ import { Outbox } from './outbox.ts'
 import type { Batch } from './outbox.ts'
 
 const RETRY_MS = { first: 500, longest: 5000 }
+/** The largest document as JSON, where a character may take six. */
+const MAX_MESSAGE = 512 * 1024 ** 2
 const PING = { soonMs: [300, 900], everyMs: 15_000, slowestMs: 10_000, kept: 8 }
 
 export interface RelayClientOptions {
@@ -170,7 +172,7 @@ export class RelayClient extends Emitter<Events> {
 
   private open(first?: PromiseWithResolvers<void>): void {
     const { url, room, name, color, computer } = this.options
-    const socket = new WebSocket(url, { agent: computer.httpAgent(url) })
+    const socket = new WebSocket(url, { agent: computer.httpAgent(url), maxPayload: MAX_MESSAGE })
     this.socket = socket
     this.ready = false
     socket.on('open', () =>

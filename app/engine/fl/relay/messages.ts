@@ -1,12 +1,14 @@
 // What an FL session's relay and its peers send each other, one JSON object per WebSocket message.
 import type { RawData } from 'ws'
-import { parseJson } from '@vantoro/core'
+import { hasMoreValues, parseJson } from '@vantoro/core'
 import type { JsonObject } from '@vantoro/core'
 import type { FlNode, FlOp } from '../document.ts'
 import type { Value } from '../values.ts'
 
 export const RELAY_PORT = 47390
 export const SHA = /^[0-9a-f]{64}$/
+/** Of one message. The largest document has 8 million. */
+const MOST_VALUES = 10_000_000
 export const NO_SUCH_SESSION = 'no such session'
 
 export type FlPeer = { id: string; name: string; color: string }
@@ -36,6 +38,8 @@ export type FlRelayMessage =
   | { t: 'presence'; from: string; p: JsonObject }
   | { t: 'pong'; c: number; s: number }
 
-/** Undefined when the frame is not JSON. */
-export const parseFrame = (data: RawData): unknown =>
-  Buffer.isBuffer(data) ? parseJson(data.toString()) : undefined
+/** Undefined when the frame is not JSON, or would take too much memory. */
+export function parseFrame(data: RawData): unknown {
+  const text = Buffer.isBuffer(data) ? data.toString() : ''
+  return hasMoreValues(text, MOST_VALUES) ? undefined : parseJson(text)
+}

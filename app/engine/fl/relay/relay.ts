@@ -20,6 +20,8 @@ import { Room, send } from './room.ts'
 const HOLD_MS = 1000
 const SWEEP_MS = 30_000
 const MAX_FRAME = 64 * 1024 ** 2
+/** Of all connections together: what of a message has come, and what isn't read. The largest makes way. */
+const MAX_WAITING = 256 * 1024 ** 2
 /** What a connection may send, and how long it may take, until it has said which session it joins. */
 const HELLO = { bytes: 64 * 1024, limitMs: 10_000 }
 /** Of the host's disk. */
@@ -57,6 +59,8 @@ export async function startFlRelay(options: FlRelayOptions = {}): Promise<FlRela
   const filesDir = options.filesDir ?? join(tmpdir(), 'vantoro-fl-relay')
   const space = new FreeSpace(filesDir, STAYS_FREE, statfsFree, clock)
   const rooms = new Map<string, Room>()
+  /** By connection, the bytes of a message that isn't whole yet. */
+  const arriving = new Map<WebSocket, number>()
   const serves = (id: string): boolean => options.rooms?.includes(id) ?? true
 
   function route(request: IncomingMessage, response: ServerResponse): void {
@@ -72,20 +76,23 @@ export async function startFlRelay(options: FlRelayOptions = {}): Promise<FlRela
 
   function accept(socket: WebSocket, { socket: stream }: IncomingMessage): void {
     let room: Room | undefined
-    let heard = 0
-    const listen = (chunk: Buffer): void => {
-      heard += chunk.length
-      if (room) stream.off('data', listen)
-      else if (heard > HELLO.bytes) socket.terminate()
-    }
-    stream.on('data', listen)
+    arriving.set(socket, 0)
+    // Before the WebSocket, which may find the end of the message in it.
+    stream.prependListener('data', (chunk: Buffer) => {
+      const heard = arriving.get(socket)! + chunk.length
+      arriving.set(socket, heard)
+      if (!room && heard > HELLO.bytes) socket.terminate()
+      makeWay()
+    })
     const stopWaiting = clock.after(HELLO.limitMs, () => room ?? socket.terminate())
     socket.on('error', () => socket.terminate())
     socket.on('close', () => {
       stopWaiting()
+      arriving.delete(socket)
       room?.leave(socket)
     })
     socket.on('message', (data) => {
+      arriving.set(socket, 0)
       if (socket.readyState !== socket.OPEN) return
       const message = parseFrame(data)
       if (message === undefined) return socket.close(1003, 'not JSON')
@@ -96,10 +103,20 @@ export async function startFlRelay(options: FlRelayOptions = {}): Promise<FlRela
       if (t !== 'hello') return room?.receive(socket, message)
       if (room || typeof id !== 'string' || !ROOM.test(id)) return socket.close(1008, 'a bad hello')
       if (!serves(id)) return socket.close(1008, NO_SUCH_SESSION)
+      if (rooms.get(id)?.isFull) return socket.close(1008, 'the session is full')
       room = rooms.get(id) ?? new Room(clock, holdMs)
       rooms.set(id, room)
       room.admit(socket, message)
     })
+  }
+
+  function makeWay(): void {
+    const waiting = Array.from(arriving, ([socket, bytes]) => ({
+      socket,
+      bytes: bytes + socket.bufferedAmount,
+    }))
+    if (waiting.reduce((sum, { bytes }) => sum + bytes, 0) <= MAX_WAITING) return
+    waiting.reduce((most, one) => (one.bytes > most.bytes ? one : most)).socket.terminate()
   }
 
   function sweep(): void {

@@ -1,6 +1,7 @@
 // One session on the relay: its document, members, presences and holds.
 import { randomUUID } from 'node:crypto'
-import { PEER_COLORS } from '@vantoro/core'
+import type { WebSocket } from 'ws'
+import { dropOldest, PEER_COLORS } from '@vantoro/core'
 import type { Clock, Json, JsonObject } from '@vantoro/core'
 import { FlDoc, isFlOp, SESSION_ID } from '../document.ts'
 import type { FlOp, FlSet } from '../document.ts'
@@ -8,11 +9,18 @@ import { isRecord, recordOf, textOf } from '../values.ts'
 import type { Value } from '../values.ts'
 import type { FlPeer, FlRelayMessage, Refusal } from './messages.ts'
 
+/** In bytes. Half a million notes fit. */
+const MAX_DOCUMENT = 64 * 1024 ** 2
+/** The first upload of a project has a few thousand. */
+const MAX_OPS = 50_000
+const MAX_PEERS = 64
 const MAX_PRESENCE = 4096
+/** Holds, and people who may come back. */
+const REMEMBERED = 20_000
 const MAX_NAME = 80
 const COLOR = /^#[0-9a-f]{6}$/
 
-type Connection = { send(text: string): void }
+type Connection = Pick<WebSocket, 'send'>
 /** `client` stays the same when the person reconnects, unlike the peer's id. */
 type Member = { peer: FlPeer; client: string }
 
@@ -53,12 +61,17 @@ export class Room {
     this.holdMs = holdMs
   }
 
+  get isFull(): boolean {
+    return this.members.size >= MAX_PEERS
+  }
+
   get peers(): FlPeer[] {
     return Array.from(this.members.values(), ({ peer }) => peer)
   }
 
   admit(connection: Connection, hello: JsonObject): void {
-    const client = textOf(hello.client) || randomUUID()
+    const secret = textOf(hello.client)
+    const client = secret && secret.length <= MAX_NAME ? secret : randomUUID()
     for (const [lost, member] of this.members) if (member.client === client) this.leave(lost)
     const taken = new Set(this.peers.map((peer) => peer.color))
     const wanted = textOf(hello.color).toLowerCase()
@@ -91,8 +104,11 @@ export class Room {
     if (!member) return
     const { peer, client } = member
     if (t === 'ops' && Array.isArray(ops)) {
+      // Each refusal repeats the `ref`.
+      if (ops.length > MAX_OPS || textOf(ref).length > MAX_NAME) return
       const refuse = (refusal: Refusal): void => send(connection, { t: 'refused', ref, ...refusal })
       if (typeof ref === 'number') this.received.set(client, ref)
+      dropOldest(this.received, REMEMBERED)
       const applied = this.order(ops, member, share !== true && this.holdMs > 0, refuse)
       if (applied.length > 0)
         this.broadcast({ t, seq: ++this.seq, from: peer.id, ops: applied, ref })
@@ -120,7 +136,7 @@ export class Room {
         op = this.withoutHeld(op, member, now, refuse)
         if (!op) continue
       }
-      if (!op || !this.doc.apply(op)) {
+      if (!op || !this.doc.apply(op, MAX_DOCUMENT)) {
         const { op: kind, id } = recordOf(sent)
         refuse({ why: `${textOf(kind)} ${textOf(id)}`, id: textOf(id) })
         continue
@@ -130,6 +146,7 @@ export class Room {
       for (const key of Object.keys(op.props))
         if (!unheld(op.id, key))
           this.holds.set(`${op.id} ${key}`, { ...member, until: now + this.holdMs })
+      dropOldest(this.holds, REMEMBERED)
     }
     return applied
   }
@@ -157,7 +174,9 @@ export class Room {
   }
 
   private broadcast(message: FlRelayMessage, except?: Connection): void {
-    const text = JSON.stringify(message)
-    for (const connection of this.members.keys()) if (connection !== except) connection.send(text)
+    // As bytes, which are in memory once, however many read slowly.
+    const bytes = Buffer.from(JSON.stringify(message))
+    for (const connection of this.members.keys())
+      if (connection !== except) connection.send(bytes, { binary: false })
   }
 }

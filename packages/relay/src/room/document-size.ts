@@ -30,7 +30,7 @@ export function growthBy(change: DocChange): number {
 
 const nodeSize = ({ props }: DocNode): number => NODE_BYTES + valueSize(props)
 
-function valueSize(value: unknown): number {
+export function valueSize(value: unknown): number {
   if (typeof value === 'string') return 24 + value.length
   if (typeof value !== 'object' || value === null) return 8
   let bytes = 48
