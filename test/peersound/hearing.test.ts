@@ -141,16 +141,31 @@ test("deleting the Player deletes the plug-in for all, and Live's Undo brings it
 
 for (const how of ["Live's Undo", "the app's"])
   test(`whoever tries an instrument of their own on a synth that they lack gets that back by ${how}`, async (t) => {
-    const { ann, ben, track, device, clock, settle } = await duo(t)
+    const people = { ann: owner('Nova', 'Hall'), ben: {} }
+    const { ann, ben, clock, settle } = await band(t, { people })
+    const { track, device } = await synthTrack(ann, 'Hall')
+    await settle()
     await ann.do.pickSound({ id: device, sound: 'Silk' })
     await clock.runAsync('10 min')
+    const { tree } = ann.live.set
+    const onTrack = () => tree.order(`devices:${track}`).map((id) => tree.get(id)!)
+    const names = () => onTrack().map(({ props }) => props.name)
     await ben.do.load({ track, device: 'Operator', kind: 'instrument' })
-    await clock.runAsync('5 s')
-    if (how === "Live's Undo") await ben.do.undo()
-    else await clock.finish(ben.session.undo.undoStep())
+    // The line breaks before anybody could ask whether a Player was only replaced.
+    await clock.runAsync('1 s')
+    ben.computer.network.cut()
+    await clock.runAsync('20 s')
+    assert.deepEqual(names(), ['Operator', 'Hall'])
+    ben.computer.network.restore()
     await settle()
-    const [synth, ...others] = ann.live.set.tree.children(track, 'device')
-    assert.deepEqual([synth?.props.name, others.length], ['Nova', 0])
+    if (how === "Live's Undo") {
+      // First that takes out the Player that came for the effect.
+      await ben.do.undo()
+      await ben.do.undo()
+    } else await clock.finish(ben.session.undo.undoStep())
+    await settle()
+    assert.deepEqual(names(), ['Nova', 'Hall'])
+    const [synth] = onTrack()
     assert.match(Buffer.from(synth!.inside!.sound!).toString('latin1'), /Silk/)
     assert.deepEqual(
       ann.problems.filter(({ code }) => code === 'made_way'),
@@ -158,6 +173,22 @@ for (const how of ["Live's Undo", "the app's"])
     )
     assert.deepEqual(pitchesIn(scoreOn(ben, track)[0]?.file), [69])
   })
+
+test('a Max instrument that somebody lacks comes back when they undo what replaced it', async (t) => {
+  const people = { ann: {}, ben: { live: { noMax: true } } }
+  const { ann, ben, clock, settle } = await band(t, { people })
+  const track = await ann.do.addTracks({ name: 'Lead' })
+  await ann.do.load({ track, device: 'Poly', max: { className: 'MxDeviceInstrument' } })
+  await settle()
+  const solved: string[] = []
+  ben.session.on('solved', ({ code }) => solved.push(code))
+  await ben.do.load({ track, device: 'Operator', kind: 'instrument' })
+  await settle()
+  await clock.finish(ben.session.undo.undoStep())
+  await settle()
+  const names = ann.live.set.tree.children(track, 'device').map(({ props }) => props.name)
+  assert.deepEqual([names, solved.includes('made_way')], [['Poly'], true])
+})
 
 test("a deleted track comes back with the plug-ins that only others have, by Live's Undo as by the app's", async (t) => {
   const people = { ann: owner('Nova', 'Hall'), ben: {} }

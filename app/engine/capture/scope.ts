@@ -74,6 +74,13 @@ export class CaptureScope {
     return this.ctx.shadow.get(this.ctx.ids.toLive(docId))
   }
 
+  /** This Live couldn't load what the session has there. */
+  isLacked(docId: string): boolean {
+    const { failed, lackedPlugins } = this.ctx
+    const isOut = failed.has(docId) || lackedPlugins.has(docId) || this.reconcile.keptOut?.(docId)
+    return isOut === true && !this.liveOf(docId)
+  }
+
   docIdOf(live: LiveNode): string {
     return docIdOfLive(this.ctx.ids, live)
   }

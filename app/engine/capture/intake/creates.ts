@@ -3,7 +3,7 @@
 import { keepLatest } from '@vantoro/core'
 import type { CreateOp, DocChange, DocNode, Props } from '@vantoro/core'
 import { copiedSound, fileHash, isInstrument, pluginIdOf, textProp } from '../../context/index.ts'
-import { livePlayerReady } from '../../live/index.ts'
+import type { Problem } from '../../context/index.ts'
 import type { LiveNode } from '../../live/index.ts'
 import type { CaptureScope } from '../scope.ts'
 
@@ -17,6 +17,8 @@ export class Creates {
   private readonly waiting = new Map<string, Set<string>>()
   /** By Live's word: the sounds of deleted plug-ins. */
   private readonly deletedSounds = new Map<string, Props>()
+  /** By the id of an instrument that the person has replaced: what they read of it. */
+  private readonly madeWay = new Map<string, Problem>()
 
   constructor(scope: CaptureScope) {
     this.scope = scope
@@ -24,6 +26,7 @@ export class Creates {
 
   docChanged(changes: readonly DocChange[]): void {
     for (const change of changes) {
+      if (change.kind === 'create') this.cameBack(change.node.id)
       if (change.kind !== 'delete') continue
       const { pluginState, pluginSig } = change.node.props
       if (pluginState && typeof pluginSig === 'string')
@@ -55,7 +58,8 @@ export class Creates {
   /** Says whether the document has the object now. */
   submit(live: LiveNode, order?: string, more?: Props): boolean {
     const { scope } = this
-    const op = this.opFor(live, order)
+    const replaced = this.lackedInstruments(live)
+    const op = this.opFor(live, replaced[0]?.order ?? order)
     if (!op) return false
     Object.assign(op.props, more)
     scope.ctx.submit(op, this.ofUpload.delete(live.id) ? 'sync' : 'edit')
@@ -64,23 +68,32 @@ export class Creates {
     // An undone delete brings the id back: whatever the object holds now, the session hasn't got.
     scope.ctx.clipsFromSession.delete(op.id)
     this.shareWaitingEnvelopes(live.id)
-    if (isInstrument(live)) this.replaceLacked(live)
+    for (const one of replaced) this.makeWay(one.id, op.id)
     return true
   }
 
-  /** Live takes out the instrument that it has. One that it can't load makes way in the same step, for Undo. */
-  private replaceLacked({ id, parent }: LiveNode): void {
+  /** Live takes out the instrument that it has, and a new one takes the place of those that it lacks, too. */
+  private lackedInstruments(live: LiveNode): DocNode[] {
     const { ctx, doc } = this.scope
-    const docId = ctx.ids.toDoc(id)
-    // A Player's deletion takes its plug-in along.
-    const hasPlayer = livePlayerReady(ctx.bridge.welcome)
-    const isLacked = (one: DocNode): boolean =>
-      isInstrument(one) && (ctx.lackedPlugins.has(one.id) ? !hasPlayer : ctx.failed.has(one.id))
-    for (const one of doc.children(ctx.ids.toDoc(parent!), 'device').filter(isLacked)) {
-      const message = `${this.scope.pathOf(one.id)} has made way for your instrument, for everyone: a track plays only one, and your Live hasn't got that one. Undo brings it back.`
-      ctx.problem({ nodeId: docId, code: 'made_way', message })
-      ctx.submit({ op: 'delete', id: one.id })
-    }
+    if (!isInstrument(live)) return []
+    const devices = doc.children(ctx.ids.toDoc(live.parent!), 'device')
+    return devices.filter((one) => isInstrument(one) && this.scope.isLacked(one.id))
+  }
+
+  /** In the same step as the new one comes, so that one Undo takes back both. */
+  private makeWay(id: string, forId: string): void {
+    const { ctx } = this.scope
+    const message = `${this.scope.pathOf(id)} has made way for your instrument, for everyone: a track plays only one, and your Live hasn't got that one. Undo brings it back.`
+    const problem = { nodeId: forId, code: 'made_way', message }
+    this.madeWay.set(id, problem)
+    ctx.problem(problem)
+    ctx.submit({ op: 'delete', id })
+  }
+
+  private cameBack(docId: string): void {
+    const problem = this.madeWay.get(docId)
+    if (problem) this.scope.ctx.solved(problem)
+    this.madeWay.delete(docId)
   }
 
   /** The device whose knob the object moves, when it is an envelope. */

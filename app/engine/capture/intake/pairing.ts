@@ -9,7 +9,7 @@ import type { CaptureScope } from '../scope.ts'
 
 /** Pairs a plug-in or Max device with the session's of that class and name on the same track. */
 export function pairWithWaiting(scope: CaptureScope, live: LiveNode): boolean {
-  const { ctx, reconcile } = scope
+  const { ctx } = scope
   const kind = externalKind(live.props.className)
   if (!kind || live.parent === null) return false
   const waiting = scope.doc
@@ -18,8 +18,7 @@ export function pairWithWaiting(scope: CaptureScope, live: LiveNode): boolean {
       ({ id, props }) =>
         props.className === live.props.className &&
         props.name === live.props.name &&
-        (ctx.failed.has(id) || reconcile.keptOut?.(id)) &&
-        !scope.liveOf(id),
+        scope.isLacked(id),
     )
   if (!waiting) return false
   pair(scope, live, waiting)

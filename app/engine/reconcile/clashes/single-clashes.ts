@@ -8,8 +8,7 @@ import { liveOf } from '../lookups.ts'
 import { Placements } from './placements.ts'
 import type { ClashTiming } from './placements.ts'
 
-/** Longer than the app of somebody who replaces a Player takes to delete its plug-in, as an edit that they can undo. */
-const SINGLE_SETTLE_MS = 4000
+const SINGLE_SETTLE_MS = 1500
 const SINGLE_FALLBACK_MS = 15_000
 
 type Context = Pick<SyncContext, 'client' | 'clock' | 'log' | 'shadow' | 'ids' | 'problem'>

@@ -1,7 +1,8 @@
 // To the person, a Player is the plug-in that it stands in for: deleting it deletes that for everyone,
 // and Live's Undo brings it back.
+import { recreateOps } from '@vantoro/core'
 import type { CreateOp } from '@vantoro/core'
-import { textProp } from '../../../context/index.ts'
+import { isInstrument, textProp } from '../../../context/index.ts'
 import { deletedWithPlayerMessage } from '../../messages/index.ts'
 import type { CommandChannel } from '../../passes/command-channel.ts'
 import type { RenderScope } from '../scope.ts'
@@ -15,11 +16,7 @@ interface Deletion {
   at: number
   standIn: StandIn
   link: number | undefined
-}
-
-interface Deleted {
-  at: number
-  link: number | undefined
+  /** What it stood in for, with all that belongs to that. */
   nodes: CreateOp[]
 }
 
@@ -28,7 +25,7 @@ export class PlayerDeletions {
   private readonly channel: CommandChannel
   /** By key. */
   private readonly waiting = new Map<string, Deletion>()
-  private readonly deleted = new Map<string, Deleted>()
+  private readonly deleted = new Map<string, Deletion>()
 
   constructor(scope: RenderScope, channel: CommandChannel) {
     this.scope = scope
@@ -46,7 +43,10 @@ export class PlayerDeletions {
     const pluginsStay =
       (standIn.limited && standIn.inner) || devices.every((id) => here.lacksContent(id))
     if (pluginsStay || ctx.client.role === 'viewer') return false
-    this.waiting.set(key, { at: ctx.clock.monotonic(), standIn, link })
+    const nodes = devices
+      .flatMap((id) => recreateOps(ctx.client.doc, id))
+      .filter((op) => op.op === 'create')
+    this.waiting.set(key, { at: ctx.clock.monotonic(), standIn, link, nodes })
     ctx.log.info(
       'a Vantoro Player was deleted by the person: the plug-ins it stood for go from the session',
       { key },
@@ -56,16 +56,21 @@ export class PlayerDeletions {
   }
 
   async settleDeletions(): Promise<void> {
-    const { ctx, notices, loop } = this.scope
+    const { ctx, here, notices, loop } = this.scope
     // What is submitted meanwhile isn't shared.
     if (ctx.building()) return
     for (const [key, deletion] of this.waiting) {
-      if (!loop.reached(deletion.at + REPLACE_GRACE_MS)) continue
-      const { trackId, kind, after } = deletion.standIn
+      const { trackId, kind, after, devices } = deletion.standIn
+      const id = ctx.ids.toLive(trackId)
+      // A new instrument takes out the one that it replaces, once it is shared, and no effects.
+      const isReplaced = devices.some((one) => !ctx.client.doc.has(one) || here.live(one))
+      const isTaken = kind === 'instrument' && ctx.shadow.children(id, 'device').some(isInstrument)
+      if (!isReplaced && (isTaken || !loop.reached(deletion.at + REPLACE_GRACE_MS))) continue
       this.waiting.delete(key)
       notices.clear(`hear:${key}`)
-      this.deleteDevices(deletion)
-      const id = ctx.ids.toLive(trackId)
+      if (!isReplaced) this.deleteDevices(deletion)
+      const nodes = deletion.nodes.filter((node) => !ctx.client.doc.has(node.id))
+      if (nodes.length > 0) this.deleted.set(key, { ...deletion, nodes })
       await this.channel.send({ c: 'player', op: 'clear', id, kind, ...(after && { key: after }) })
     }
   }
@@ -73,19 +78,22 @@ export class PlayerDeletions {
   /** A Player appeared at the key, perhaps by Live's Undo. */
   undoneDeletion(key: string, link: number): void {
     const { client, clock, log, lackedPlugins } = this.scope.ctx
-    if (this.waiting.delete(key)) {
+    const waiting = this.waiting.get(key)
+    const deletion = waiting ?? this.deleted.get(key)
+    this.waiting.delete(key)
+    this.deleted.delete(key)
+    if (!deletion || client.role === 'viewer') return
+    const { at, nodes } = deletion
+    const missing = nodes.filter(({ id }) => !client.doc.has(id))
+    if (waiting && missing.length === 0) {
       return log.info(
         "a Vantoro Player the person deleted was put back by Live's Undo before its plug-ins were deleted: nothing is deleted",
         { key },
       )
     }
-    const deleted = this.deleted.get(key)
-    this.deleted.delete(key)
-    if (deleted?.link !== link || client.role === 'viewer') return
-    const { at, nodes } = deleted
-    if (clock.monotonic() - at > PLAYER_UNDO_MS || nodes.some(({ id }) => client.doc.has(id)))
-      return
-    for (const node of nodes) {
+    const isBack = !waiting && missing.length < nodes.length
+    if (isBack || deletion.link !== link || clock.monotonic() - at > PLAYER_UNDO_MS) return
+    for (const node of missing) {
       if (!client.doc.has(node.parent)) continue
       this.scope.ctx.submit(node)
       // Else it would count as playing until Live refuses it, and the Player would go meanwhile.
@@ -93,7 +101,7 @@ export class PlayerDeletions {
     }
     log.info(
       "Live's Undo put back a Vantoro Player the person deleted: the plug-ins it stood for are made again",
-      { key, count: nodes.length },
+      { key, count: missing.length },
     )
   }
 
@@ -103,27 +111,16 @@ export class PlayerDeletions {
     this.deleted.clear()
   }
 
-  private deleteDevices({ at, link, standIn }: Deletion): void {
-    const { ctx, here, notices } = this.scope
+  private deleteDevices({ at, standIn }: Deletion): void {
+    const { ctx, notices } = this.scope
     const { doc, role } = ctx.client
-    const { key, trackId, kind } = standIn
-    const left = standIn.devices.filter((id) => doc.has(id))
-    if (left.length === 0 || left.some((id) => here.live(id)) || role === 'viewer') return
-    // A device takes its automation lanes and its clip envelopes along.
-    const ids = new Set([...left, ...left.flatMap((id) => [...doc.deletionEffects(id).deleted])])
-    const nodes = [...ids].map((id): CreateOp => {
-      const { type, parent, order, props } = doc.get(id)!
-      return { op: 'create', id, type, parent: parent ?? '', order, props: structuredClone(props) }
-    })
-    const names = left.map((id) => textProp(doc.get(id), 'name') || 'a plug-in')
-    this.deleted.set(key, { at: ctx.clock.monotonic(), link, nodes })
-    for (const id of left) ctx.submit({ op: 'delete', id })
+    const { key, trackId, kind, devices } = standIn
+    if (role === 'viewer') return
+    const names = devices.map((id) => textProp(doc.get(id), 'name') || 'a plug-in')
+    for (const id of devices) ctx.submit({ op: 'delete', id })
     notices.done(`deleted:${key}:${at}`, trackId, (where) =>
       deletedWithPlayerMessage(where, names, kind === 'effect'),
     )
-    ctx.log.info('deleted the plug-ins of a Vantoro Player the person deleted', {
-      key,
-      devices: left,
-    })
+    ctx.log.info('deleted the plug-ins of a Vantoro Player the person deleted', { key, devices })
   }
 }
