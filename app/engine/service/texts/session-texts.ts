@@ -51,6 +51,7 @@ const PROBLEM_HEADINGS = new Map<string, Heading>([
   ['empty_device', ['warning', 'Added without its contents']],
   ['change_undone', ['warning', 'Your change was undone']],
   ['take_ended', ['warning', 'Your take has ended']],
+  ['made_way', ['warning', 'Made way for another']],
   ['folder_change_lost', ['warning', "Your change wasn't shared"]],
   ['unshared_contents', ['warning', 'Shared without its contents']],
   ['file', ['warning', "An audio file couldn't be transferred"]],
