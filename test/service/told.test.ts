@@ -85,15 +85,44 @@ test('a guide sound is told each time that one plays, and no more once the plug-
 test('a synth in a rack is told in one way, which holds', async (t) => {
   const owner = { render: true, live: { plugins: ['Nova'] } }
   const { ann, ben, clock } = await joined(t, { ann: { render: true }, ben: owner })
+  const { link } = ann
   const track = await ben.do.addTracks({ name: 'Lead' })
   const nova = { className: 'PluginDevice', name: 'Nova', kind: 'instrument' }
   const chains = [{ name: 'A', devices: [nova] }]
   await ben.do.load({ track, device: 'Instrument Rack', chains })
   await addClip(ben, track, 0, 69)
   await clock.runAsync('5 min')
-  const ways = bodies(ann).filter((body) => body.includes('inside the rack and plays'))
-  deepEqual([ways.length, bodies(ben)], [1, []])
-  match(ways[0]!, /Nobody has to play anything/)
+  const told = () => bodies(ann).filter((body) => /plays it|for you now/.test(body))
+  deepEqual([told().length, bodies(ben)], [1, []])
+  match(told()[0]!, /Nobody has to play anything/)
+  await ben.call('session.leave')
+  await clock.runAsync('1 min')
+  equal(told().length, 1)
+  match(told()[0]!, /nobody in the session can play Nova for you now/)
+  await ben.call('session.join', { link })
+  await clock.runAsync('5 min')
+  equal(told().length, 1)
+  match(told()[0]!, /Nobody has to play anything/)
+})
+
+test('what is told of a lacking plug-in goes once that is installed or deleted', async (t) => {
+  const owner = { render: true, live: { plugins: ['Nova', 'Hall'] } }
+  const { ann, ben, clock } = await joined(t, { ann: { render: true }, ben: owner })
+  const { track } = await synthTrack(ben)
+  const audio = await ben.do.addTracks({ kind: 'audio', name: 'Voice' })
+  await ben.do.load({ track: audio, device: 'Hall', plugin: true })
+  await clock.runAsync('1 min')
+  const clip = [...ann.live.set.tree.all()].find(({ type }) => type === 'clip')!.id
+  await ben.call('session.leave')
+  await ann.do.notes({ clip, add: [{ props: note(72) }] })
+  await clock.runAsync('2 min')
+  const told = (part: string) => bodies(ann).filter((body) => body.includes(part)).length
+  deepEqual([told('a plain guide sound'), told('Hall') > 0], [1, true])
+  await ann.do.installPlugin({ name: 'Nova' })
+  await ann.do.rescan()
+  await ann.do.erase({ id: audio })
+  await clock.runAsync('5 min')
+  deepEqual(bodies(ann), [])
 })
 
 test('a sound is uploaded by whoever picked it, and downloaded by the others alone', async (t) => {

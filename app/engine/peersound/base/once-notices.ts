@@ -41,8 +41,17 @@ export class OnceNotices {
     return true
   }
 
-  reset(): void {
-    this.said.clear()
+  /** Clears what was said under these tags of anything but the `subjects`; a key is the tag, ":" and the subject. */
+  keepOnly(tags: readonly string[], subjects: Pick<ReadonlySet<string>, 'has'>): void {
+    for (const key of this.said.keys()) {
+      const [tag = '', subject = ''] = key.split(':', 2)
+      if (tags.includes(tag) && !subjects.has(subject)) this.clear(key)
+    }
+  }
+
+  /** Clears all but what was said under these tags. */
+  reset(tags: readonly string[]): void {
+    for (const key of this.said.keys()) if (!tags.includes(key.split(':', 1)[0]!)) this.clear(key)
   }
 
   where(id: string): string {

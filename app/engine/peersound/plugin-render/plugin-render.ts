@@ -145,7 +145,6 @@ export class PluginRender {
 
   /** Live was reloaded. */
   reset(): void {
-    this.scope.notices.reset()
     this.hearing.reset()
     this.maker.reset()
   }

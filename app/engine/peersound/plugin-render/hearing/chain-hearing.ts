@@ -182,9 +182,11 @@ export class ChainHearing {
     const { ctx, notices } = this.scope
     const { players, nobody } = this.parts
     if (sounds) notices.clear(`nobody:${key}`)
+    if (step >= 0) notices.clear(`live:${key}`)
     if (sounds || step >= 0 || !hasClips) return nobody.end(key)
     const capturing = editorsListing(ctx.client.peers, 'live', devices.at(-1)!)
     if (capturing.length > 0) {
+      notices.clear(`nobody:${key}`)
       const message = kind === 'effect' ? limitedEffectCaptureMessage : exactCaptureOnlyMessage
       return notices.info(`live:${key}`, devices[0]!, (where) =>
         message(where, name, NO_PROGRAM_WHY, capturing),
@@ -192,6 +194,7 @@ export class ChainHearing {
     }
     if (!nobody.isTimeToTell(key, devices)) return
     const guides = players.placed(key) !== undefined && !players.hasFailed(key)
+    notices.clear(`live:${key}`)
     const instrument = guides ? nobodyRendersGuideMessage : nobodyRendersMessage
     notices.warn(
       `nobody:${key}`,

@@ -1,7 +1,7 @@
 // The side of a `PluginRender` that makes this Live play what the others made.
 import { hasFeature, liveShadowReady } from '../../../live/index.ts'
 import type { PlayerUpdate, ShadowUpdate, Welcome } from '../../../live/index.ts'
-import { chainOf } from '../../../render/index.ts'
+import { chainOf, isPluginDevice } from '../../../render/index.ts'
 import type { RenderChain } from '../../../render/index.ts'
 import type { PluginRenderHooks } from '../../base/ports.ts'
 import { RenderFiles } from '../../base/render-files.ts'
@@ -11,13 +11,14 @@ import { ListNotices } from '../live-list/list-notices.ts'
 import type { LiveList } from '../live-list/live-list.ts'
 import type { ModuleFinder } from '../module-finder.ts'
 import type { Roles } from '../roles.ts'
+import { deviceIds } from '../scope.ts'
 import type { OkChain, RenderScope } from '../scope.ts'
 import { ChainHearing } from './chain-hearing.ts'
 import { chooseChains, emptyChoice, playerHere } from './choose-chains.ts'
 import type { Choice, Places } from './choose-chains.ts'
 import { LimitedChooser } from './choose-limited.ts'
 import { copyPlugins } from './copied-plugins.ts'
-import { LimitedHearing } from './limited-hearing.ts'
+import { LimitedHearing, WAYS } from './limited-hearing.ts'
 import { NobodyWatch } from './nobody-watch.ts'
 import { PlayerDeletions } from './player-deletions.ts'
 import { Players, isStandInPlayer } from './players.ts'
@@ -26,6 +27,10 @@ import { ShadowTracks } from './shadow-tracks.ts'
 import { SoundlessWatch } from './soundless-watch.ts'
 import { spotOf } from './stand-ins.ts'
 import type { StandIn } from './stand-ins.ts'
+
+/** Each pass clears what people read under these tags of a stand-in or a plug-in that isn't lacking any more. */
+const OF_STAND_INS = ['nobody', 'live', 'hear', 'hear-gone', 'hear-frozen', 'armed', ...WAYS]
+const OF_PLUGINS = ['missing', 'rescan', 'live-add', 'live-added', 'live-not-taken', 'format-off']
 
 interface Parts {
   roles: Roles
@@ -100,15 +105,18 @@ export class Hearing {
   tellUnheard(chains: readonly RenderChain[]): void {
     const { here, notices } = this.scope
     if (!this.on) return
+    const unsupported = new Set<string>()
     for (const chain of chains) {
       if (chain.kind !== 'unsupported') continue
       const { trackId, instrumentId, reason } = chain
       if (here.plays(instrumentId) || !here.live(trackId) || this.choice.standIns.has(trackId))
         continue
+      unsupported.add(trackId)
       notices.warn(`unsupported:${trackId}`, instrumentId, (where) =>
         cannotRenderMessage(where, reason),
       )
     }
+    notices.keepOnly(['unsupported'], unsupported)
     this.soundless.look()
   }
 
@@ -146,13 +154,18 @@ export class Hearing {
         (original !== undefined && copyPlugins(scope, original, trackId))
       if (!stays && goesOn()) await players.unplay(key, kept)
     }
+    if (!goesOn() || !bridge.connected) return
+    const isHeard = (key: string): boolean =>
+      choice.standIns.has(key) || choice.keepsShadow.has(key) || isPending(spotOf(key).trackId)
+    scope.notices.keepOnly(OF_STAND_INS, { has: isHeard })
+    scope.notices.keepOnly(OF_PLUGINS, new Set(deviceIds(choice.lacking)))
   }
 
   /** Just after a return, Live has yet to say which of the track's plug-ins it lacks. */
   private isUntried(trackId: string): boolean {
     const { ctx, here } = this.scope
     const devices = ctx.client.doc.children(trackId, 'device')
-    return devices.some(({ id }) => !here.live(id) && here.plays(id))
+    return devices.some((one) => isPluginDevice(one) && !here.live(one.id) && here.plays(one.id))
   }
 
   onShadow(update: ShadowUpdate): void {
@@ -205,6 +218,8 @@ export class Hearing {
   }
 
   reset(): void {
+    // What still holds isn't told again whenever a Set is opened.
+    this.scope.notices.reset([...OF_STAND_INS, ...OF_PLUGINS, 'unsupported', 'soundless'])
     this.choice = emptyChoice()
     this.workedWith = null
     this.shadows.adopt([])

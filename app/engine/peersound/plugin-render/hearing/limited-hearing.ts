@@ -30,7 +30,7 @@ const INNER_WORDS_MS = 4000
 
 const NO_SCORE: LimitedScore = { lines: [], makers: [], frozen: false }
 
-const WAYS = ['hear-heard', 'hear-notes', 'hear-bus-live', 'hear-live'] as const
+export const WAYS = ['hear-heard', 'hear-notes', 'hear-bus-live', 'hear-live'] as const
 
 /** One way in which the sound arrives. */
 interface Way {
@@ -93,14 +93,16 @@ export class LimitedHearing {
     }
     notices.clear(`hear-frozen:${key}`)
     if (isMade) {
-      notices.clear(`hear-gone:${key}`)
+      for (const tag of ['hear', 'hear-gone']) notices.clear(`${tag}:${key}`)
       nobody.end(key)
-      tellHow()
-    } else if (notices.clear(`hear-live:${key}`)) {
-      notices.info(`hear-gone:${key}`, first, (where) => limitedNobodyMessage(where, names, effect))
-    } else if (!notices.has(`hear-gone:${key}`) && nobody.isTimeToTell(key, devices)) {
-      notices.info(`hear:${key}`, first, (where) => way.text(where, []))
+      return tellHow()
     }
+    if (!nobody.isTimeToTell(key, devices)) return
+    const wasMade = WAYS.filter((tag) => notices.clear(`${tag}:${key}`)).length > 0
+    if (wasMade)
+      notices.info(`hear-gone:${key}`, first, (where) => limitedNobodyMessage(where, names, effect))
+    else if (!notices.has(`hear-gone:${key}`))
+      notices.info(`hear:${key}`, first, (where) => way.text(where, []))
   }
 
   private namesOf({ inner, devices }: LimitedStandIn): string[] {

@@ -23,10 +23,8 @@ export class SoundlessWatch {
     for (const owner of deviceOwners(doc)) {
       for (const { id, props } of doc.children(owner.id, 'device')) {
         if (props.className !== PLUGIN_CLASS) continue
-        if (isFileRef(props.pluginState)) {
-          sounds++
-          notices.clear(`soundless:${id}`)
-        } else if (here.isPlaceholder(id) || (!here.plays(id) && here.live(owner.id)))
+        if (isFileRef(props.pluginState)) sounds++
+        else if (here.isPlaceholder(id) || (!here.plays(id) && here.live(owner.id)))
           soundless.add(id)
       }
     }
@@ -34,6 +32,7 @@ export class SoundlessWatch {
     if (sounds !== this.sounds) this.soundless.clear()
     this.sounds = sounds
     this.soundless.keepOnly(soundless)
+    notices.keepOnly(['soundless'], soundless)
     for (const id of soundless) {
       if (!this.soundless.lasted(id, timings.soundlessGraceMs)) continue
       notices.warn(`soundless:${id}`, id, (where) =>
