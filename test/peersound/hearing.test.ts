@@ -174,6 +174,15 @@ for (const how of ["Live's Undo", "the app's"])
     assert.deepEqual(pitchesIn(scoreOn(ben, track)[0]?.file), [69])
   })
 
+test("a deleted synth is heard no longer, also while the effect that came with that waits for this Live's person", async (t) => {
+  const { ann, ben, track, device, clock } = await duo(t)
+  ben.live.inputTracker.hold()
+  await ann.do.erase({ id: device })
+  await ann.do.load({ track, device: 'Reverb' })
+  await clock.runAsync('3 s')
+  assert.deepEqual([playersOn(ben, track), ben.live.set.tree.children(track, 'device')], [[], []])
+})
+
 test('a Max instrument that somebody lacks comes back when they undo what replaced it', async (t) => {
   const people = { ann: {}, ben: { live: { noMax: true } } }
   const { ann, ben, clock, settle } = await band(t, { people })
