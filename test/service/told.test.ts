@@ -108,7 +108,7 @@ test('a synth in a rack is told in one way, which holds', async (t) => {
 test('what is told of a lacking plug-in goes once that is installed or deleted', async (t) => {
   const owner = { render: true, live: { plugins: ['Nova', 'Hall'] } }
   const { ann, ben, clock } = await joined(t, { ann: { render: true }, ben: owner })
-  const { track } = await synthTrack(ben)
+  await synthTrack(ben)
   const audio = await ben.do.addTracks({ kind: 'audio', name: 'Voice' })
   await ben.do.load({ track: audio, device: 'Hall', plugin: true })
   await clock.runAsync('1 min')
