@@ -103,6 +103,13 @@ test('a synth in a rack is told in one way, which holds', async (t) => {
   await clock.runAsync('5 min')
   equal(told().length, 1)
   match(told()[0]!, /Nobody has to play anything/)
+  await ann.do.installPlugin({ name: 'Nova' })
+  await ann.do.rescan()
+  const path = `${ann.computer.homeDir}/Song.als`
+  await ann.do.save({ path })
+  await ann.do.open({ path })
+  await clock.runAsync('5 min')
+  deepEqual(bodies(ann), [])
 })
 
 test('what is told of a lacking plug-in goes once that is installed or deleted', async (t) => {

@@ -84,7 +84,7 @@ export class RackPlugins {
     const inners = innerPlugins(live)
     this.noteLayout(live, node.id, inners)
     if (!rackSig(live)) return
-    for (const { path, missing } of inners) if (missing) this.missing.tell(live.id, path)
+    this.missing.look(live, node.id, inners)
     scope.managers.presets.noteInside(node, inners)
     scope.giveBack(node.id)
     if (scope.viewer) return
@@ -203,6 +203,7 @@ export class RackPlugins {
     this.formerSounds.cancel(docId)
     this.decided.delete(docId)
     this.unnamed.cancel(docId)
+    this.missing.keepOnly(docId, [])
     this.layouts.forget(docId)
   }
 
