@@ -79,9 +79,10 @@ test('settings that cannot be read now are never written over', async (t) => {
   // A folder in its place: there, but unreadable.
   await rm(file)
   await mkdir(file)
-  assert.deepEqual(await loadAppConfig(folder), { name: 'Mia' }, 'the engine still starts')
-  await assert.rejects(updateAppConfig({ theme: 'dark' }, folder), { code: 'EISDIR' })
-  await assert.rejects(saveAppConfig({}, folder), { code: 'EISDIR' })
+  const clock: Clock = { ...systemClock, after: (_, run) => systemClock.after(0, run) }
+  assert.deepEqual(await loadAppConfig(folder, { clock }), { name: 'Mia' }, 'the engine starts')
+  await assert.rejects(updateAppConfig({ theme: 'dark' }, folder, { clock }), { code: 'EISDIR' })
+  await assert.rejects(saveAppConfig({}, folder, { clock }), { code: 'EISDIR' })
 })
 
 test('settings that can be read only a moment later are not taken for absent', async (t) => {
