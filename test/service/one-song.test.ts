@@ -141,6 +141,19 @@ test('a second computer joins in the project that was synced to it, unless the l
   deepEqual([pathOf(laptop), ownTracks(ann)], [song, ['Bass', 'From home']])
 })
 
+test('a second computer is told that the song was at another address', async (t) => {
+  const { ann, ben, add, sync, link, settle } = await evening(t)
+  const laptop = await add('laptop')
+  await laptop.do.open({ path: sync(ben, laptop) })
+  await settle()
+  await ann.call('settings.update', { hosting: { mode: 'local', port: 8787 } })
+  await ann.call('session.host', { fresh: true })
+  for (const app of [ben, laptop]) {
+    const { resume, former } = await app.call('session.check', { link: ann.link })
+    deepEqual([resume, former], [true, URL.parse(link)!.origin])
+  }
+})
+
 test("a host's second computer joins in the project that was synced to it, by the link that the guests have", async (t) => {
   const { ann, add, sync, room, settle } = await evening(t, { isOnline: false })
   const laptop = await add('laptop')

@@ -97,6 +97,11 @@ export class Songs {
     return undefined
   }
 
+  /** What this computer knows of the session: as its guest, as its host, or from the Set's project. */
+  async recordsOf(room: string): Promise<SessionRecord[]> {
+    return allOf(await this.recordsFor(room)).filter((record) => record.room === room)
+  }
+
   /** If there is none of this session, what is kept of it says which Set was its own. */
   async recordsFor(room: string | undefined): Promise<AllRecords> {
     const { records, computer, options, config, log } = this.ctx

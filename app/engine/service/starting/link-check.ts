@@ -47,7 +47,7 @@ export interface LinkCheckDeps {
   lives: Pick<KnownLives, 'referenceLive' | 'switchRefusal'>
   openSet: Pick<OpenSet, 'standsTo' | 'formerOf'>
   recent: Pick<RecentSessions, 'loadRecent'>
-  songs: Pick<Songs, 'ask' | 'recordWithSet'>
+  songs: Pick<Songs, 'ask' | 'recordWithSet' | 'recordsOf'>
   watcher: Pick<LiveWatcher, 'openSetEmpty'>
 }
 
@@ -182,14 +182,13 @@ export class LinkCheck implements Flow {
     const former = await this.deps.openSet.formerOf(link.room, welcome)
     const resume = await canResume(this.ctx, former ?? link.room, welcome)
     const replaces = !resume && (path || room === link.room) && (name || UNTITLED)
-    const { records } = this.ctx
-    const known =
-      former && ((await records.hosted.find(former)) ?? (await records.joined.find(former)))
+    const [known] = former ? await this.deps.songs.recordsOf(former) : []
+    const address = known && addressOf(known)
     return {
       ...refused,
       resume,
       ...(replaces && { replaces }),
-      ...(known && isElsewhere(addressOf(known), link) && { former: addressOf(known) }),
+      ...(address && isElsewhere(address, link) && { former: address }),
     }
   }
 

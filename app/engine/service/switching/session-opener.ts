@@ -13,7 +13,7 @@ import type { OpenSet } from '../home/open-set.ts'
 import type { Songs } from '../home/songs.ts'
 import type { KnownLives } from '../live/known-lives.ts'
 import { needsOf } from '../records/match-set.ts'
-import { addressOf, allOf, projectName } from '../records/records.ts'
+import { addressOf, projectName } from '../records/records.ts'
 import type { HostedRecord, JoinedRecord, SessionRecord } from '../records/records.ts'
 import type { HostFlow } from '../starting/host-flow.ts'
 import { needOf } from '../starting/link-check.ts'
@@ -31,7 +31,7 @@ export interface OpenerDeps {
   switcher: Pick<SetSwitcher, 'prepareSwitch'>
   sets: Pick<SessionSets, 'locate' | 'follow' | 'record'>
   openSet: Pick<OpenSet, 'standsTo'>
-  songs: Pick<Songs, 'ask' | 'recordWithSet' | 'recordsFor'>
+  songs: Pick<Songs, 'ask' | 'recordWithSet' | 'recordsOf'>
   hostWait: Pick<HostWait, 'joinWhenThere'>
   guards: StartGuards
   lives: Pick<KnownLives, 'refreshLives' | 'switchFor' | 'liveTarget'>
@@ -87,8 +87,7 @@ export class SessionOpener implements Flow, SwitchHook {
 
   /** Anybody can make a session of that id: on a click, the song would go to them. */
   async asksAddress({ room, server }: LinkParts, join: () => Promise<void>): Promise<boolean> {
-    const records = allOf(await this.deps.songs.recordsFor(room))
-    const found = records.filter((record) => record.room === room)
+    const found = await this.deps.songs.recordsOf(room)
     const addresses = found.flatMap((record) => [addressOf(record), record.server])
     // This computer's own may have been another computer's.
     const known = addresses.find((one) => !isLoopbackUrl(one))
