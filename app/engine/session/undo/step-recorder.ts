@@ -90,12 +90,15 @@ export class StepRecorder {
     }
   }
 
-  /** The same once everyone has heard of this change. Unless told otherwise, the step that gathers now takes it. */
+  /** The same once everyone has heard of this change. By default it counts to the step that gathers now. */
   applySoon(ops: DocOp[], step: HistoryStep | null = this.gathering): void {
     if (ops.length > 0) queueMicrotask(() => this.apply(ops, step))
   }
 
-  /** Until the returned function is called. That gives false when the history was cleared meanwhile. */
+  /**
+   * Has the step gather what changes, until the returned function is called. That gives false when the history was
+   * cleared meanwhile.
+   */
   gather(step: HistoryStep): () => boolean {
     const before = this.gathering
     this.gathering = step
