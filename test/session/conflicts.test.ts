@@ -732,3 +732,36 @@ test('a conflict that a changed app has made up keeps nobody out', async (t) => 
   await settle()
   assertSameSets(ann, ben)
 })
+
+test('an edit decides all conflicts over one value at once', async (t) => {
+  const { ann, ben, settle } = await song(t)
+  const [{ client }, own] = [ann.session, ben.session.client]
+  const target = ann.session.sync.ids.toDoc(named(ann, 'Lead'))!
+  const record = (volume: number) => ({
+    target,
+    kind: 'value',
+    mine: [{ op: 'set', id: target, props: { volume } }],
+    author: 'ben',
+    authorPeer: 'installation-ben',
+  })
+  const volumes = [0.1, 0.2, 0.3, 0.4, 0.5]
+  client.submit(
+    volumes.map((volume) => ({
+      op: 'create',
+      id: `record-${volume * 10}`,
+      type: 'conflict',
+      parent: 'song',
+      props: record(volume),
+    })),
+  )
+  await settle()
+  // Each decision would have all that are left looked at again.
+  const looks = t.mock.method(own, 'replaceHolds').mock
+  await change(ben, 'Lead', { volume: 0.7 })
+  await settle()
+  deepEqual(
+    statuses(ann),
+    volumes.map(() => 'mine'),
+  )
+  equal(looks.callCount(), 1)
+})

@@ -98,9 +98,6 @@ function recordOf(node: DocNode, me: Me): ConflictRecord {
 
 export const isOpenHere = ({ status, here }: ConflictRecord): boolean => here && status === 'open'
 
-/** A return leaves far fewer. Any editor may write any number: the others wait until these are gone. */
-const MOST_LISTED = 500
-
 const inListOrder = (a: ConflictRecord, b: ConflictRecord): number =>
   Number(a.status !== 'open') - Number(b.status !== 'open') || a.at - b.at || (a.id < b.id ? -1 : 1)
 
@@ -120,20 +117,10 @@ export class Records {
 
   /** In the order of the list. */
   all(doc = this.client.doc): ConflictRecord[] {
-    return this.first(doc.children(SONG_ID, 'conflict'))
+    return doc
+      .children(SONG_ID, 'conflict')
       .map((node) => recordOf(node, this.me))
       .sort(inListOrder)
-  }
-
-  private first(nodes: readonly DocNode[]): readonly DocNode[] {
-    if (nodes.length <= MOST_LISTED) return nodes
-    const { local } = this.choices
-    const ranks = Map.groupBy(nodes, ({ id, props: { status } }) =>
-      local.has(id) ? 'own' : (status ?? 'open') === 'open' ? 'open' : 'decided',
-    )
-    return (['own', 'open', 'decided'] as const)
-      .flatMap((rank) => ranks.get(rank) ?? [])
-      .slice(0, MOST_LISTED)
   }
 
   /** The record, if it is open and this computer decides it. */

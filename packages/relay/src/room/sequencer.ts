@@ -19,6 +19,7 @@ import {
 import { errorText } from '../logger.ts'
 import { BatchSaver } from './batch-saver.ts'
 import { BatchWindow } from './batch-window.ts'
+import { inOwnName, isOneTooMany } from './conflict-rules.ts'
 import { documentSize, growthBy, opsSize } from './document-size.ts'
 import type { EditLeases } from './edit-leases.ts'
 import { Gesture } from './gesture.ts'
@@ -230,8 +231,12 @@ export class Sequencer {
         dropped.push({ i, code: 'last', reason: 'somebody else has drawn there' })
         continue
       }
+      if (isOneTooMany(doc, op)) {
+        dropped.push({ i, code: 'limit', reason: 'there are more conflicts than anybody decides' })
+        continue
+      }
       const before = doc.get(op.id)
-      const result = doc.apply(admitted)
+      const result = doc.apply(inOwnName(doc, admitted, peer))
       if (result.status === 'dropped') {
         dropped.push({ i, code: result.code, reason: result.reason })
       } else if (result.status === 'applied') {

@@ -1,0 +1,27 @@
+// Conflicts are for people to decide. Until then the author's Live plays their version, so nobody else says what that
+// is; and everybody's engine looks at all of them.
+import { type Doc, type DocOp, SONG_ID } from '@vantoro/core'
+import type { RoomPeer } from './room-peer.ts'
+
+/** Two people who come back from weeks apart leave some hundred. */
+const MOST_CONFLICTS = 2000
+
+export const isOneTooMany = (doc: Doc, op: DocOp): boolean =>
+  op.op === 'create' &&
+  op.type === 'conflict' &&
+  doc.childCount(SONG_ID) >= MOST_CONFLICTS &&
+  doc.children(SONG_ID, 'conflict').length >= MOST_CONFLICTS
+
+/**
+ * An open conflict that somebody writes in another's name is nobody's: everyone can decide it, and no Live plays it.
+ * Only the host, who begins a session with the song's last one, brings others' along.
+ */
+export function inOwnName(doc: Doc, op: DocOp, { peerId, info }: RoomPeer): DocOp {
+  if (info.host || (op.op !== 'create' && op.op !== 'set')) return op
+  const before = doc.get(op.id)
+  if ((op.op === 'create' ? op.type : before?.type) !== 'conflict') return op
+  const { authorPeer, status } = { ...before?.props, ...op.props }
+  const isOwn = typeof authorPeer !== 'string' || authorPeer === peerId
+  if (isOwn || (status ?? 'open') !== 'open') return op
+  return { ...op, props: { ...op.props, authorPeer: null } }
+}
