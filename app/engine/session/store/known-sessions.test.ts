@@ -102,17 +102,20 @@ test('everybody in a session gets to know the same, whatever else lies among it'
   await ann.exchange(at('Ann'))
   await ann.exchange(at('Ann'))
   equal(versions.length, 3)
-  const ben = new KnownSessions({
-    dir: join(temporaryFolder(t), 'now'),
-    computer: thisComputer({ homeDir: junk, env: {} }),
-  })
+  const another = () => {
+    const computer = thisComputer({ homeDir: junk, env: {} })
+    return new KnownSessions({ dir: join(temporaryFolder(t), 'now'), computer })
+  }
+  const ben = another()
   await ben.exchange(at('Ben'))
   deepEqual([await ben.load('before'), versions.length], [session('before', 7), 3])
 
   // A changed app lists that record under any number of names.
   const [{ sha256 }] = versions as [VersionRecord]
   for (let n = 0; n < 100; n++)
-    versions.push({ ...foreign, sha256, name: `known-odd${n}-9.json.gz` })
-  await ben.exchange(at('Ben'))
-  equal((await ben.rooms()).size, 32)
+    versions.unshift({ ...foreign, sha256, name: `known-odd${n}-9.json.gz` })
+  const cat = another()
+  await cat.exchange(at('Cat'))
+  const held = await cat.rooms()
+  deepEqual([held.size, held.has('before')], [32, true])
 })

@@ -2,7 +2,7 @@
 // had all of them, on its relay and with everyone who was in it. So a Set that comes from one of them can be merged
 // into it like work done offline, from where the two parted.
 import { createHash } from 'node:crypto'
-import { mkdir, readFile, readdir, rm, utimes } from 'node:fs/promises'
+import { mkdir, readFile, readdir, rm, stat, utimes } from 'node:fs/promises'
 import { basename, join } from 'node:path'
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import { promisify } from 'node:util'
@@ -117,13 +117,15 @@ export class KnownSessions {
   async load(room: string): Promise<KnownSession | null> {
     const one = (await this.rooms()).get(room)
     if (!one) return null
-    return this.read(nameOf(one), one).catch((error: unknown) => {
+    try {
+      return await parseRecord(await readFile(join(this.dir, nameOf(one))), one)
+    } catch (error) {
       this.log.warn('could not read how another session of the song was', {
         room,
         error: messageOf(error),
       })
       return null
-    })
+    }
   }
 
   async note({ at, doc, since, ...known }: KnownSession): Promise<void> {
@@ -139,17 +141,28 @@ export class KnownSessions {
     if (before) await rm(join(this.dir, nameOf(before)), { force: true })
   }
 
+  private async newestFirst(): Promise<string[]> {
+    const dated = [...(await this.rooms()).values()].map(async (one) => {
+      const { mtimeMs } = await stat(join(this.dir, nameOf(one)))
+      return { room: one.room, at: mtimeMs }
+    })
+    return (await Promise.all(dated)).sort((a, b) => b.at - a.at).map(({ room }) => room)
+  }
+
   /** All that the other session had at that number, this one has now, too. */
   async takeOver(
     other: KnownSessions,
     seq = Infinity,
     now: Pick<KnownSession, 'since' | 'isMade'> = {},
   ): Promise<void> {
-    const rooms = [...(await other.rooms()).keys()].filter((room) => room !== this.room)
-    const loaded = await Promise.all(rooms.map((room) => other.load(room)))
-    const all = loaded.flatMap((one) => (one && (one.since ?? 0) <= seq ? one : []))
-    all.sort((a, b) => b.at - a.at)
-    for (const one of all.slice(0, MOST_PASSED_ON)) await this.note({ ...one, ...now })
+    let passedOn = 0
+    // One at a time: a large song takes hundreds of megabytes.
+    for (const room of await other.newestFirst()) {
+      const one = room !== this.room && (await other.load(room))
+      if (!one || (one.since ?? 0) > seq) continue
+      await this.note({ ...one, ...now })
+      if (++passedOn === MOST_PASSED_ON) return
+    }
   }
 
   /** Whoever is in the session may host the song next, when this relay is gone. */
@@ -159,21 +172,25 @@ export class KnownSessions {
     const there = newestIn(versions.map(({ name }) => String(name)))
     const here = await this.rooms()
     const held = new Set(here.keys())
-    for (const { name, sha256, size } of versions) {
+    // The oldest first: a session's founder lists those that it goes on from before any guest comes.
+    for (const { name, sha256, size } of versions.toReversed()) {
       const one = there.get(KNOWN_FILE.exec(name)?.[2] ?? '')
       const isNew = one && name === nameOf(one) && one.seq > (here.get(one.room)?.seq ?? -1)
       if (!isNew || one.room === room || size > MOST_BYTES || refused.has(sha256)) continue
       if (held.size >= MOST_HELD && !held.has(one.room)) continue
-      const part = `${sha256}.part`
-      const path = join(this.dir, part)
+      const path = join(this.dir, `${sha256}.part`)
       await mkdir(this.dir, { recursive: true })
-      await api.downloadBlob(room, key, sha256, path, { maxBytes: size })
       try {
-        await this.note(await this.read(part, one))
+        await api.downloadBlob(room, key, sha256, path, { maxBytes: size })
+        const bytes = await readFile(path)
+        const record = await parseRecord(bytes, one).catch((error: unknown) => {
+          refused.add(sha256)
+          throw error
+        })
+        await this.note(record)
         held.add(one.room)
       } catch (error) {
-        refused.add(sha256)
-        this.log.warn('ignoring a malformed record of another session of the song', {
+        this.log.warn("a record of another session of the song wasn't taken", {
           error: messageOf(error),
         })
       } finally {
@@ -191,20 +208,16 @@ export class KnownSessions {
       await api.addVersion(room, key, { name, sha256, seq: one.seq, author })
     }
   }
+}
 
-  private async read(name: string, known: Known): Promise<KnownSession> {
-    const bytes = await readFile(join(this.dir, name))
-    const stored = await parseZippedJson(bytes, {
-      limit: MOST_UNZIPPED,
-      mostValues: MOST_VALUES,
-    })
-    if (!isPlainObject(stored) || typeof stored.at !== 'number') throw new Error('unknown format')
-    const doc = stored.doc as DocSnapshot
-    // Throws when it isn't a valid document.
-    Doc.fromSnapshot(doc)
-    const { at, since } = stored
-    return { ...known, at, doc, ...(typeof since === 'number' && { since }) }
-  }
+async function parseRecord(bytes: Buffer, known: Known): Promise<KnownSession> {
+  const stored = await parseZippedJson(bytes, { limit: MOST_UNZIPPED, mostValues: MOST_VALUES })
+  if (!isPlainObject(stored) || typeof stored.at !== 'number') throw new Error('unknown format')
+  const doc = stored.doc as DocSnapshot
+  // Throws when it isn't a valid document.
+  Doc.fromSnapshot(doc)
+  const { at, since } = stored
+  return { ...known, at, doc, ...(typeof since === 'number' && { since }) }
 }
 
 async function storedText({ doc, ...times }: Pick<KnownSession, 'at' | 'doc' | 'since'>) {
