@@ -1,6 +1,6 @@
 // Which song is it? The same answers on a computer that only has the project as on the one that was in the session.
 import { deepEqual, equal, ok, rejects } from 'node:assert/strict'
-import { cpSync, mkdirSync } from 'node:fs'
+import { cpSync, mkdirSync, readdirSync } from 'node:fs'
 import { dirname, join, relative } from 'node:path'
 import { test } from 'node:test'
 import type { TestContext } from 'node:test'
@@ -164,4 +164,21 @@ test("a host's second computer joins in the project that was synced to it, by th
   await laptop.call('session.join', { link: ann.link })
   await settle()
   deepEqual([laptop.state.opening, pathOf(laptop)], [undefined, song])
+})
+
+test('who left before the others finds a copy of the Set if the next session lacks some of it', async (t) => {
+  const { ann, ben, leave, link, room, settle } = await evening(t)
+  await ann.call('recent.open', { id: room })
+  await ben.call('session.join', { link })
+  await settle()
+  await leave(ben)
+  await ann.do.erase({ id: ann.live.set.tree.order('tracks').at(-1)! })
+  await settle()
+  await leave(ann)
+  await ann.call('session.host', { fresh: true })
+  await ben.call('session.join', { link: ann.link })
+  await settle()
+  deepEqual([ben.state.opening, ownTracks(ann), ownTracks(ben)], [undefined, [], []])
+  const [, folder] = /A copy of your Set as it was is in (.+)/.exec(ben.activity.join('\n'))!
+  equal(readdirSync(folder!).length > 0, true)
 })

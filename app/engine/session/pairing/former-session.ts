@@ -1,6 +1,6 @@
 // What the open Set brings along from another session of the song: a friend who hosts next may start one, and everybody
 // comes with what they have from the last.
-import { Doc, SET_NAME_KEY, SONG_ID, pause } from '@vantoro/core'
+import { Doc, SET_NAME_KEY, SONG_ID, diffDocs, pause } from '@vantoro/core'
 import type { SyncContext } from '../../context/index.ts'
 import { sameStamp } from '../../live/index.ts'
 import type { Resumer } from '../resume/index.ts'
@@ -12,6 +12,8 @@ import type { ResumePlan, ReturnChoice } from './choose-return.ts'
 const TAKEN_POLL_MS = 200
 /** No batch is the next one after it. */
 const NO_SEQ = -1
+const LACKS_SOME =
+  'the session is said to have had all of the one that the Set comes from, and lacks some of it'
 
 export interface FormerSessionOptions {
   former: SessionStore
@@ -63,9 +65,9 @@ export class FormerSession {
 
   /**
    * The song went on in this session, and the open Set with it: all that was done there comes into the one that runs. True
-   * when the points of this session say what the person has done since.
+   * when the points of this session say what the person has done since. `keepSet` keeps a copy of the Set for them.
    */
-  async takeUp(checkWanted: () => void): Promise<boolean> {
+  async takeUp(checkWanted: () => void, keepSet: (why: string) => Promise<void>): Promise<boolean> {
     const { bridge, client, log } = this.ctx
     const { store: here, shareKnown, mergeSession } = this.options
     const last = await this.store.loadLatest()
@@ -89,6 +91,13 @@ export class FormerSession {
         for (const doc of docs) doc.unset(SONG_ID, [SET_NAME_KEY])
       mergeSession(...docs)
       await this.untilTaken(checkWanted)
+    } else if (
+      !hasAll(await knownHere.loadFirst(now.room), last) &&
+      !hasAll(await knownHere.load(now.room), last)
+    ) {
+      // Others went on there after this person had left, or somebody has listed a record that isn't true.
+      await keepSet(LACKS_SOME)
+      checkWanted()
     }
     await this.noteKnown(last, isMade)
     const named = namedPoint(bridge.welcome)
@@ -127,6 +136,12 @@ export class FormerSession {
     await known.note({ room: there.room, seq, at, doc, ...now })
     await shareKnown?.()
   }
+}
+
+function hasAll(there: Pick<ResumePoint, 'doc'> | null, { doc }: ResumePoint): boolean {
+  if (!there) return false
+  const changes = diffDocs(Doc.fromSnapshot(doc), Doc.fromSnapshot(there.doc))
+  return changes.every((change) => change.kind === 'create')
 }
 
 /** The running session counts its batches anew. */

@@ -138,7 +138,11 @@ export class Pairing {
       isNew && former ? await former.begin(await this.choose(former.store), checkWanted) : undefined
     if (begun?.merged) this.holds(begun.merged)
     const shared = (this.shared = isNew && !begun)
-    const isOther = starting && returns && !isNew && (await former?.takeUp(checkWanted))
+    const isOther =
+      starting &&
+      returns &&
+      !isNew &&
+      (await former?.takeUp(checkWanted, (why) => this.keepReplaced(former.store, why)))
     const points = isOther ? former?.store : store
     const plan = begun
       ? begun.plan
@@ -273,7 +277,7 @@ export class Pairing {
     choice: ReturnChoice,
   ): Promise<void> {
     const { bridge, client, log } = this.ctx
-    const { set, questions, take, ownWork, resumer } = this.options
+    const { set, take, ownWork, resumer } = this.options
     const unused = take ? null : await whyNoResumePoint(store, bridge.welcome).catch(() => null)
     const why = choice.why ?? unused?.why ?? NO_POINT_FITS
     if (unused) {
@@ -300,7 +304,13 @@ export class Pairing {
       await this.protectWork(store, mode, why, choice.look)
     // The Set may hold what Live never reported: work saved while its script hung, or done before it was found.
     else if (client.role === 'viewer' ? starting && (await this.holdsMore(store)) : again)
-      if (!(await questions.keepReplaced(store, why))) await this.confirmReplace('unknown', why)
+      await this.keepReplaced(store, why)
+  }
+
+  /** The person is asked only if no copy of the Set could be kept. */
+  private async keepReplaced(store: SessionStore, why: string): Promise<void> {
+    if (!(await this.options.questions.keepReplaced(store, why)))
+      await this.confirmReplace('unknown', why)
   }
 
   /** Whether the open Set may hold more than the session knows: from a viewer none of it is merged. */

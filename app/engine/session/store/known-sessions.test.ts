@@ -60,6 +60,32 @@ test('two sessions of a song parted at the last state that both have', async (t)
   equal(await relation(old, sketch), 'made')
 })
 
+test('a later record counts only if it has something that was done since the first', async (t) => {
+  const songOf = (tracks: string) => {
+    const doc = Doc.empty()
+    for (const name of tracks) {
+      const [id, props] = [`track-${name}`, { kind: 'midi', name }]
+      doc.apply({ op: 'create', id, type: 'track', parent: 'song', order: 'a0', props })
+    }
+    return doc.snapshotView()
+  }
+  const now = { ...session('mon', 5), doc: songOf('abc') }
+  const cases: [tracks: string, seq: number, partedAt: number][] = [
+    ['a', 9, 2],
+    ['ax', 9, 2],
+    ['ax', 4, 2],
+    ['ab', 4, 4],
+    ['abx', 9, 5],
+  ]
+  for (const [tracks, seq, partedAt] of cases) {
+    const of = rooms(t)
+    const tue = of('tue')
+    await tue.note({ ...session('mon', 2), doc: songOf('a') })
+    await tue.note({ ...session('mon', seq), doc: songOf(tracks) })
+    equal((await commonPast(now, of('mon'), tue))?.seq, partedAt, `${tracks} at ${seq}`)
+  }
+})
+
 test('everybody in a session gets to know the same, whatever else lies among it', async (t) => {
   const of = rooms(t)
   const [files, versions] = [new Map<string, string>(), [] as VersionRecord[]]

@@ -7,7 +7,7 @@ import { basename, join } from 'node:path'
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import { promisify } from 'node:util'
 import { gzip } from 'node:zlib'
-import { Doc, isPlainObject, messageOf, noopLogger } from '@vantoro/core'
+import { Doc, diffDocs, isPlainObject, messageOf, noopLogger } from '@vantoro/core'
 import type { DocSnapshot, Logger } from '@vantoro/core'
 import { parseZippedJson, replaceFile } from '../../live/index.ts'
 import type { Computer } from '../../live/index.ts'
@@ -55,13 +55,16 @@ export interface SharedAt {
 const nameOf = ({ room, seq, isMade }: Known): string =>
   `${isMade ? 'made' : 'known'}-${room}-${seq}.json.gz`
 
+function knownBy(name: string): Known | undefined {
+  const [, kind, room, number] = KNOWN_FILE.exec(name) ?? []
+  return room ? { room, seq: Number(number), ...(kind === 'made' && { isMade: true }) } : undefined
+}
+
 function newestIn(names: Iterable<string>): KnownRooms {
   const newest: KnownRooms = new Map()
   for (const name of names) {
-    const [, kind, room, number] = KNOWN_FILE.exec(name) ?? []
-    const seq = Number(number)
-    if (room && seq > (newest.get(room)?.seq ?? -1))
-      newest.set(room, { room, seq, ...(kind === 'made' && { isMade: true }) })
+    const one = knownBy(name)
+    if (one && one.seq > (newest.get(one.room)?.seq ?? -1)) newest.set(one.room, one)
   }
   return newest
 }
@@ -115,13 +118,26 @@ export class KnownSessions {
   }
 
   async load(room: string): Promise<KnownSession | null> {
-    const one = (await this.rooms()).get(room)
+    return this.read((await this.rooms()).get(room))
+  }
+
+  /** As the other one was when this session began, or first had something of it. */
+  async loadFirst(room: string): Promise<KnownSession | null> {
+    return this.read((await this.recordsOf(room))[0])
+  }
+
+  private async recordsOf(room: string): Promise<Known[]> {
+    const all = (await readdir(this.dir).catch(() => [])).flatMap((name) => knownBy(name) ?? [])
+    return all.filter((one) => one.room === room).sort((a, b) => a.seq - b.seq)
+  }
+
+  private async read(one: Known | undefined): Promise<KnownSession | null> {
     if (!one) return null
     try {
       return await parseRecord(await readFile(join(this.dir, nameOf(one))), one)
     } catch (error) {
       this.log.warn('could not read how another session of the song was', {
-        room,
+        room: one.room,
         error: messageOf(error),
       })
       return null
@@ -129,7 +145,8 @@ export class KnownSessions {
   }
 
   async note({ at, doc, since, ...known }: KnownSession): Promise<void> {
-    const before = (await this.rooms()).get(known.room)
+    const [first, ...later] = await this.recordsOf(known.room)
+    const before = later.at(-1) ?? first
     if (before && before.seq >= known.seq) return
     const path = join(this.dir, nameOf(known))
     const bytes = await promisify(gzip)(
@@ -138,7 +155,7 @@ export class KnownSessions {
     await mkdir(this.dir, { recursive: true })
     await replaceFile(path, bytes, undefined, this.computer)
     await utimes(path, at / 1000, at / 1000)
-    if (before) await rm(join(this.dir, nameOf(before)), { force: true })
+    for (const one of later) await rm(join(this.dir, nameOf(one)), { force: true })
   }
 
   private async newestFirst(): Promise<string[]> {
@@ -174,10 +191,13 @@ export class KnownSessions {
     const held = new Set(here.keys())
     // The oldest first: a session's founder lists those that it goes on from before any guest comes.
     for (const { name, sha256, size } of versions.toReversed()) {
-      const one = there.get(KNOWN_FILE.exec(name)?.[2] ?? '')
-      const isNew = one && name === nameOf(one) && one.seq > (here.get(one.room)?.seq ?? -1)
-      if (!isNew || one.room === room || size > MOST_BYTES || refused.has(sha256)) continue
-      if (held.size >= MOST_HELD && !held.has(one.room)) continue
+      const one = knownBy(name)
+      if (!one || one.room === room || size > MOST_BYTES || refused.has(sha256)) continue
+      // The first and the newest.
+      const isWanted = held.has(one.room)
+        ? one.seq === there.get(one.room)!.seq && one.seq > (here.get(one.room)?.seq ?? -1)
+        : held.size < MOST_HELD
+      if (!isWanted) continue
       const path = join(this.dir, `${sha256}.part`)
       await mkdir(this.dir, { recursive: true })
       try {
@@ -244,10 +264,28 @@ export async function commonPast(
   for (const { room, seq } of mine.values()) {
     const there = theirs.get(room)?.seq
     if (there === undefined) continue
+    const isNow = room === now.room
+    const one = await (isNow ? lastHeld(now, other) : (seq <= there ? known : other).load(room))
     // All of it is there.
-    if (room === now.room && seq <= there) return now
-    const one = await (seq <= there ? known : other).load(room)
+    if (isNow && one && seq <= one.seq) return now
     if (one && one.at > (last?.at ?? -Infinity)) last = one
   }
   return last
+}
+
+/**
+ * The last that the other session has of this one. Whoever may edit there can list any record, under any number: one counts
+ * if it has something of what was done here since the first, which is the founder's.
+ */
+async function lastHeld(now: KnownSession, other: KnownSessions): Promise<KnownSession | null> {
+  const [first, newest] = [await other.loadFirst(now.room), await other.load(now.room)]
+  if (!first || !newest || first.seq === newest.seq) return newest
+  const doc = Doc.fromSnapshot(now.doc)
+  const changedSince = (before: KnownSession): Set<string> =>
+    new Set(
+      diffDocs(Doc.fromSnapshot(before.doc), doc).map((change) =>
+        'node' in change ? change.node.id : `${change.id} ${'key' in change && change.key}`,
+      ),
+    )
+  return changedSince(first).isSubsetOf(changedSince(newest)) ? first : newest
 }
