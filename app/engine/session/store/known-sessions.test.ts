@@ -89,6 +89,7 @@ test('a later record counts only if it has something that was done since the fir
 test('everybody in a session gets to know the same, whatever else lies among it', async (t) => {
   const of = rooms(t)
   const [files, versions] = [new Map<string, string>(), [] as VersionRecord[]]
+  const unreadable = new Set<string>()
   const junk = join(temporaryFolder(t), 'junk')
   writeFileSync(junk, 'no record')
   const at = (author?: string) => ({
@@ -106,7 +107,8 @@ test('everybody in a session gets to know the same, whatever else lies among it'
         return { version: record }
       },
       async downloadBlob(_room: string, _key: string, sha256: string, to: string) {
-        copyFileSync(files.get(sha256)!, to)
+        // As if something held it.
+        if (!unreadable.delete(sha256)) copyFileSync(files.get(sha256)!, to)
       },
     },
   })
@@ -133,6 +135,9 @@ test('everybody in a session gets to know the same, whatever else lies among it'
     return new KnownSessions({ dir: join(temporaryFolder(t), 'now'), computer })
   }
   const ben = another()
+  unreadable.add(versions[0]!.sha256)
+  await ben.exchange(at('Ben'))
+  equal(await ben.load('before'), null)
   await ben.exchange(at('Ben'))
   deepEqual([await ben.load('before'), versions.length], [session('before', 7), 3])
 
