@@ -2,12 +2,13 @@ import assert from 'node:assert/strict'
 import { once } from 'node:events'
 import { readdirSync } from 'node:fs'
 import { type AddressInfo, type Socket, connect, createServer } from 'node:net'
+import { tmpdir } from 'node:os'
 import { type TestContext, test } from 'node:test'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { Doc, laneId } from '@vantoro/core'
 import type { ApplyResult, DocOp } from '@vantoro/core'
 import { ManualClock, eventually } from '@vantoro/core/testing'
-import { startRelay, testConfig } from '@vantoro/relay'
+import { startRelay, statfsFree, testConfig } from '@vantoro/relay'
 import type { CreatedRoom, RelayConfig, RelayOptions, RunningRelay } from '@vantoro/relay'
 import { WebSocket } from 'ws'
 import { temporaryFolder } from '../../app/engine/temporary-folder.testing.ts'
@@ -115,6 +116,23 @@ test('who asks for a session gets its people without where they are, which may b
     peers.map(({ name, focus }) => [name, focus]),
     [['Ann', null]],
   )
+})
+
+test('a disk without space for files takes edits, until there is hardly any left', async (t) => {
+  const free = await statfsFree(tmpdir())
+  for (const [floor, answer] of [
+    [2, 'batch'],
+    [16, 'reject'],
+  ] as const) {
+    const relay = await start(t, { dataDir: temporaryFolder(t), minFreeBytes: floor * free })
+    const session = relay.rooms.create('Song')
+    const ann = await enter(relay, session)
+    ann.say({ t: 'ops', b: 'b001', ops: [track('t001')] })
+    assert.equal((await ann.next(answer)).b, 'b001')
+    const upload = { method: 'PUT', headers: { 'x-kestrin-key': session.editorKey }, body: 'x' }
+    const file = `${relay.url}/api/rooms/${session.record.id}/blobs/${'0'.repeat(64)}`
+    assert.equal((await fetch(file, upload)).status, 507)
+  }
 })
 
 test("a fault in one session doesn't affect the others", async (t) => {

@@ -24,6 +24,8 @@ import { Store } from './store/index.ts'
 const DRAIN_MS = 2000
 const IDLE_TIMEOUT_MS = 120_000
 const HEADERS_TIMEOUT_MS = 30_000
+/** Of the disk space that files leave free, edits leave this part: what bands do still reaches a full relay. */
+const LEFT_BY_EDITS = 1 / 8
 const EVERY_INTERFACE = new Set(['0.0.0.0', '::'])
 
 export interface RelayOptions {
@@ -100,9 +102,10 @@ async function start(
   const parts = new PartedUploads(blobs, clock)
 
   const { dataDir, minFreeBytes = 0 } = config
+  const editsFloor = minFreeBytes * LEFT_BY_EDITS
   const rooms = new RoomManager(store, log, metrics, {
     maxRooms: config.maxRooms,
-    hasDiskFor: (bytes) => minFreeBytes <= 0 || keepsFloor(dataDir, minFreeBytes, bytes),
+    hasDiskFor: (bytes) => editsFloor <= 0 || keepsFloor(dataDir, editsFloor, bytes),
     ...options.roomOptions,
     clock,
   })

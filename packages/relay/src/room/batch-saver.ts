@@ -7,9 +7,6 @@ import { type RoomPeer, encode } from './room-peer.ts'
 
 const FIRST_PAUSE_MS = 1000
 const LONGEST_PAUSE_MS = 30_000
-/** What a session may take of the disk space that is kept free: anybody may make sessions. */
-const FREE_BYTES = 4 * 1024 * 1024
-
 const DISK_FULL =
   "The session server's disk is full. What you do is kept in your Live, and shared once there is room."
 const NOT_SAVED =
@@ -19,8 +16,6 @@ export class BatchSaver {
   private readonly context: RoomContext
   /** While saving fails: why, and when the next batch is tried. */
   private failure: { why: string; until: number; pauseMs: number } | null = null
-  /** Saved since the disk was last seen to have more than the space that is kept free. */
-  private sinceRoom = 0
   /** By client id: what each was told last. */
   private readonly told = new Map<string, string>()
 
@@ -38,10 +33,7 @@ export class BatchSaver {
     if (this.failure && clock.monotonic() < this.failure.until) {
       return this.later(peer, b, this.failure.why)
     }
-    if (this.sinceRoom + bytes <= FREE_BYTES) this.sinceRoom += bytes
-    else if (hasDiskFor(bytes)) this.sinceRoom = 0
-    else return this.later(peer, b, DISK_FULL)
-    return null
+    return hasDiskFor(bytes) ? null : this.later(peer, b, DISK_FULL)
   }
 
   /** The refusal when it can't be saved. */

@@ -1,13 +1,6 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import {
-  type ApplyResult,
-  type BatchRecord,
-  Doc,
-  type DocOp,
-  type Json,
-  laneId,
-} from '@vantoro/core'
+import { type ApplyResult, type BatchRecord, Doc, type DocOp, laneId } from '@vantoro/core'
 import { TestSession, addTrack, set } from './session.testing.ts'
 
 test('every peer receives every batch in one order, the sender too', () => {
@@ -236,25 +229,6 @@ test('while batches cannot be stored, their senders know why and keep them', (t)
   session.clock.run('30 s')
   const answer = send()
   assert.equal(answer?.t === 'batch' && answer.seq, 2)
-})
-
-test('a session takes little of the disk space that is kept free', () => {
-  let isFull = false
-  const session = new TestSession({ hasDiskFor: () => !isFull })
-  const ann = session.join('ann1')
-  ann.submit('b000', [addTrack('t001')])
-  const saved = (): number => {
-    const answers = Array.from({ length: 20 }, (_, i) => {
-      const mine = [set('t001', { name: 'x'.repeat(1_000_000) })] as unknown as Json
-      const props = { target: 't001', kind: 'value', mine }
-      const id = `${isFull ? 'late' : 'soon'}${i}`
-      return ann.submit(id, [{ op: 'create', id, type: 'conflict', parent: 'song', props }])
-    })
-    return answers.filter((answer) => answer?.t === 'batch').length
-  }
-  assert.equal(saved(), 20)
-  isFull = true
-  assert.ok(saved() <= 4)
 })
 
 test('a document is limited in bytes, its automation and long names included', () => {

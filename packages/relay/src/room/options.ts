@@ -23,7 +23,7 @@ export interface RoomOptions {
   clock: Clock
   /** All sessions share it. */
   work: LongWork
-  /** Whether so much may be written: a floor of free space is kept on the disk. */
+  /** Whether a batch of so many bytes may be written: a floor of free space is kept on the disk. */
   hasDiskFor: (bytes: number) => boolean
   /** Whether a document may grow from one size to another, in bytes. */
   mayGrow: (from: number, to: number) => boolean
