@@ -1,6 +1,13 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import { type ApplyResult, type BatchRecord, Doc, type DocOp, laneId } from '@vantoro/core'
+import {
+  type ApplyResult,
+  type BatchRecord,
+  Doc,
+  type DocOp,
+  type Props,
+  laneId,
+} from '@vantoro/core'
 import { TestSession, addTrack, set } from './session.testing.ts'
 
 test('every peer receives every batch in one order, the sender too', () => {
@@ -231,7 +238,7 @@ test('while batches cannot be stored, their senders know why and keep them', (t)
   assert.equal(answer?.t === 'batch' && answer.seq, 2)
 })
 
-test('a document is limited in bytes, its automation and long names included', () => {
+test('a document is limited in bytes, its automation and made-up names included', () => {
   const sizes: [number, number][] = []
   const session = new TestSession({
     mayGrow: (...size) => sizes.push(size) > 0 && size[1] < 100_000,
@@ -250,9 +257,17 @@ test('a document is limited in bytes, its automation and long names included', (
   ann.submit('b004', [{ op: 'delete', id }])
   ann.submit('b005', [set('t001', { name: 'Lead' })])
   assert.equal(sizes.at(-1)![0], sizes[1]![0])
-  const file = { sha256: 'a'.repeat(64), name: 'x.agr', size: 5, ['x'.repeat(100_000)]: 0 }
   const groove = { op: 'create', id: 'swing', type: 'groove', parent: 'song' } as const
+  const device = { op: 'create', id: 'd001', type: 'device', parent: 't001', order: 'a0' } as const
+  const numbers = (prefix: string, many: number): Props =>
+    Object.fromEntries(Array.from({ length: many }, (_, i) => [prefix + i, 0]))
+  const file = { sha256: 'a'.repeat(64), name: 'x.agr', size: 5, ...numbers('x', 3500) }
   assert.equal(ann.submit('b006', [{ ...groove, props: { name: 'Swing', file } }])?.t, 'reject')
+  ann.submit('b007', [{ ...device, props: { kind: 'instrument', className: 'Operator' } }])
+  const taken = [1, 2, 3, 4, 5, 6, 7, 8, 9].filter(
+    (n) => ann.submit(`knobs${n}`, [set('d001', numbers(`p:${n}`, 400))])?.t === 'batch',
+  )
+  assert.equal(taken.length, 6)
 })
 
 test('a log with a hole is not loaded', () => {

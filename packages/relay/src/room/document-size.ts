@@ -3,8 +3,8 @@
 import type { Doc, DocChange, DocNode, DocOp } from '@vantoro/core'
 
 const NODE_BYTES = 300
-/** Shorter ones are mostly the schema's, which are in memory once. */
-const LONG_KEY = 64
+/** Of the keys that each node may have others of. The rest are in memory once. */
+const FAMILY_KEY = /[:@]/
 
 export function documentSize(doc: Doc): number {
   return doc.all().reduce((bytes, node) => bytes + nodeSize(node), 0)
@@ -20,7 +20,7 @@ export function growthBy(change: DocChange): number {
     case 'delete':
       return -nodeSize(change.node)
     case 'set':
-      return valueSize(change.value) - valueSize(change.prev)
+      return propSize(change.key, change.value) - propSize(change.key, change.prev)
     case 'splice':
       return valueSize(change.points) - valueSize(change.removed)
     case 'move':
@@ -28,15 +28,19 @@ export function growthBy(change: DocChange): number {
   }
 }
 
-const nodeSize = ({ props }: DocNode): number => NODE_BYTES + valueSize(props)
+const keySize = (key: string): number => 24 + key.length
+
+const propSize = (key: string, value: unknown): number =>
+  value === undefined ? 0 : valueSize(value) + (FAMILY_KEY.test(key) ? keySize(key) : 0)
+
+const nodeSize = ({ props }: DocNode): number =>
+  Object.entries(props).reduce((bytes, [key, value]) => bytes + propSize(key, value), NODE_BYTES)
 
 export function valueSize(value: unknown): number {
   if (typeof value === 'string') return 24 + value.length
   if (typeof value !== 'object' || value === null) return 8
   let bytes = 48
   if (Array.isArray(value)) for (const part of value) bytes += valueSize(part)
-  else
-    for (const [key, part] of Object.entries(value))
-      bytes += valueSize(part) + (key.length > LONG_KEY ? key.length : 0)
+  else for (const [key, part] of Object.entries(value)) bytes += keySize(key) + valueSize(part)
   return bytes
 }
