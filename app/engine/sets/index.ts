@@ -55,6 +55,7 @@ export {
   replaceSpans,
   sampleKey,
   scanFileRefs,
+  staysInside,
   stripMaxDevices,
   takeBackIn,
   toTemplate,

@@ -6,6 +6,7 @@ import { join } from 'node:path'
 import { errorCode, messageOf } from '@vantoro/core'
 import type { Json, JsonObject } from '@vantoro/core'
 import { sha256Hex } from '../../live/index.ts'
+import { staysInside } from '../../sets/index.ts'
 import { store } from '../relay/file-store.ts'
 import { SHA } from '../relay/messages.ts'
 import { isRecord, listOf, same, textOf } from '../values.ts'
@@ -30,7 +31,7 @@ export function fileName(path: string): string {
 /** Any other path from a peer could be a private file here, or a server that Windows signs in to. */
 function isFactoryPath(path: Value): path is string {
   const [first, ...rest] = typeof path === 'string' ? path.split(/[\\/]/) : []
-  return first === FACTORY && rest.length > 0 && !rest.some((part) => part.trim() === '..')
+  return first === FACTORY && staysInside(rest.join('/'))
 }
 
 const fileOf = (value: Value): string => textOf(listOf(value)[1]) || textOf(listOf(value)[0])

@@ -14,7 +14,6 @@ const AUDIO_EXTENSIONS: ReadonlySet<string> = new Set(
 /** Values of `RelativePathType`. */
 export const BY_PATH = 0
 export const IN_PACK = 5
-export const IN_USER_LIBRARY = 6
 export const IN_LIVE = 7
 
 const OPENINGS = /<(?:(PresetRef|LastPresetRef|OriginalFileRef)|FileRef(?: Id="\d+")?)>/g

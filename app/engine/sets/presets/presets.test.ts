@@ -87,8 +87,8 @@ test('a template is filled with paths that hold "$&", "&" and backslashes', () =
   assert.equal(fillTemplate(template, copies, new Map([[B, 'D:\\packs\\$&.aif']])), filled)
 })
 
-test("a collaborator's template names no file outside the session and Live's libraries", () => {
-  const inLibrary = { relType: 6, relPath: 'Samples/Kick.wav' }
+test("a collaborator's template names no file but the session's and what comes with Live", () => {
+  const inPack = { relType: 5, relPath: 'Samples/Kick.wav', packId: 'p' }
   const inLive = { relType: 7, relPath: 'Devices/LFO.amxd' }
   const byName = { relType: 0, path: 'Kick.wav' }
   const copy = { relType: 0, path: '/ben/copy.wav' }
@@ -104,7 +104,8 @@ test("a collaborator's template names no file outside the session and Live's lib
       { path: 'Kick.wav', relType: 5, packId: 'p', relPath: 'a/..\\../Kick.wav' },
       { ...byName, packId: 'p' },
     ],
-    [{ path: 'Kick.wav', relType: 6, relPath: '.. /Kick.wav' }, byName],
+    [{ path: 'Kick.wav', relType: 7, relPath: '.. /Kick.wav' }, byName],
+    [{ path: '/ben/Kick.wav', relType: 6, relPath: 'Samples/Imported/Kick.wav' }, byName],
     [{ path: 'Kick.wav', relType: 7, relPath: 'C:Kick.wav' }, byName],
     [{ path: PLACEHOLDER + A, relType: 1, relPath: '../Kick.wav' }, copy],
     [
@@ -112,8 +113,8 @@ test("a collaborator's template names no file outside the session and Live's lib
       { relType: 0, path: PLACEHOLDER + B },
     ],
     [
-      { ...inLibrary, path: '/ben/Kick.wav' },
-      { ...inLibrary, path: inLibrary.relPath },
+      { ...inPack, path: '/ben/Kick.wav' },
+      { ...inPack, path: inPack.relPath },
     ],
     [
       { ...inLive, path: '/ann/Live/LFO.amxd' },

@@ -5,7 +5,6 @@ import {
   BY_PATH,
   IN_LIVE,
   IN_PACK,
-  IN_USER_LIBRARY,
   PLACEHOLDER,
   fieldOf,
   fieldsOf,
@@ -37,8 +36,8 @@ const FILES = new RegExp(
   `(?<file>${REFERENCE})|(?<harmless>${DROPPED}|<FileRef />|${ROOT})|<(?:FileRef|RelativePath|Path|Ableton)\\b[^>]*>`,
   'g',
 )
-/** Places that every Live has. */
-const LIBRARIES: ReadonlySet<number> = new Set([IN_PACK, IN_USER_LIBRARY, IN_LIVE])
+/** What comes with Live. The User Library has people's own recordings. */
+const LIBRARIES: ReadonlySet<number> = new Set([IN_PACK, IN_LIVE])
 
 /** `shas`: by path. `plans`: by the element's `start`; they go before `shas`. */
 export function toTemplate(
@@ -60,7 +59,7 @@ export function toTemplate(
 /**
  * Both maps give paths by SHA-256: `paths` of local copies, `packFiles` of files in this Live's own
  * packs. A placeholder that neither has stays in the text. Nothing else that a collaborator's text names is
- * found outside Live's libraries: Live would read the file, and a copy of this Set would take it along.
+ * found outside what comes with Live: it would read the file, and a copy of this Set would take it along.
  */
 export const fillTemplate = (
   template: string,

@@ -12,6 +12,7 @@ import {
   packSampleOf,
   sampleKey,
   scanFileRefs,
+  staysInside,
 } from '../../../sets/index.ts'
 import type { FileRefBlock, PackSample } from '../../../sets/index.ts'
 import { forwardSlashes } from '../../../storage/index.ts'
@@ -21,8 +22,6 @@ import type { LivePacks } from './live-packs.ts'
 
 const MOST_SEGMENTS = 8
 const PATCH_KEY = 'patch:'
-
-const leavesFolder = (segment: string): boolean => segment === '..' || segment.includes(':')
 
 /** Of a key of `contentHere`: those of patches end with it, those of samples begin with it. */
 export const sizeInKey = (key: string): number =>
@@ -43,13 +42,10 @@ export class FileFinder {
   }
 
   packFileHere({ pack, size, crc }: PackSample): string | null {
-    const relPath = forwardSlashes(pack.relPath)
     // The path comes from a collaborator, and must not lead to any other file of this computer.
-    if (relPath === '' || isAbsolutePath(relPath) || relPath.split('/').some(leavesFolder))
-      return null
-    const root = pack.packId && this.packs.rootOf(pack.packId)
+    const root = staysInside(pack.relPath) && pack.packId && this.packs.rootOf(pack.packId)
     if (!root) return null
-    const path = `${root}/${relPath}`
+    const path = `${root}/${forwardSlashes(pack.relPath)}`
     const stats = fileStats(path)
     if (!stats) return null
     const key = `${path} ${size} ${crc} ${stats.mtimeMs}`
@@ -74,12 +70,12 @@ export class FileFinder {
   }
 
   /**
-   * A project that was moved keeps its files, though not their paths. A collaborator's rack may name any file there, by
-   * a path that isn't whole, but can't tell what the file holds.
+   * A project that was moved keeps its files, though not their paths. A collaborator's rack may name any file there, of
+   * which Live makes "/Vox.wav", but can't tell what the file holds.
    */
   private besideSet({ path, relPath, size, crc }: FileRefBlock): string | null {
     const set = this.setPath()
-    if (!set || size === 0 || (crc === 0 && !isAbsolutePath(path))) return null
+    if (!set || size === 0 || crc === 0) return null
     const tails = [path, relPath].filter((named) => !isPlaceholder(named)).flatMap(tailsOf)
     const candidates = [dirname(set), dirname(dirname(set))].flatMap((folder) =>
       tails.map((tail) => join(folder, ...tail)),
@@ -116,7 +112,7 @@ const existsAt = (path: string): boolean => isAbsolutePath(path) && fileMatches(
 function tailsOf(path: string): string[][] {
   const segments = forwardSlashes(path)
     .split('/')
-    .filter((segment) => segment !== '' && segment !== '.' && !leavesFolder(segment))
+    .filter((segment) => segment !== '.' && staysInside(segment))
     .slice(-MOST_SEGMENTS)
   return segments.map((_, index) => segments.slice(index))
 }

@@ -103,7 +103,8 @@ test("a rack loads with this computer's paths, and takes a pack's samples from t
   const [ann, ben] = twoMusicians(t)
   const origin = `<OriginalFileRef>${ann.ownSample('origin.wav')}${fileRef({ path: '/gone/origin.wav' })}</OriginalFileRef>`
   const patch = maxDevice({ path: ann.write('own/Wobble.amxd', 'patch') })
-  const moved = fileRef({ path: 'C:\\Old\\Samples\\moved.wav', size: 5 })
+  const crc = liveCrc(Buffer.from('moved'))
+  const moved = fileRef({ path: 'C:\\Old\\Samples\\moved.wav', size: 5, crc })
   ann.write('song/Samples/moved.wav', 'moved')
   ann.welcome.set.path = join(ann.home, 'song/Song.als')
   const samples = [
@@ -229,11 +230,12 @@ test("a collaborator's rack has no other file of this computer shared as a pack'
 
 test("a file beside this Set is shared as a moved project's, and not because a collaborator's rack names it", async (t) => {
   const path = 'Other Song Project/Vox.wav'
-  const own = { path: `/before/it/was/moved/${path}`, size: 6 }
+  const own = { path: `/before/it/was/moved/${path}`, size: 6, crc: liveCrc(Buffer.from('secret')) }
   const cases = [
     [own, 1],
     [{ ...own, size: 0 }, 0],
-    [{ ...own, path }, 0],
+    [{ ...own, crc: 0 }, 0],
+    [{ ...own, crc: 1 }, 0],
   ] as const
   for (const [named, shared] of cases) {
     const ben = new Musician(t)
