@@ -1,4 +1,5 @@
 // What is not the sound in devices and in the chains of racks: views, display texts and constants.
+// A device that isn't listed is compared with its view, so one that is new in Live needs an entry.
 import { DEVICE_VIEW, displayFields, paths, under } from './rule-paths.ts'
 
 const DEVICE = [...DEVICE_VIEW, 'OverwriteProtectionNumber']
