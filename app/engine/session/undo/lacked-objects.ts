@@ -2,31 +2,20 @@
 // back what they were in, but none of them.
 import { createOpOf, inCreationOrder } from '@vantoro/core'
 import type { CreateOp, Doc, DocChange, NodeType } from '@vantoro/core'
-import { isInstrument } from '../../context/index.ts'
 import type { SyncContext } from '../../context/index.ts'
-import type { LiveChanges } from '../../live/index.ts'
 
 const LACKED = new Set<NodeType | undefined>(['device', 'clip', 'note'])
 
 export class LackedObjects {
   private readonly creates = new Map<string, CreateOp>()
 
-  /** What Live deletes or replaces now. Call it before that is read into the session. */
-  note(
-    { deletes, upserts }: Pick<LiveChanges, 'deletes' | 'upserts'>,
-    { client, ids, shadow }: SyncContext,
-  ): void {
+  /** What Live deletes now. Call it before that is read into the session. */
+  note(deletes: readonly string[], { client, ids, shadow }: SyncContext): void {
     const { doc } = client
     const within = (id: string): string[] => [...doc.deletionEffects(id).deleted]
     const isLacked = (id: string): boolean =>
       LACKED.has(doc.get(id)?.type) && !shadow.has(ids.toLive(id))
-    const inDeleted = deletes.flatMap((id) => within(ids.toDoc(id)).filter(isLacked))
-    // A new instrument replaces the track's.
-    const replaced = upserts
-      .filter((up) => isInstrument(up) && !shadow.has(up.id))
-      .flatMap(({ parent }) => doc.children(ids.toDoc(parent ?? ''), 'device'))
-      .flatMap((node) => (isInstrument(node) && isLacked(node.id) ? node.id : []))
-    const lacked = [...inDeleted, ...replaced].flatMap(within)
+    const lacked = deletes.flatMap((id) => within(ids.toDoc(id)).filter(isLacked)).flatMap(within)
     const nodes = lacked.flatMap((id) => doc.get(id) ?? [])
     for (const node of inCreationOrder(doc, nodes)) this.creates.set(node.id, createOpOf(node))
   }

@@ -181,7 +181,9 @@ export class StepRecorder {
       // Live's own Undo would bring it back without what others changed just before, or what this Live can't load.
       const { node } = change
       const isUnshown =
-        reconciler.awaits([node.id]) || heldPreset(presets.records, node).behind !== false
+        ctx.failed.has(node.id) ||
+        reconciler.awaits([node.id]) ||
+        heldPreset(presets.records, node).behind !== false
       return isUnshown ? { ...change, isUnshown } : change
     }
     if (change.kind !== 'set') return change

@@ -81,7 +81,7 @@ export class UndoHistory extends Emitter<{ state: [] }> {
       if (missed === MISSED_REPORTS) this.liveOff()
       if (!ctx.status.ready) return
       this.returned.pair(changes)
-      this.lost.lacked.note(changes, ctx)
+      this.lost.lacked.note(changes.deletes, ctx)
     })
     bridge.on('disconnected', () => this.liveOff())
     if (isOn) bridge.on('connected', () => void bridge.undoHistory(true))

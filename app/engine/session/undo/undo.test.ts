@@ -226,7 +226,7 @@ function history({ applyEdits, undoLive = async () => ({ done: false }) }: Answe
     heardAll: async () => true,
     undoLive,
   })
-  const ctx = { bridge, client, clock, log: noopLogger, pointsInLive: no }
+  const ctx = { bridge, client, clock, log: noopLogger, pointsInLive: no, failed: new Map() }
   const workers = {
     build: { asPerson: <Result>(work: () => Result) => work() },
     capture: { isSharing: no, priorValue: no, rackLayout: no, wasRecording: no },
