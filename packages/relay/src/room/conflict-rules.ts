@@ -1,6 +1,6 @@
 // Conflicts are for people to decide. Until then the author's Live plays their version, so nobody else says what that
 // is; and everybody's engine looks at all of them.
-import { type Doc, type DocOp, SONG_ID } from '@vantoro/core'
+import { type Doc, type DocNode, type DocOp, SONG_ID } from '@vantoro/core'
 import type { RoomPeer } from './room-peer.ts'
 
 /** Two people who come back from weeks apart leave some hundred. */
@@ -14,11 +14,15 @@ export const isOneTooMany = (doc: Doc, op: DocOp): boolean =>
 
 /**
  * An open conflict that somebody writes in another's name is nobody's: everyone can decide it, and no Live plays it.
+ * So is that of a computer that can't prove its id, as when it knows the relay by another name: nothing is lost.
  * Only the host, who begins a session with the song's last one, brings others' along.
  */
-export function inOwnName(doc: Doc, op: DocOp, { peerId, info }: RoomPeer): DocOp {
+export function inOwnName(
+  op: DocOp,
+  before: DocNode | undefined,
+  { peerId, info }: RoomPeer,
+): DocOp {
   if (info.host || (op.op !== 'create' && op.op !== 'set')) return op
-  const before = doc.get(op.id)
   if ((op.op === 'create' ? op.type : before?.type) !== 'conflict') return op
   const { authorPeer, status } = { ...before?.props, ...op.props }
   const isOwn = typeof authorPeer !== 'string' || authorPeer === peerId

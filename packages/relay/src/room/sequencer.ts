@@ -236,7 +236,7 @@ export class Sequencer {
         continue
       }
       const before = doc.get(op.id)
-      const result = doc.apply(inOwnName(doc, admitted, peer))
+      const result = doc.apply(inOwnName(admitted, before, peer))
       if (result.status === 'dropped') {
         dropped.push({ i, code: result.code, reason: result.reason })
       } else if (result.status === 'applied') {
