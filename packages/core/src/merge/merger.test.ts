@@ -639,6 +639,12 @@ test('records of conflicts carry what the person decided, and are written once',
     },
     removed: { before: [record], mine: [remove(record.id)], ops: [remove(record.id)] },
     made: { mine: [record], ops: [record] },
+    // The relay lets nobody write a record in another's name.
+    'brought along by somebody else': {
+      mine: [record],
+      theirs: [record, set(record.id, { authorPeer: null })],
+      ops: [set(record.id, { authorPeer: 'peer-ann' })],
+    },
   })
   // The session has it already, from a run of this merge that was broken off.
   assert.deepEqual(merge(clash.mine!, [...clash.theirs!, record]).ops, [set(record.id, rest)])

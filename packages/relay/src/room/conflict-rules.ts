@@ -13,9 +13,9 @@ export const isOneTooMany = (doc: Doc, op: DocOp): boolean =>
   doc.children(SONG_ID, 'conflict').length >= MOST_CONFLICTS
 
 /**
- * An open conflict that somebody writes in another's name is nobody's: everyone can decide it, and no Live plays it.
- * So is that of a computer that can't prove its id, as when it knows the relay by another name: nothing is lost.
- * Only the host, who begins a session with the song's last one, brings others' along.
+ * An open conflict that somebody writes in another's name is nobody's: everyone can decide it, and no Live plays it. The
+ * host may, who begins a session with what the song's last one had. What a guest brings along from there becomes its
+ * author's again when they come. That of a computer that can't prove its id stays nobody's, so that it isn't lost.
  */
 export function inOwnName(
   op: DocOp,
