@@ -2,7 +2,7 @@
 // names, moved, archived, restored from backups, carried between computers and opened after months. The
 // simulation knows which parts belong in which song.
 import { deepEqual } from 'node:assert/strict'
-import { cpSync, existsSync, mkdirSync, renameSync } from 'node:fs'
+import { cpSync, existsSync, mkdirSync, renameSync, rmSync } from 'node:fs'
 import { basename, dirname, join } from 'node:path'
 import type { SeededRandom } from '@vantoro/core/testing'
 import { HostedRelay } from '../../../stand-ins/cloud/index.ts'
@@ -188,6 +188,11 @@ const OUTSIDE: Record<string, [weight: number, Action]> = {
       cpSync(backup, to, { preserveTimestamps: true })
       band.songs.file(to, song)
     },
+  ],
+  /** What lies in the projects stays. */
+  reinstallApp: [
+    1,
+    ({ app }) => app.restart(() => rmSync(app.computer.dataDir, { recursive: true })),
   ],
   restartLive: [
     1,
