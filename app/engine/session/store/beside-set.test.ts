@@ -64,7 +64,10 @@ test("a computer takes what lies beside a Set if that is newer and can be read, 
   await desk.work('desk-2')
   const sent = join(laptop.dir, 'Sent Project', 'Song "1".als')
   await carry(desk, laptop, sent)
+  await laptop.store.takeFromBeside(sent, 'desk-2')
   deepEqual(await laptop.known(), ['laptop-1', 'laptop-1'])
+  // What is done in that Set can be merged all the same.
+  equal((await laptop.store.loadById('desk-2'))?.id, 'desk-2')
 
   const tablet = home('Jam')
   const state = join(dirname(desk.set), 'Ableton Project Info', 'Vantoro', 'jam')

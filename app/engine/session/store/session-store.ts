@@ -158,16 +158,12 @@ export class SessionStore {
       return theirs ? theirs.mtimeMs - (own?.mtimeMs ?? 0) : 0
     }
     const isNewer = async (file: string) => (await later(file)) > FILE_TIME_STEP_MS
-    // This computer has been in the session since, with another file.
-    if (named && (await later(LATEST)) < -FILE_TIME_STEP_MS && !(await this.hasLeft(named))) {
-      const from = await there.loadById(named)
-      if (from) await this.saveLeft(named, takenPoint(asBeside(from, set)))
-    }
+    const isOther = async (file: string) => Math.abs(await later(file)) > FILE_TIME_STEP_MS
     const wanted = async (theirs: ResumePoint | null, own: ResumePoint | null) => {
       const path = own?.file?.path ?? own?.set
       // A friend's project says nothing of one's own, in which the Set may have got a new name.
-      const isOther = path && !samePath(dirname(path), dirname(set), this.computer.platform)
-      if (!theirs || theirs.at <= (own?.at ?? 0) || (isOther && (await stat(path).catch(ignore))))
+      const isFriends = path && !samePath(dirname(path), dirname(set), this.computer.platform)
+      if (!theirs || theirs.at <= (own?.at ?? 0) || (isFriends && (await stat(path).catch(ignore))))
         return undefined
       return takenPoint(asBeside(theirs, set))
     }
@@ -177,6 +173,10 @@ export class SessionStore {
       await this.keepLeft()
       await this.saveLatest(latest)
       await new KnownSessions(this).takeOver(new KnownSessions(there))
+    } else if (named && (await isOther(LATEST)) && !(await this.hasLeft(named))) {
+      // This computer has been in the session with another file.
+      const from = await there.loadById(named)
+      if (from) await this.saveLeft(named, takenPoint(asBeside(from, set)))
     }
     const saved =
       (await isNewer(SAVED)) && (await wanted(await there.loadSaved(), await this.loadSaved()))
