@@ -182,3 +182,14 @@ test('who left before the others finds a copy of the Set if the next session lac
   const [, folder] = /A copy of your Set as it was is in (.+)/.exec(ben.activity.join('\n'))!
   equal(readdirSync(folder!).length > 0, true)
 })
+
+test("an untitled Set from a template that was made of the song isn't saved as that song", async (t) => {
+  const { ann, settle } = await evening(t)
+  ann.live.open(pathOf(ann))
+  const { path: _, ...record } = ann.live.set.record
+  ann.live.set.record = { ...record, name: '' }
+  await settle()
+  await ann.call('session.host', { fresh: true })
+  await settle()
+  deepEqual([ann.view.name, ann.live.set.record.path], ['Untitled', undefined])
+})

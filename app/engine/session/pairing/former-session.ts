@@ -56,7 +56,10 @@ export class FormerSession {
     if (!from) return undefined
     const point = (newSong && plan && (await firstPoint(store, plan))) || from
     ctx.log.info('the session begins as the one that its Set comes from', { at: point.at })
-    await uploadDoc(forThisSession(point))
+    const doc = forThisSession(point)
+    // An untitled Set that was made from a template must not be saved under the other song's name.
+    if (newSong) doc.unset(SONG_ID, [SET_NAME_KEY])
+    await uploadDoc(doc)
     await this.untilTaken(checkWanted)
     // A point from before that session has nothing of it.
     await this.noteKnown({ ...point, seq: Math.max(0, point.seq) }, newSong)
