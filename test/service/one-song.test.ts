@@ -1,6 +1,6 @@
 // Which song is it? The same answers on a computer that only has the project as on the one that was in the session.
 import { deepEqual, equal, ok, rejects } from 'node:assert/strict'
-import { cpSync, mkdirSync, readdirSync } from 'node:fs'
+import { cpSync, mkdirSync, readFileSync, readdirSync } from 'node:fs'
 import { dirname, join, relative } from 'node:path'
 import { test } from 'node:test'
 import type { TestContext } from 'node:test'
@@ -192,4 +192,16 @@ test("an untitled Set from a template that was made of the song isn't saved as t
   await ann.call('session.host', { fresh: true })
   await settle()
   deepEqual([ann.view.name, ann.live.set.record.path], ['Untitled', undefined])
+})
+
+test("who has worked in a friend's Set is told that it can't be merged if only its file was sent", async (t) => {
+  const { ann, ben, work, link, settle } = await evening(t)
+  await work(ann, 'From home')
+  const sent = ben.computer.writeFile('Downloads/Song.als', readFileSync(pathOf(ann)))
+  await ben.do.open({ path: sent })
+  await work(ben, 'Idea')
+  await ben.call('session.join', { link })
+  await settle()
+  deepEqual(ownTracks(ben), ['Bass'])
+  ok(ben.state.notices.some(({ body }) => body.includes(sent)))
 })

@@ -3,7 +3,7 @@
 import { messageOf } from '@vantoro/core'
 import { samePath } from '../../live/index.ts'
 import type { Welcome } from '../../live/index.ts'
-import { UNTITLED, setNameOfPath } from '../../session/index.ts'
+import { SessionStore, UNTITLED, setNameOfPath } from '../../session/index.ts'
 import { isLivesBackup } from '../../setup/index.ts'
 import type { ServiceContext } from '../base/index.ts'
 import type { OpenSet } from '../home/open-set.ts'
@@ -45,12 +45,13 @@ export class MergeableSets {
     const mayMerge = open && !to && !isLivesBackup(open.set.path)
     if (mayMerge && (await openSet.standsTo(session.id, open)) === 'copy') {
       const former = await openSet.formerOf(session.id, open)
-      if (await canResume(this.ctx, former ?? session.id, open)) {
-        const found = { name: open.set.name || UNTITLED, former }
-        if (!former || (await songs.relation(session.id, former)) !== 'apart') return found
-        // Its person may think otherwise by now, unless there is a Set that is more likely of this song.
-        other = { ...found, isApart: true }
-      }
+      const isApart = !!former && (await songs.relation(session.id, former)) === 'apart'
+      const found = { name: open.set.name || UNTITLED, former }
+      const canMerge = await canResume(this.ctx, former ?? session.id, open)
+      if (canMerge && !isApart) return found
+      // Its person may think otherwise by now, unless there is a Set that is more likely of this song.
+      if (canMerge) other = { ...found, isApart: true }
+      else if (!isApart) await this.tellUnknown(former ?? session.id, open, session.name)
     }
     if (missing !== undefined) return other
     const record = await songs.recordWithSet(session.id, 'made')
@@ -60,6 +61,18 @@ export class MergeableSets {
     if (!kept) return other
     const found = { name: setNameOfPath(kept), former: record!.room }
     return mayMerge && this.isOpen(kept) ? found : { ...found, path: kept }
+  }
+
+  /** Somebody has sent them the Set's file alone: what is theirs in it can't be told. */
+  private async tellUnknown(room: string, { set }: Welcome, session: string): Promise<void> {
+    const { computer, log, store } = this.ctx
+    const { name = UNTITLED, path, point } = set
+    if (!path || !point || (await SessionStore.forRoom(room, computer, log).loadById(point))) return
+    store.notice({
+      level: 'info',
+      title: `“${name}” can't be merged`,
+      body: `Nothing on this computer tells from which version of the song it comes. What you did in it isn't in the session “${session}”. It's in ${path}. To be able to merge, send each other the whole project, not only the Set's file.`,
+    })
   }
 
   async noteAnswer(
