@@ -27,6 +27,8 @@ import type {
 } from '../context/index.ts'
 import type { LiveChanges, LiveFocus, LiveNode, UndoHist } from '../live/index.ts'
 import type { LaneRecord } from '../sets/index.ts'
+import { Copies } from './intake/copies.ts'
+import type { MadeAway } from './intake/copies.ts'
 import { Creates } from './intake/creates.ts'
 import { Intake } from './intake/intake.ts'
 import { LateEdits } from './intake/late-edits.ts'
@@ -66,6 +68,7 @@ export class Capture {
   private readonly judge: Judge
   private readonly params: ParamLists
   private readonly creates: Creates
+  private readonly copies: Copies
   private readonly launched: LaunchedCopies
   private readonly shares: Shares
   private readonly newObjects: NewObjects
@@ -75,6 +78,7 @@ export class Capture {
   private readonly folder: FolderHooks
   /** Live's changes from the start of the upload until the context is ready: edits like any other. */
   private duringUpload: LiveChanges[] | undefined
+  private madeAway: MadeAway | undefined
   private stopped = false
 
   constructor(
@@ -94,9 +98,10 @@ export class Capture {
     const judge = (this.judge = new Judge(scope, trackers))
     const params = (this.params = new ParamLists(scope, trackers.reads))
     this.creates = new Creates(scope)
-    const shares = (this.shares = new Shares(scope, trackers, this.creates, options))
+    const copies = (this.copies = new Copies(scope, this.creates))
+    const shares = (this.shares = new Shares(scope, trackers, this.creates, copies, options))
     const launched = (this.launched = new LaunchedCopies(scope))
-    this.newObjects = new NewObjects(scope, this.creates, shares, launched)
+    this.newObjects = new NewObjects(scope, this.creates, copies, shares, launched)
     this.lateEdits = new LateEdits(scope)
     this.folder = new FolderHooks(scope)
     this.presence = new Presence(ctx, () => ({
@@ -111,6 +116,7 @@ export class Capture {
       newObjects: this.newObjects,
       lateEdits: this.lateEdits,
       launched,
+      copies,
       edits: new NodeEdits(scope, { ...trackers, judge, params, shares }),
       heardFocus(focus) {
         shares.song.heardFocus(focus)
@@ -282,9 +288,16 @@ export class Capture {
     this.shares.watchSounds()
   }
 
+  /** What was copied without a connection is completed once the context is ready. */
+  noteMadeAway(away: MadeAway): void {
+    this.madeAway = away
+  }
+
   /** Once the context is ready: shares the Max data, loops and edits that waited for that. */
   shareWaiting(): void {
     this.shares.shareWaiting()
+    if (this.madeAway) this.copies.completeAway(this.madeAway)
+    this.madeAway = undefined
     this.trackers.holds.completeTracks()
     const batches = this.duringUpload ?? []
     this.duringUpload = undefined

@@ -1,15 +1,12 @@
 // What a copy has of its original that Live doesn't tell: the sound of a plug-in that it lacks, and a clip's file.
 import { isFileRef, isPluginKnobKey, parseNestedSoundKey } from '@vantoro/core'
 import type { Doc, FileRef, Props } from '@vantoro/core'
-import { Shadow } from '../live/index.ts'
 import type { LiveNode } from '../live/index.ts'
+import { deviceBefore, lacksPlugin } from './originals.ts'
 import { innerPlugins } from './plugin-words.ts'
 import type { SyncContext } from './sync-context.ts'
 
 const SOUND_KEYS: ReadonlySet<string> = new Set(['pluginState', 'pluginId', 'pluginSig'])
-
-const lacksPlugin = (live: LiveNode): boolean =>
-  live.props._pmissing === true || innerPlugins(live).some(({ missing }) => missing)
 
 /** Of `known`, the keys of the sounds that this Live can't tell: of a plug-in that it lacks, also inside a rack. */
 export function lackedSounds(live: LiveNode, known: Props): Props {
@@ -23,28 +20,15 @@ export function lackedSounds(live: LiveNode, known: Props): Props {
   return Object.fromEntries(Object.entries(known).filter(([key]) => isLacked(key)))
 }
 
-/**
- * What the document says of the original's sounds that this Live can't tell. Live puts a copy right after its
- * original: a device on its track, or a track with all its devices.
- */
+/** What the document says of the original's sounds that this Live can't tell. */
 export function copiedSound(
   { shadow, ids }: Pick<SyncContext, 'shadow' | 'ids'>,
   live: LiveNode,
   doc: Pick<Doc, 'get'>,
 ): Props {
-  const { id, parent, props } = live
-  if (!lacksPlugin(live) || !parent) return {}
-  const devicesOn = (track: string): readonly string[] =>
-    shadow.orders.get(Shadow.orderKey('device', track)!) ?? []
-  const namesOn = (track: string): string =>
-    JSON.stringify(devicesOn(track).map((device) => shadow.prop(device, 'insertName')))
-  const tracks = shadow.orders.get('tracks') ?? []
-  const before = tracks[tracks.indexOf(parent) - 1]
-  const index = devicesOn(parent).indexOf(id)
-  const isTrackCopy = before !== undefined && namesOn(parent) === namesOn(before)
-  const original = isTrackCopy ? devicesOn(before)[index] : devicesOn(parent)[index - 1]
-  const known = original && doc.get(ids.toDoc(original))?.props
-  return known && known.insertName === props.insertName ? lackedSounds(live, known) : {}
+  const original = lacksPlugin(live) ? deviceBefore(shadow, live) : undefined
+  const known = original && doc.get(ids.toDoc(original.id))?.props
+  return known && known.insertName === live.props.insertName ? lackedSounds(live, known) : {}
 }
 
 /** The file of a clip that was split or copied. Without one, the session would take it for a new recording. */

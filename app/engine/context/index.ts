@@ -1,6 +1,14 @@
 // What the per-Live workers share: their context, the interfaces by which they know each other, and
 // rules that several of them apply.
 export { copiedFile, copiedSound, lackedSounds } from './copied-sound.ts'
+export {
+  devicesOn,
+  isAlike,
+  isSamePlace,
+  originalClip,
+  originalDevices,
+  originalTrack,
+} from './originals.ts'
 export type * from './folder-ledger-port.ts'
 export { inTurns } from './in-turns.ts'
 export { KeyedTimers } from './keyed-timers.ts'

@@ -1,6 +1,6 @@
 // What a batch of Live's changes means for routings, read before the mirror takes the batch.
 import { routingTarget } from '@vantoro/core'
-import type { Doc, Json } from '@vantoro/core'
+import type { Doc, DocNode, Json } from '@vantoro/core'
 import type { LiveChanges, LiveNode, Shadow } from '../live/index.ts'
 
 const isRoutable = (node: LiveNode | undefined): boolean =>
@@ -23,6 +23,20 @@ export const audioOutCame = (shadow: Shadow, upserts: readonly LiveNode[]): stri
   upserts
     .filter(({ id, props }) => props._audioOut === true && shadow.prop(id, '_audioOut') === false)
     .map(({ id }) => id)
+
+/**
+ * Where a track plays that somebody puts into that group, or takes out (null). Live doesn't say so of one that it can't
+ * play, for want of an instrument.
+ */
+export function groupedOutput(
+  { type, props }: DocNode,
+  live: LiveNode,
+  group: Json,
+): string | undefined {
+  if (type !== 'track' || live.props._audioOut !== false) return undefined
+  const [from, to] = group === null ? ['group', 'main'] : ['main', 'group']
+  return props.outType === from ? to : undefined
+}
 
 /** Whether a track can send only sound there. */
 export function takesAudio(doc: Pick<Doc, 'get'>, destination: Json): boolean {

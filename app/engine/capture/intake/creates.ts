@@ -1,9 +1,18 @@
 // The `create` of a Live object. The document refuses an envelope of a device that it lacks, and some
 // devices come late (they wait for their id or their preset): their envelopes follow them.
-import { keepLatest } from '@vantoro/core'
+import { keepLatest, keyBetween } from '@vantoro/core'
 import type { CreateOp, DocChange, DocNode, Props } from '@vantoro/core'
-import { copiedSound, fileHash, isInstrument, pluginIdOf, textProp } from '../../context/index.ts'
+import {
+  copiedSound,
+  fileHash,
+  isAlike,
+  isInstrument,
+  originalTrack,
+  pluginIdOf,
+  textProp,
+} from '../../context/index.ts'
 import type { Problem } from '../../context/index.ts'
+import { Shadow } from '../../live/index.ts'
 import type { LiveNode } from '../../live/index.ts'
 import type { CaptureScope } from '../scope.ts'
 
@@ -15,6 +24,8 @@ export class Creates {
   private readonly scope: CaptureScope
   /** By a device's Live id: the Live ids of the envelopes that wait for it. */
   private readonly waiting = new Map<string, Set<string>>()
+  /** By Live id: the order keys of copied devices that come late. */
+  private readonly places = new Map<string, string>()
   /** By Live's word: the sounds of deleted plug-ins. */
   private readonly deletedSounds = new Map<string, Props>()
   /** By the id of an instrument that the person has replaced: what they read of it. */
@@ -34,7 +45,15 @@ export class Creates {
     }
   }
 
-  opFor(live: LiveNode, order?: string): CreateOp | null {
+  /** Gives a device that is still to be created its order key. */
+  placeAt(liveId: string, order: string): void {
+    this.places.set(liveId, order)
+  }
+
+  opFor(
+    live: LiveNode,
+    order = this.places.get(live.id) ?? this.placeOfCopy(live),
+  ): CreateOp | null {
     const { ctx, doc } = this.scope
     const op = this.scope.createOp(live, order)
     if (!op) return null
@@ -43,6 +62,23 @@ export class Creates {
     Object.assign(op.props, this.soundBefore(live), copiedSound(ctx, live, doc))
     this.scope.placeInSession(op, op.props)
     return op
+  }
+
+  /** Live puts a copy right behind its original, and so before what this Live lacks there. */
+  private placeOfCopy(live: LiveNode): string | undefined {
+    const { scope } = this
+    const { shadow, ids } = scope.ctx
+    const { id, type, parent } = live
+    if (type !== 'device' && type !== 'track') return undefined
+    const list = shadow.orders.get(Shadow.orderKey(type, parent)!) ?? []
+    const before = shadow.get(list[list.indexOf(id) - 1] ?? '')
+    const siblings = scope.doc.children(ids.toDoc(parent!), type)
+    const at = siblings.findIndex((one) => before && one.id === ids.toDoc(before.id))
+    const next = siblings[at + 1]
+    if (!before || at < 0 || !next || scope.liveOf(next.id)) return undefined
+    const isCopy =
+      type === 'device' ? isAlike(live, before) : originalTrack(shadow, live) === before
+    return isCopy ? keyBetween(siblings[at]!.order, next.order) : undefined
   }
 
   /**
@@ -123,6 +159,7 @@ export class Creates {
   }
 
   forget(liveId: string): void {
+    this.places.delete(liveId)
     this.waiting.delete(liveId)
   }
 }

@@ -20,6 +20,7 @@ import { OUTSIDE_A_BATCH, firstSights } from '../judging/report.ts'
 import type { BatchFacts } from '../judging/report.ts'
 import type { Trackers } from '../judging/rules.ts'
 import type { CaptureScope } from '../scope.ts'
+import type { Copies } from './copies.ts'
 import { copyAwaited } from './duplicated-scene.ts'
 import { EarlyClips } from './early-clips.ts'
 import type { LateEdits } from './late-edits.ts'
@@ -46,6 +47,7 @@ export interface IntakeDeps extends Pick<Trackers, 'person' | 'holds' | 'echoes'
   edits: Pick<NodeEdits, 'share'>
   lateEdits: Pick<LateEdits, 'note' | 'noteRemoved'>
   launched: Pick<LaunchedCopies, 'keepCovered'>
+  copies: Pick<Copies, 'complete'>
   /** Every focus that Live reports, before anything else of its batch. */
   heardFocus: (focus: LiveFocus) => void
   publishFocus: (focus: LiveFocus) => void
@@ -156,6 +158,7 @@ export class Intake {
     // What Undo brings back is new in Live, and known here.
     const isBack = added.some(({ id }) => scope.ctx.ids.toDoc(id) !== id)
     for (const up of added) if (up.type === 'scene' && !isBack) copyAwaited(scope, up)
+    if (!isBack) deps.copies.complete(added.flatMap(({ id }) => shadow.get(id) ?? []))
     scope.ctx.changedInMaking.clear()
     for (const one of waiting) {
       for (const live of survivorsOf(scope, one.docId)) this.sharePlace(live)

@@ -15,7 +15,7 @@ import {
   valuesEqual,
 } from '@vantoro/core'
 import type { DocNode, Props } from '@vantoro/core'
-import { pluginIdOf, samePoint, sameValue, textProp } from '../../context/index.ts'
+import { groupedOutput, pluginIdOf, samePoint, sameValue, textProp } from '../../context/index.ts'
 import { docKeys, isMaxClass, liveGrooveIdsReady, orderKeyFor } from '../../live/index.ts'
 import type { LiveNode } from '../../live/index.ts'
 import { fileToShare } from '../../storage/index.ts'
@@ -254,12 +254,10 @@ export class NodeEdits {
   }
 }
 
-/** A track plays through its group. Live doesn't say so of one that it can't play, for want of an instrument. */
-function completeOutput({ type, props }: DocNode, live: LiveNode, change: Props): void {
-  if (type !== 'track' || live.props._audioOut !== false) return
+function completeOutput(node: DocNode, live: LiveNode, change: Props): void {
   if (change.group === undefined || 'outType' in change) return
-  const [from, to] = change.group === null ? ['group', 'main'] : ['main', 'group']
-  if (props.outType === from) change.outType = to
+  const outType = groupedOutput(node, live, change.group)
+  if (outType) change.outType = outType
 }
 
 /** The keys that the person changed while Live first read the device. */

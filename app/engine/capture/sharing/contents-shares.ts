@@ -26,6 +26,7 @@ import type {
 import { hybridLiveIr, isRackClass } from '../../live/index.ts'
 import type { LiveNode } from '../../live/index.ts'
 import { plainReason } from '../../storage/index.ts'
+import type { Copies } from '../intake/copies.ts'
 import type { Creates } from '../intake/creates.ts'
 import type { CaptureScope } from '../scope.ts'
 import type { ContentsSettling } from './contents-settling.ts'
@@ -51,7 +52,8 @@ export interface ContentsDeps {
   settling: ContentsSettling
   racks: Pick<RackPlugins, 'carrySounds' | 'contentsShared' | 'contentsFailed'>
   innerSounds: InnerSoundShares
-  creates: Pick<Creates, 'submit'>
+  creates: Pick<Creates, 'submit' | 'ofUpload'>
+  copies: Pick<Copies, 'shareDevice'>
   /** A new device has reached the document. */
   created: (live: LiveNode) => void
 }
@@ -335,6 +337,9 @@ export class ContentsShares implements FlowDescription<ContentsStart, OwnContent
     result: ExportResult<PreparedPreset>,
   ): void {
     const { scope, records, deps } = this
+    // Only now has Live told what is inside.
+    if (!deps.creates.ofUpload.has(live.id) && deps.copies.shareDevice(live))
+      return deps.created(live)
     const prepared = 'prepared' in result ? result.prepared : undefined
     const contents = prepared && { preset: prepared.preset, presetFiles: prepared.files }
     if (!deps.creates.submit(live, order, contents)) return

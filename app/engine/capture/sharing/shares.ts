@@ -4,6 +4,7 @@ import type { DocNode, Json, Props } from '@vantoro/core'
 import { CONTENTS, editLost, fileHash, innerSlot } from '../../context/index.ts'
 import type { FailedShare, ShareKind } from '../../context/index.ts'
 import type { LiveNode } from '../../live/index.ts'
+import type { Copies } from '../intake/copies.ts'
 import type { Creates } from '../intake/creates.ts'
 import type { Trackers } from '../judging/rules.ts'
 import type { CaptureScope } from '../scope.ts'
@@ -35,7 +36,13 @@ export class Shares {
   private readonly sounds: SoundShares
   private readonly innerSounds: InnerSoundShares
 
-  constructor(scope: CaptureScope, trackers: Trackers, creates: Creates, options: SettlingOptions) {
+  constructor(
+    scope: CaptureScope,
+    trackers: Trackers,
+    creates: Creates,
+    copies: Copies,
+    options: SettlingOptions,
+  ) {
     const { loops, grooves } = scope.managers
     const sharing = (liveId: string): boolean => this.sharing(liveId)
     const layouts = new RackLayouts()
@@ -58,6 +65,7 @@ export class Shares {
       racks: this.racks,
       innerSounds: this.innerSounds,
       creates,
+      copies,
       created: (live) => this.wordsChanged(live),
     })
   }

@@ -40,6 +40,13 @@ export function afterMerge(ctx: SyncContext, options: Options, merged: MergedRet
   // Any other is shared after the pairing, as it has no file in the session.
   for (const [id, path] of reads.takes) if (reads.files.has(id)) samples.share(id, path)
   capture.shareGroovesMade(madeOf(({ type, props }) => type === 'groove' && !props.file))
+  const isLacked = ({ id, type }: DocNode): boolean =>
+    type === 'device' && !docs.mine.has(id) && !docs.base.has(id)
+  const lacked = docs.point.all().filter(isLacked)
+  capture.noteMadeAway({
+    made: new Set(madeOf(() => true)),
+    lacked: new Set(lacked.map(({ id }) => id)),
+  })
   const baselines = baselinesOf(ctx, merged)
   const { nodes } = sources.point.doc
   const mayBeEdited = ({ id }: DocNode): boolean => baselines.has(id) || !isUntouched(merged.plan)

@@ -1,8 +1,8 @@
 // Makes the two documents of a return's merge out of Live's mirror at the point and now, so that they
 // differ in exactly what the person did.
-import { isFileRef } from '@vantoro/core'
+import { SONG_ID, isFileRef } from '@vantoro/core'
 import type { Doc, DocNode, DocOp, DocSnapshot, Props } from '@vantoro/core'
-import { copiedFile, copiedSound } from '../../context/index.ts'
+import { copiedFile, copiedSound, groupedOutput } from '../../context/index.ts'
 import type { SyncContext } from '../../context/index.ts'
 import { liveDevicesReady } from '../../live/index.ts'
 import { NOT_KNOWN, presetTogether, setBase, soundTogether } from '../../return/index.ts'
@@ -94,6 +94,7 @@ export function prepareMerge(
     const file = copiedFile(ctx, live, mine)
     if (file) putValue(mine, id, 'file', file)
   }
+  outputsGrouped(ctx, docs)
   const sent = last.putArrived(docs, arrived)
   const late = onTheWay({ ...docs, point: sent }, point)
   const withLanes = sources.putLanes(base, mine, docs.point)
@@ -142,6 +143,20 @@ export function prepareMerge(
     presets,
   })
   return { edited, withLanes }
+}
+
+/** What the person has grouped while away, and this Live can't play, plays through the group all the same. */
+function outputsGrouped({ shadow, ids }: Context, { base, mine, session }: MergeDocs): void {
+  for (const live of shadow.children(SONG_ID, 'track')) {
+    const id = ids.toDoc(live.id)
+    const [was, now, node] = [base, mine, session].map((doc) => doc.get(id))
+    const group = now?.props.group
+    if (!was || !node || group === undefined || group === was.props.group) continue
+    const outType = groupedOutput(node, live, group)
+    if (!outType) continue
+    putValue(base, id, 'outType', node.props.outType)
+    putValue(mine, id, 'outType', outType)
+  }
 }
 
 /** Nobody else saw these clips: the session has them, but never had their sound. `last`: the session as the app left it. */

@@ -17,7 +17,6 @@ import { ChainHearing } from './chain-hearing.ts'
 import { chooseChains, emptyChoice, playerHere } from './choose-chains.ts'
 import type { Choice, Places } from './choose-chains.ts'
 import { LimitedChooser } from './choose-limited.ts'
-import { copyPlugins } from './copied-plugins.ts'
 import { LimitedHearing, WAYS } from './limited-hearing.ts'
 import { NobodyWatch } from './nobody-watch.ts'
 import { PlayerDeletions } from './player-deletions.ts'
@@ -145,13 +144,7 @@ export class Hearing {
     const kept = new Set(this.standIns.map(({ key }) => players.linkOf(key)))
     for (const key of hasFeature(bridge.welcome, 'plugin-player') ? players.placedKeys() : []) {
       const { trackId } = spotOf(key)
-      const copied = players.copiedFrom(key)
-      const original = choice.standIns.get(copied ?? '')
-      const stays =
-        choice.standIns.has(key) ||
-        isPending(trackId) ||
-        this.isUntried(copied === undefined ? trackId : spotOf(copied).trackId) ||
-        (original !== undefined && copyPlugins(scope, original, trackId))
+      const stays = choice.standIns.has(key) || isPending(trackId) || this.isUntried(trackId)
       if (!stays && goesOn()) await players.unplay(key, kept)
     }
     if (!goesOn() || !bridge.connected) return

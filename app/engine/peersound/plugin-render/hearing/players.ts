@@ -77,14 +77,6 @@ export class Players {
     return [...this.reported.keys()]
   }
 
-  /** The key on another track whose Player Live copied to this one, along with that track. */
-  copiedFrom(key: string): string | undefined {
-    const link = this.reported.get(key) ?? 0
-    const from = this.holderOf(link)
-    if (from === undefined || this.reported.get(from) !== link) return undefined
-    return spotOf(from).trackId === spotOf(key).trackId ? undefined : from
-  }
-
   hasFailed(key: string): boolean {
     return this.failed.has(key)
   }

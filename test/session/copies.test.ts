@@ -1,0 +1,78 @@
+// Somebody's older Live lacks devices that others use. Whatever they copy there, the others have it whole.
+import { deepEqual } from 'node:assert/strict'
+import { test } from 'node:test'
+import type { TestContext } from 'node:test'
+import { band, describeSet, differencesBetween } from '../world/index.ts'
+import type { Musician } from '../world/index.ts'
+import { named } from './returning.testing.ts'
+
+const SLOPE: [number, number][] = [
+  [2, 0.1],
+  [6, 0.9],
+]
+const inside = (name: string, className: string) => ({ name, devices: [{ className, name }] })
+
+/** Ann's Set after what Ben did. */
+async function setAfter(
+  t: TestContext,
+  liveVersion: string,
+  act: (ben: Musician) => Promise<unknown>,
+  isAtHome: boolean,
+): Promise<Map<string, unknown>> {
+  const { ann, ben, clock, settle } = await band(t, {
+    people: {
+      ann: { live: { liveVersion: '12.4.1', returns: 1 } },
+      ben: { live: { liveVersion } },
+    },
+  })
+  const beat = await ann.do.addTracks({ name: 'Beat' })
+  const drums = await ann.do.load({ track: beat, device: 'Drum Sampler' })
+  await ann.do.load({ track: beat, device: 'Saturator' })
+  const [scene] = ann.live.set.tree.order('scenes')
+  const clip = await ann.do.addClips({
+    track: beat,
+    props: { view: 'session', scene: scene!, length: 4, name: 'Shuffle' },
+    notes: [{ pitch: 38, start: 1, duration: 0.5 }],
+  })
+  for (const id of [clip, beat]) await ann.do.draw({ id, target: `${drums}:2`, points: SLOPE })
+  const tape = await ann.do.addTracks({ name: 'Tape', kind: 'audio' })
+  const chains = [inside('Wide', 'AutoFilter2'), inside('Far', 'Reverb')]
+  const rack = await ann.do.load({ track: tape, device: 'Audio Effect Rack', chains })
+  await ann.do.set({ id: rack, props: { 'p:3': 40 } })
+  await settle()
+  await clock.runAsync('1 min')
+  if (isAtHome) await clock.finish(ben.leave())
+  await act(ben)
+  if (isAtHome) await clock.finish(ben.join())
+  await settle()
+  await clock.runAsync('2 min')
+  return describeSet(ann.live)
+}
+
+const ACTS: Record<string, (ben: Musician) => Promise<unknown>> = {
+  'copies a clip, a rack and tracks': async (ben) => {
+    const [beat, tape] = [named(ben, 'Beat'), named(ben, 'Tape')]
+    await ben.do.duplicate({ id: ben.live.set.tree.children(beat, 'clip')[0]!.id })
+    await ben.do.duplicate({ id: ben.live.set.tree.children(tape, 'device')[0]!.id })
+    for (const id of [tape, beat]) await ben.do.duplicate({ id })
+    const copy = ben.live.set.tree.order('tracks').at(-3)!
+    await ben.do.rename({ id: copy, name: 'Beat, louder' })
+  },
+  'groups tracks': (ben) => ben.do.group({ tracks: [named(ben, 'Beat'), named(ben, 'Tape')] }),
+  // Neither is a copy of what it stands beside.
+  'adds a rack and a track': async (ben) => {
+    const chains = [inside('Own', 'Delay')]
+    await ben.do.load({ track: named(ben, 'Tape'), device: 'Audio Effect Rack', chains })
+    const index = ben.live.set.tree.order('tracks').indexOf(named(ben, 'Beat')) + 1
+    await ben.do.addTracks({ index })
+  },
+}
+for (const isAtHome of [false, true])
+  for (const [what, act] of Object.entries(ACTS)) {
+    const where = isAtHome ? 'at home' : 'in the session'
+    test(`whoever ${what} in an older Live ${where} does the same for everyone`, async (t) => {
+      const whole = await setAfter(t, '12.4.1', act, isAtHome)
+      const old = await setAfter(t, '12.0.5', act, isAtHome)
+      deepEqual(differencesBetween(whole, old), [])
+    })
+  }
