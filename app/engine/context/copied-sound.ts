@@ -2,7 +2,7 @@
 import { isFileRef, isPluginKnobKey, parseNestedSoundKey } from '@vantoro/core'
 import type { Doc, FileRef, Props } from '@vantoro/core'
 import type { LiveNode } from '../live/index.ts'
-import { deviceBefore, lacksPlugin } from './originals.ts'
+import { devicesBefore, lacksPlugin } from './originals.ts'
 import { innerPlugins } from './plugin-words.ts'
 import type { SyncContext } from './sync-context.ts'
 
@@ -26,9 +26,12 @@ export function copiedSound(
   live: LiveNode,
   doc: Pick<Doc, 'get'>,
 ): Props {
-  const original = lacksPlugin(live) ? deviceBefore(shadow, live) : undefined
-  const known = original && doc.get(ids.toDoc(original.id))?.props
-  return known && known.insertName === live.props.insertName ? lackedSounds(live, known) : {}
+  const originals = lacksPlugin(live) ? devicesBefore(shadow, live) : []
+  const sounds = originals.map(({ id }) => {
+    const known = doc.get(ids.toDoc(id))?.props
+    return known && known.insertName === live.props.insertName ? lackedSounds(live, known) : {}
+  })
+  return sounds.find((one) => Object.keys(one).length > 0) ?? {}
 }
 
 /** The file of a clip that was split or copied. Without one, the session would take it for a new recording. */

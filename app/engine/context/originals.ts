@@ -77,21 +77,14 @@ export function originalTrack(shadow: Shadow, track: LiveNode): LiveNode | undef
 }
 
 /** Where the device may have been copied from: the same place of a copied track, or right before it. */
-function devicesBefore(shadow: Shadow, device: LiveNode): { along?: LiveNode; before?: LiveNode } {
+export function devicesBefore(shadow: Shadow, device: LiveNode): LiveNode[] {
   const track = shadow.get(device.parent ?? '')
-  if (!track) return {}
+  if (!track) return []
   const devices = devicesOn(shadow, track.id)
   const at = devices.findIndex(({ id }) => id === device.id)
   const original = originalTrack(shadow, track)
   const along = original && devicesOn(shadow, original.id)[at]
-  const before = devices[at - 1]
-  return { ...(along && { along }), ...(before && { before }) }
-}
-
-/** Of a device that somebody can only have copied. */
-export function deviceBefore(shadow: Shadow, device: LiveNode): LiveNode | undefined {
-  const { along, before } = devicesBefore(shadow, device)
-  return along ?? before
+  return [along, devices[at - 1]].filter((one) => one !== undefined)
 }
 
 /** What tells a device of a copied track from one that took its place since: its values may have been changed. */
@@ -106,13 +99,13 @@ const isOwn = ({ props }: LiveNode): boolean =>
 
 /** The devices of which this may be a copy: along with its track, on that, or pasted elsewhere. */
 export function originalDevices(shadow: Shadow, device: LiveNode): LiveNode[] {
-  const { along, before } = devicesBefore(shadow, device)
   const isTold = device.props[CONTENTS] !== undefined || isOwn(device)
+  const isOriginal = (one: LiveNode): boolean =>
+    one.parent === device.parent ? isTold && isAlike(device, one) : isSameKind(device, one)
   const isPasted = (one: LiveNode): boolean =>
     one.type === 'device' && one.id !== device.id && isAlike(device, one)
   return [
-    ...(along && isSameKind(device, along) ? [along] : []),
-    ...(before && isTold && isAlike(device, before) ? [before] : []),
+    ...devicesBefore(shadow, device).filter(isOriginal),
     ...(isOwn(device) ? shadow.exceptNotes().filter(isPasted) : []),
   ]
 }
