@@ -64,6 +64,8 @@ const RESERVED_KEYS = new Set(Object.getOwnPropertyNames(Object.prototype))
 /** From here on a batch may take longer than others should wait. A delete may look at every track. */
 const MANY_OPS = 100
 const DELETE_COUNTS = 10
+/** In a session with 200,000 scenes a single operation may take that long. */
+const SLOW_MS = 50
 
 const NO_ROOM = 'The session has as much in it as its server can hold.'
 
@@ -91,6 +93,8 @@ export class Sequencer {
   private readonly gestures: RefusedGestures
   private readonly saver: BatchSaver
   private readonly window: BatchWindow
+  /** Few operations have taken long: all later ones may. */
+  private isSlow = false
   /** The latest batch ids with their numbers, earliest first. */
   private readonly recentIds = new Map<string, number>()
 
@@ -112,10 +116,17 @@ export class Sequencer {
 
   /** What takes long is done in pieces: whoever joins meanwhile gets the session as it was before. */
   submit(peer: RoomPeer, b: string, ops: readonly DocOp[], kind: BatchKind): void {
-    const { work } = this.context.opts
+    const { clock, work } = this.context.opts
     const steps = this.process({ peer, b, ops, kind })
-    if (takesLong(ops) || work.isBusy(this)) work.run(this, steps)
-    else atOnce(steps)
+    if (this.takesLong(ops) || work.isBusy(this)) return work.run(this, steps)
+    const start = clock.monotonic()
+    atOnce(steps)
+    this.isSlow = clock.monotonic() - start > SLOW_MS
+  }
+
+  private takesLong(ops: readonly DocOp[]): boolean {
+    const deletes = ops.filter(({ op }) => op === 'delete').length
+    return this.isSlow || ops.length + DELETE_COUNTS * deletes > MANY_OPS
   }
 
   private *process(batch: Batch): Generator<void, void> {
@@ -196,7 +207,7 @@ export class Sequencer {
   }
 
   private *applyBatch({ peer, ops, kind }: Batch): Generator<void, Effect> {
-    const doc = takesLong(ops) || this.saver.isFailing ? this.doc.clone() : this.doc
+    const doc = this.takesLong(ops) || this.saver.isFailing ? this.doc.clone() : this.doc
     let growth = 0
     const effective: DocOp[] = []
     const dropped: DroppedOp[] = []
@@ -320,9 +331,6 @@ export class Sequencer {
     }
   }
 }
-
-const takesLong = (ops: readonly DocOp[]): boolean =>
-  ops.length + DELETE_COUNTS * ops.filter(({ op }) => op === 'delete').length > MANY_OPS
 
 const countOps = (batches: readonly BatchRecord[]): number =>
   batches.reduce((count, batch) => count + batch.ops.length, 0)
