@@ -211,6 +211,32 @@ test('while a batch takes long, others are served and its own session waits in o
   ])
 })
 
+test('where few operations take long, others are served, and no more waits than there is memory for', (t) => {
+  const session = new TestSession({ mayGrow: (_, size) => size < 10_000 })
+  const ann = session.join('ann1')
+  ann.submit('b001', [addTrack('t001')])
+  const apply = Reflect.get(Doc.prototype, 'apply') as (op: DocOp) => ApplyResult
+  t.mock.method(Doc.prototype, 'apply', function (this: Doc, op: DocOp) {
+    session.clock.run(60)
+    return apply.call(this, op)
+  })
+  ann.submit('b002', [addTrack('t002')])
+  const before = session.clock.monotonic()
+  const rename = (i: number): DocOp[] => [
+    set('t001', { name: `${i}` }),
+    set('t002', { name: `${i}` }),
+  ]
+  for (let i = 0; i < 100; i++) ann.submit(`name${i}`, rename(i))
+  assert.equal(session.clock.monotonic() - before, 60)
+  session.clock.run('20 s')
+  const refused = ann.take('reject')
+  assert.ok(refused.length > 0 && refused.every(({ code }) => code === 'rate_limited'))
+  assert.equal(ann.take('batch').length + refused.length, 102)
+  ann.submit('again', rename(100))
+  session.clock.run('1 s')
+  assert.equal(ann.take('batch').length, 1)
+})
+
 test('while batches cannot be stored, their senders know why and keep them', (t) => {
   const session = new TestSession()
   const [ann, ben] = [session.join('ann1'), session.join('ben1')]

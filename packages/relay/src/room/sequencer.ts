@@ -41,6 +41,8 @@ interface Batch {
   peer: RoomPeer
   b: string
   ops: readonly DocOp[]
+  /** About what they take in memory. */
+  bytes: number
   kind: BatchKind
 }
 
@@ -68,6 +70,7 @@ const DELETE_COUNTS = 10
 const SLOW_MS = 50
 
 const NO_ROOM = 'The session has as much in it as its server can hold.'
+const TOO_MUCH_WAITS = 'The session server is still busy with earlier changes.'
 
 /** Live keeps a point of its own there. */
 const BEFORE_SONG = -63_000_000
@@ -95,6 +98,8 @@ export class Sequencer {
   private readonly window: BatchWindow
   /** Few operations have taken long: all later ones may. */
   private isSlow = false
+  /** The bytes of the batches that wait for their turn. */
+  private waiting = 0
   /** The latest batch ids with their numbers, earliest first. */
   private readonly recentIds = new Map<string, number>()
 
@@ -111,17 +116,31 @@ export class Sequencer {
   }
 
   get memory(): number {
-    return this.size + this.window.bytes
+    return this.size + this.window.bytes + this.waiting
   }
 
   /** What takes long is done in pieces: whoever joins meanwhile gets the session as it was before. */
   submit(peer: RoomPeer, b: string, ops: readonly DocOp[], kind: BatchKind): void {
-    const { clock, work } = this.context.opts
-    const steps = this.process({ peer, b, ops, kind })
-    if (this.takesLong(ops) || work.isBusy(this)) return work.run(this, steps)
+    const { clock, mayGrow, work } = this.context.opts
+    const bytes = opsSize(ops)
+    const before = this.size + this.waiting
+    if (this.waiting > 0 && !mayGrow(before, before + bytes)) {
+      const answer = { t: 'reject', b, code: 'rate_limited', message: TOO_MUCH_WAITS } as const
+      return peer.send(encode(answer))
+    }
+    const steps = this.process({ peer, b, ops, bytes, kind })
+    if (this.takesLong(ops) || work.isBusy(this)) {
+      this.waiting += bytes
+      return work.run(this, this.inTurn(bytes, steps))
+    }
     const start = clock.monotonic()
     atOnce(steps)
     this.isSlow = clock.monotonic() - start > SLOW_MS
+  }
+
+  private *inTurn(bytes: number, steps: Generator<void, void>): Generator<void, void> {
+    this.waiting -= bytes
+    yield* steps
   }
 
   private takesLong(ops: readonly DocOp[]): boolean {
@@ -168,6 +187,7 @@ export class Sequencer {
     peer,
     b,
     ops,
+    bytes,
     kind: { merge },
   }: Batch): Generator<void, AckMessage | RejectMessage | null> {
     const { id, log, metrics, store } = this.context
@@ -190,7 +210,6 @@ export class Sequencer {
     }
     const seq = this.recentIds.get(b) ?? store.findBatch(id, b)
     if (seq !== null) return { t: 'ack', b, seq, duplicate: true }
-    const bytes = opsSize(ops)
     if (!this.context.opts.mayGrow(this.size, this.size + bytes))
       return reject('too_large', NO_ROOM)
     const later = this.saver.refusal(peer, b, bytes)
