@@ -174,6 +174,18 @@ for (const how of ["Live's Undo", "the app's"])
     assert.deepEqual(pitchesIn(scoreOn(ben, track)[0]?.file), [69])
   })
 
+test("a synth that a Live holds but can't load keeps its sound when its person takes back that they replaced it", async (t) => {
+  const { ann, ben, track, device, settle } = await duo(t, { live: { deadPlugins: ['Nova'] } })
+  await ann.do.pickSound({ id: device, sound: 'Silk' })
+  await settle()
+  await ben.do.load({ track, device: 'Operator', kind: 'instrument' })
+  await settle()
+  await ben.do.undo()
+  await settle()
+  const [synth] = ann.live.set.tree.children(track, 'device')
+  assert.match(Buffer.from(synth!.inside!.sound!).toString('latin1'), /Silk/)
+})
+
 test("a deleted synth is heard no longer, also while the effect that came with that waits for this Live's person", async (t) => {
   const { ann, ben, track, device, clock } = await duo(t)
   ben.live.inputTracker.hold()

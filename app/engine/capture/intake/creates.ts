@@ -7,6 +7,7 @@ import {
   fileHash,
   isAlike,
   isInstrument,
+  lackedSounds,
   originalTrack,
   pluginIdOf,
   textProp,
@@ -26,8 +27,8 @@ export class Creates {
   private readonly waiting = new Map<string, Set<string>>()
   /** By Live id: the order keys of copied devices that come late. */
   private readonly places = new Map<string, string>()
-  /** By Live's word: the sounds of deleted plug-ins. */
-  private readonly deletedSounds = new Map<string, Props>()
+  /** What the document said of deleted plug-ins, by its id. */
+  private readonly deletedPlugins = new Map<string, Props>()
   /** By the id of an instrument that the person has replaced: what they read of it. */
   private readonly madeWay = new Map<string, Problem>()
 
@@ -39,9 +40,8 @@ export class Creates {
     for (const change of changes) {
       if (change.kind === 'create') this.cameBack(change.node.id)
       if (change.kind !== 'delete') continue
-      const { pluginState, pluginSig } = change.node.props
-      if (pluginState && typeof pluginSig === 'string')
-        keepLatest(this.deletedSounds, pluginSig, { pluginState, pluginSig }, SOUNDS_KEPT)
+      const { id, props } = change.node
+      if (props.pluginState) keepLatest(this.deletedPlugins, id, props, SOUNDS_KEPT)
     }
   }
 
@@ -59,7 +59,7 @@ export class Creates {
     if (!op) return null
     const pluginId = live.type === 'device' && pluginIdOf(live)
     if (pluginId) op.props.pluginId ??= pluginId
-    Object.assign(op.props, this.soundBefore(live), copiedSound(ctx, live, doc))
+    Object.assign(op.props, this.soundBefore(live) ?? copiedSound(ctx, live, doc))
     this.scope.placeInSession(op, op.props)
     return op
   }
@@ -83,12 +83,17 @@ export class Creates {
 
   /**
    * Live's Undo brings a deleted plug-in back as it was. Its sound, which is exported anew, would be lost if the
-   * app closed before that was shared.
+   * app closed before that was shared; where the plug-in isn't loaded, Live has no sound to export.
    */
   private soundBefore(live: LiveNode): Props | undefined {
-    const sound = this.deletedSounds.get(textProp(live, '_pstate') ?? '')
-    const sha = fileHash(sound?.pluginState)
-    return sha && !this.scope.ctx.folder.lacks(sha) ? sound : undefined
+    const { ctx } = this.scope
+    const former = this.deletedPlugins.get(this.scope.docIdOf(live))
+    if (!former) return undefined
+    if (live.props._pmissing === true) return lackedSounds(live, former)
+    const { pluginState, pluginSig } = former
+    const sha = fileHash(pluginState)
+    if (!pluginState || !pluginSig || pluginSig !== live.props._pstate) return undefined
+    return sha && !ctx.folder.lacks(sha) ? { pluginState, pluginSig } : undefined
   }
 
   /** Says whether the document has the object now. */
