@@ -192,11 +192,11 @@ function movesIn(changes: readonly DocChange[], doc: Song): (MovedTime & { id: s
   })
 }
 
-/**
- * Null unless several clips moved, or one with locators, or the rest of one, and all by the same: also what was cut off
- * others on the way.
- */
-export function movedAsOne(changes: readonly DocChange[], doc: Song): MovedClips | null {
+/** Null unless all clips that moved did so by the same: also what was cut off others on the way. */
+function movedAlike(
+  changes: readonly DocChange[],
+  doc: Song,
+): (MovedClips & { isRest: boolean }) | null {
   const moves = movesIn(changes, doc)
   const cuts = cutClips(changes, doc).map(({ clip, piece }) => {
     const from = zeroOf(clip) + Number(piece.props.startMarker)
@@ -219,10 +219,14 @@ export function movedAsOne(changes: readonly DocChange[], doc: Song): MovedClips
       doc.get(change.id)?.type === 'locator' &&
       Math.abs(Number(change.value) - Number(change.prev) - by) < SAME_BEAT,
   )
-  // A single clip was dragged. But what lay behind a cut moves with time, up to the clip's end.
   const isRest = cuts.some(({ id }) => id === first.id) && stayed.every((beat) => beat < from)
-  if (moves.length === 1 && !isEverywhere && !isRest) return null
-  return { from, by, ids: moves.map(({ id }) => id), isEverywhere }
+  return { from, by, ids: moves.map(({ id }) => id), isEverywhere, isRest }
+}
+
+/** Null unless several clips moved, or one with locators: a single one was dragged. */
+export function movedAsOne(changes: readonly DocChange[], doc: Song): MovedClips | null {
+  const moved = movedAlike(changes, doc)
+  return moved && (moved.ids.length > 1 || moved.isEverywhere) ? moved : null
 }
 
 /** A take stands in one Live only until the session has its file. */
@@ -263,8 +267,9 @@ export function movedTime(
   later: Iterable<string> = [],
   isHidden = isUnshared,
 ): MovedClips | null {
-  const moved = movedAsOne(changes, doc)
-  if (!moved) return null
+  const moved = movedAlike(changes, doc)
+  // What lay behind a cut moves with time, up to the clip's end. The piece may have been dragged since.
+  if (!moved || (moved.ids.length === 1 && !moved.isEverywhere && !moved.isRest)) return null
   const { from, by, ids, isEverywhere } = moved
   const made = new Map(
     changes.flatMap((change) => (change.kind === 'create' ? [[change.node.id, change.node]] : [])),
