@@ -8,8 +8,9 @@ type People = Band & Record<'ann' | 'ben' | 'cleo', Musician>
 
 const scene = ({ live }: Musician, at: number): string => live.set.tree.order('scenes')[at]!
 
-async function playing(t: Parameters<typeof band>[0]): Promise<People> {
-  const group = await band(t, { people: { ann: { live: { tracks: 1 } }, ben: {}, cleo: {} } })
+async function playing(t: Parameters<typeof band>[0], name = 'cleo'): Promise<People> {
+  const cleo = { session: { identity: { name, kind: 'live' } } } as const
+  const group = await band(t, { people: { ann: { live: { tracks: 1 } }, ben: {}, cleo } })
   const { ann, clock, settle } = group
   const track = ann.live.set.tree.order('tracks')[0]!
   for (const [at, name] of ['Verse', 'Chorus'].entries())
@@ -98,6 +99,32 @@ for (const [how, awayMs] of [
     await clock.runAsync('10 s')
     deepEqual(others(), [false, false])
   })
+
+test('a jam is recorded and shared once, though whoever began it leaves and has the name of somebody else', async (t) => {
+  const { ann, ben, cleo, clock, settle } = await playing(t, 'ann')
+  const others = [ann, ben].map(({ live }) => live.set)
+  const arranged = () =>
+    others.map(({ tree }) => [...tree.all()].filter(({ props }) => props.view === 'arrangement'))
+  for (const on of [true, false]) {
+    ann.live.set.ui.record(on, true)
+    await settle()
+  }
+  const [first] = arranged()
+  cleo.live.set.ui.record(true, true)
+  await clock.runAsync('8 s')
+  deepEqual(
+    others.map(({ ui }) => ui.recording),
+    [true, true],
+  )
+  await clock.finish(cleo.leave())
+  await clock.runAsync('8 s')
+  ben.live.set.ui.record(false, true)
+  await settle()
+  deepEqual(
+    arranged().map(({ length }) => length - first!.length),
+    [1, 1],
+  )
+})
 
 test('a jam that everyone records stands in the Arrangement once, though the line of whoever began it broke', async (t) => {
   const { ann, ben, clock, settle } = await playing(t)

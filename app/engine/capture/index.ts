@@ -29,5 +29,7 @@ export {
   playheadAfter,
 } from './presence/launch-order.ts'
 export type { SongMove } from './presence/launch-order.ts'
+export { hasPressed, recordPress } from './presence/record-press.ts'
+export type { RecordPress } from './presence/record-press.ts'
 export { Samples } from './samples/samples.ts'
 export type { FolderAnnounced, FolderFound } from './sharing/folder-hooks.ts'

@@ -3,6 +3,8 @@
 import { clipSpan, isPlainObject, nearlyEqual, spansOverlap } from '@vantoro/core'
 import type { Props } from '@vantoro/core'
 import type { LiveFocus, LiveNode, Shadow } from '../../live/index.ts'
+import { hasPressed, recordPress } from '../presence/record-press.ts'
+import type { RecordPress } from '../presence/record-press.ts'
 import type { CaptureScope } from '../scope.ts'
 
 /** Live writes the last clips once the recording has ended. */
@@ -38,8 +40,8 @@ export class LaunchedCopies {
   private endedAt = -Infinity
   /** The client ids of those who share the copies before this person would. */
   private sharers: string[] = []
-  /** By name: the number of the press of Record. Whoever's line broke since comes back with another client id. */
-  private readonly pressers = new Map<string, number>()
+  /** By client id: the press of Record that began this recording. */
+  private readonly pressers = new Map<string, RecordPress>()
 
   constructor(scope: CaptureScope) {
     this.scope = scope
@@ -66,9 +68,11 @@ export class LaunchedCopies {
   private noteSharers(): void {
     const { clientId: own = '', peers } = this.scope.ctx.client
     this.sharers = []
-    for (const { clientId, name, role, focus } of peers) {
+    for (const peer of peers) {
+      const { clientId, role, focus } = peer
       if (role === 'viewer' || !focus?.recording) continue
-      if (focus.rec?.on) this.pressers.set(name, focus.rec.n)
+      if (focus.rec?.on && this.pressers.get(clientId)?.n !== focus.rec.n)
+        this.pressers.set(clientId, recordPress(focus.rec.n, peer, peers))
       if (focus.rec?.on || clientId < own) this.sharers.push(clientId)
     }
   }
@@ -76,9 +80,11 @@ export class LaunchedCopies {
   /** A Live that was started again has neither counted that press nor kept the copies. */
   private hasSharer(): boolean {
     return this.scope.ctx.client.peers.some(
-      ({ clientId, name, focus }) =>
-        this.sharers.includes(clientId) ||
-        (focus?.rec?.n ?? 0) >= (this.pressers.get(name) ?? Infinity),
+      (peer) =>
+        this.sharers.includes(peer.clientId) ||
+        this.pressers
+          .values()
+          .some((press) => hasPressed(press, peer) && (peer.focus?.rec?.n ?? 0) >= press.n),
     )
   }
 

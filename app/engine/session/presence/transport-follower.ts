@@ -5,14 +5,16 @@ import type { Focus, JumpEvent, LaunchEvent, PeerInfo, Playhead, Props } from '@
 import {
   MAX_FALLBACK_WAIT_MS,
   SongMoves,
+  hasPressed,
   heardAge,
   launchedBefore,
   launchesMeet,
   launchesToFire,
   ownToFireAgain,
   playheadAfter,
+  recordPress,
 } from '../../capture/index.ts'
-import type { Capture, SongMove } from '../../capture/index.ts'
+import type { Capture, RecordPress, SongMove } from '../../capture/index.ts'
 import type { CommandResult, LiveCommand, SyncContext } from '../../context/index.ts'
 import { hasFeature } from '../../live/index.ts'
 import type { ScriptFeature } from '../../live/index.ts'
@@ -75,8 +77,8 @@ export class TransportFollower {
   /** By client id. */
   private seen = new Map<string, SeenPeer>()
   private ownSeen = NOTHING_SEEN
-  /** Whose Record this Live follows, and the number of that press. */
-  private recordsWith: { name: string; n: number } | undefined
+  /** The press of Record that this Live follows. */
+  private recordsWith: RecordPress | undefined
   private launchLog: LoggedLaunch[] = []
   private readonly waits: TimerScope
   private readonly songMoves = new SongMoves()
@@ -108,7 +110,8 @@ export class TransportFollower {
     let records: boolean | undefined
     const launches: LoggedLaunch[] = []
     const seenAt = this.ctx.clock.now()
-    for (const { clientId, name, role, focus } of peers) {
+    for (const peer of peers) {
+      const { clientId, name, role, focus } = peer
       // Whoever connects again has another id, and is first listed without a record. Their next one tells old moves, too.
       if (!focus) continue
       const [, was] =
@@ -121,7 +124,7 @@ export class TransportFollower {
         if (!was.launches.has(nameOf(move))) launches.push({ move, by: clientId, seenAt })
       if (focus.rec && focus.rec.n !== was.rec && this.ctx.switches.on('record')) {
         records = focus.rec.on
-        this.recordsWith = records ? { name, n: focus.rec.n } : undefined
+        this.recordsWith = records ? recordPress(focus.rec.n, peer, peers) : undefined
       }
       moves.push(...this.newSongMoves(focus, was, clientId))
     }
@@ -137,9 +140,9 @@ export class TransportFollower {
    * A Live that was started again doesn't count their press: the others go on without it.
    */
   private hasEnded(peers: readonly PeerInfo[]): boolean {
-    const { name, n = Infinity } = this.recordsWith ?? {}
-    const focus = peers.find((peer) => peer.name === name)?.focus
-    return !focus?.recording && (focus?.rec?.n ?? 0) >= n
+    const press = this.recordsWith
+    const focus = press && peers.find((peer) => hasPressed(press, peer))?.focus
+    return !focus?.recording && (focus?.rec?.n ?? 0) >= (press?.n ?? Infinity)
   }
 
   /** Live reported the person's own moves: what was followed meanwhile must not come out on top of them. */
