@@ -125,6 +125,8 @@ export interface SongTimes {
   readonly isWriting: boolean
   /** When it had carried out the latest. */
   readonly answeredAt: number
+  /** Others have moved clips while the person records: nothing moves in Live until the take ends. */
+  readonly staysForTake: boolean
   own: OwnTime | null
   /** By lane, as texts: what others have drawn and that time moves no more. It has, or their apps see to it. */
   readonly inPlace: ReadonlyMap<string, ReadonlySet<string>>
@@ -233,8 +235,8 @@ export function movedAsOne(changes: readonly DocChange[], doc: Song): MovedClips
 export const isUnshared = ({ props }: DocNode): boolean =>
   props.kind === 'audio' && !isFileRef(props.file)
 
-/** Where a piece began that moved time had cut off: whoever takes that back makes the clip whole. */
-function joinedFrom(changes: readonly DocChange[], doc: Song, by: number): number | undefined {
+/** The pieces that moved time had cut off: whoever takes that back makes the clips whole. */
+function joinedPieces(changes: readonly DocChange[], doc: Song, by: number): DocNode[] {
   const whole = changes.flatMap((change): DocNode | [] => {
     if (change.kind === 'create') return doc.get(change.node.id) ?? change.node
     const clip = change.kind === 'set' && change.key === 'length' && doc.get(change.id)
@@ -244,7 +246,7 @@ function joinedFrom(changes: readonly DocChange[], doc: Song, by: number): numbe
   const pieces = changes.flatMap((change) =>
     change.kind === 'delete' && isArrangementClip(change.node) ? change.node : [],
   )
-  const joined = pieces.find((piece) => {
+  return pieces.filter((piece) => {
     const [start, end] = clipSpan(piece)
     return clips.some((clip) => {
       const [from, to] = clipSpan(clip)
@@ -253,7 +255,6 @@ function joinedFrom(changes: readonly DocChange[], doc: Song, by: number): numbe
       )
     })
   })
-  return joined && clipSpan(joined)[0]
 }
 
 /**
@@ -278,11 +279,12 @@ export function movedTime(
   const stayed = arrangedClips(doc).filter((clip) => !others.has(clip.id) && !isHidden(clip))
   if (stayed.some(({ props }) => Number(props.start) > from - SAME_BEAT)) return null
   // Nor does the end of a single track tell of the others. What the person has just cut off isn't in `doc` yet.
-  const tracks = new Set(ids.flatMap((id) => (doc.get(id) ?? made.get(id))?.parent ?? []))
+  const joined = joinedPieces(changes, doc, by)
+  const clips = [...ids.map((id) => doc.get(id) ?? made.get(id)), ...joined]
+  const tracks = new Set(clips.flatMap((clip) => clip?.parent ?? []))
   const isOneTrack = tracks.size === 1 && !isEverywhere
   if (isOneTrack && stayed.some(({ parent }) => !tracks.has(parent!))) return null
-  const joined = joinedFrom(changes, doc, by)
-  if (joined !== undefined) return { ...moved, from: joined }
+  if (joined[0]) return { ...moved, from: clipSpan(joined[0])[0] }
   // The time may have come anywhere between them, or gone with the clips that lay there.
   const endOf = ({ props }: DocNode): number => Number(props.start) + Number(props.length)
   const gone = changes.flatMap((change) =>

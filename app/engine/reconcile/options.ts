@@ -62,6 +62,8 @@ export interface ReconcilerEvents {
   /** A Looper's loop was put in over an edit made here. */
   loopRecheck(docId: string): void
   pauseWait(count: number): void
+  /** Others have moved parts of the song, and Live keeps it as it is while the person records. */
+  takeWait(): void
   takeMoved(move: TakeMove): void
   /** A collaborator's copy of the device is to be loaded: now, or later. */
   claimHold?(node: DocNode): 'heal' | 'wait' | null | undefined

@@ -9,6 +9,7 @@ import type { LiveSight } from './corrections/crossed-time.ts'
 import { CutEdits } from './corrections/cut-edits.ts'
 import { FormerKnobs } from './corrections/former-knobs.ts'
 import { NoteCorrections } from './corrections/note-corrections.ts'
+import { RunningTakes } from './corrections/running-takes.ts'
 import { SongPlaces } from './corrections/song-places.ts'
 import { ValueCorrections } from './corrections/value-corrections.ts'
 import { ValueRechecks } from './corrections/value-rechecks.ts'
@@ -101,7 +102,14 @@ export function buildParts(
     answeredAt: () => ctx.bridge.appliedAt,
     submitSoon: (ops) => void clock.after(0, () => submit(ops)),
   }
-  const places = new SongPlaces(ctx, clock, sight)
+  const takes = new RunningTakes(ctx, clock, {
+    changed: (docId) => {
+      dirty.mark(docId)
+      dirty.soon()
+    },
+    moved: (move) => events.takeMoved(move),
+  })
+  const places = new SongPlaces(ctx, clock, sight, takes)
   const crossedTime = new CrossedTime(ctx, clock, places)
   const cutEdits = new CutEdits(ctx, clock, sight)
   const refusedCuts = new RefusedCuts(ctx, clock, cutEdits, crossedTime)
@@ -121,6 +129,7 @@ export function buildParts(
   const planner = new RunPlanner(ctx, {
     ...shared,
     moreDeps: () => ({
+      staysForTake: places.staysForTake,
       cutUntold: (docId) => waits.retries.cutUntold(docId),
       formerKnob: (docId, key) => writes.formerKnobs.isDue(docId, key),
       nestedLayout: (...knob) => writes.knobWriters.listsAlike(...knob),
@@ -143,6 +152,7 @@ export function buildParts(
     crossedTime,
     refusedCuts,
     places,
+    takes,
     cutEdits,
     dropped: new DroppedOps(ctx, clock, dirty, rechecks, events, changes, crossedTime, refusedCuts),
     activity: new ActivityReporter(ctx, (activity) => events.activity(activity)),

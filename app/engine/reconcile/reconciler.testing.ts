@@ -126,6 +126,7 @@ export async function rig(
     blobRecheck: t.mock.fn<ReconcilerEvents['blobRecheck']>(),
     loopRecheck: t.mock.fn<ReconcilerEvents['loopRecheck']>(),
     pauseWait: t.mock.fn<ReconcilerEvents['pauseWait']>(),
+    takeWait: t.mock.fn<ReconcilerEvents['takeWait']>(),
     takeMoved: t.mock.fn<ReconcilerEvents['takeMoved']>(),
   }
   const reconciler = new Reconciler(ctx, samples, presets, plugins, blobs, events, {

@@ -192,6 +192,7 @@ export class Reconciler {
     changes.handle(event)
     chainEdits.onDocChange(event)
     crossedTime.onDocChange(event)
+    if (event.origin === 'local') this.parts.takes.noteOwn(event.changes)
     refusedCuts.onDocChange(event)
     cutEdits.onDocChange(event)
     if (event.origin === 'remote') activity.report(event.changes, event.batch)

@@ -117,6 +117,7 @@ test('a lane that Live dropped with a reloaded device is written again', async (
 
 const TIMES: Omit<SongTimes, 'isWriting'> & { isWriting: boolean } = {
   isWriting: false,
+  staysForTake: false,
   answeredAt: 0,
   own: null,
   inPlace: new Map(),

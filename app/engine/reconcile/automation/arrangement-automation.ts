@@ -74,6 +74,8 @@ interface Run {
 const READ_DELAY_MS = 100
 /** For whoever draws without a pause. */
 const LONGEST_DELAY_MS = 300
+/** While the person records. */
+const TAKE_LOOK_MS = 1000
 
 export const saveKeys = (platform: NodeJS.Platform): string =>
   platform === 'darwin' ? 'Cmd+S' : 'Ctrl+S'
@@ -397,6 +399,7 @@ export class ArrangementAutomation extends Emitter<AutomationEvents> {
       this.announcePending()
       return
     }
+    if (this.options.times?.().staysForTake) return this.refreshIn(TAKE_LOOK_MS)
     this.agreed.sending(changed)
     let outcome: AutomationOutcome
     try {

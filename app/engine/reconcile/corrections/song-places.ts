@@ -24,6 +24,7 @@ import type {
 import { liveOf } from '../lookups.ts'
 import type { LiveSight } from './crossed-time.ts'
 import { ClipMoves } from './clip-moves.ts'
+import type { RunningTakes } from './running-takes.ts'
 import { ShownClips } from './shown-clips.ts'
 import { DeletedDrawings } from './deleted-drawings.ts'
 import { copyInTime, isDuplicated } from './duplicated-time.ts'
@@ -71,6 +72,7 @@ export class SongPlaces implements SongTimes {
   >
   private readonly clock: Clock
   private readonly sight: LiveSight
+  private readonly takes: RunningTakes
   /** By track, as Live may show one later than another; the earliest first. */
   private readonly changed = new Set<Unseen>()
   /** Those that Live hadn't shown when it made the report that is read now. */
@@ -106,10 +108,12 @@ export class SongPlaces implements SongTimes {
     ctx: Pick<SyncContext, 'client' | 'ids' | 'shadow' | 'submit' | 'changedInMaking'>,
     clock: Clock,
     sight: LiveSight,
+    takes: RunningTakes,
   ) {
     this.ctx = ctx
     this.clock = clock
     this.sight = sight
+    this.takes = takes
     this.clipMoves = new ClipMoves(ctx, clock)
     this.deleted = new DeletedDrawings(ctx, clock)
     this.shownClips = new ShownClips(ctx, clock, sight)
@@ -117,6 +121,10 @@ export class SongPlaces implements SongTimes {
 
   get inLive(): SongTimes['inLive'] {
     return this.clipMoves.inLive
+  }
+
+  get staysForTake(): boolean {
+    return this.takes.anyBehind
   }
 
   get isWriting(): boolean {
@@ -128,6 +136,7 @@ export class SongPlaces implements SongTimes {
   }
 
   noteUnseen(time: ChangedTime): void {
+    this.takes.noteMoved(time)
     const { changed, clock } = this
     const { doc } = this.ctx.client
     // Live may lack a take for minutes, and moves the other tracks meanwhile.

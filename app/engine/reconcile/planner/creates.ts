@@ -12,11 +12,12 @@ import { kindDiffers } from './retype.ts'
 const INTERRUPTS: ReadonlySet<NodeType> = new Set(['device', 'track', 'return'])
 
 export function emitCreates(p: Planning, found: Findings): void {
-  const { pauseWaits } = p.result
+  const { pauseWaits, laneWaits } = p.result
   const retyped = new Set(found.retypes.map(({ docId }) => docId))
   for (const dn of parentsFirst(found.creates)) {
     const parent = dn.parent!
     if (pauseWaits.has(parent)) pauseWaits.add(dn.id)
+    else if (laneWaits.has(parent)) laneWaits.add(dn.id)
     else if (!p.willExist(parent)) p.defer(dn.id)
     else if (dn.type === 'note') found.contents.addNote(dn)
     else if (dn.type === 'envelope') found.contents.writeEnvelope(dn)

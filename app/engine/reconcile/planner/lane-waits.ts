@@ -15,6 +15,18 @@ export function waitsForLane(p: Planning, clip: DocNode): boolean {
   return true
 }
 
+/** Others have moved parts of the song while the person records: Live keeps it as it is until the take ends. */
+export function waitsForTake(p: Planning, node: DocNode): boolean {
+  const isPlaced = node.type === 'locator' || isArrangementClip(node)
+  if (!p.deps.staysForTake || !isPlaced || isInPlace(p, node)) return false
+  p.result.laneWaits.add(node.id)
+  return true
+}
+
+const isInPlace = (p: Planning, node: DocNode): boolean =>
+  p.doc.has(node.id) &&
+  (node.type === 'locator' ? p.liveOf(node)?.props.time === node.props.time : standsInLive(p, node))
+
 /** A running take records over whatever is put in front of it, however far that is. */
 function isAheadOfTake(p: Planning, clip: DocNode): boolean {
   if (laneOf(clip) !== '') return false

@@ -125,6 +125,8 @@ export interface PlanDeps extends Abilities, ContentDeps, EditionDeps {
   pause?: boolean
   /** Only removals of tracks wait. */
   pauseRemovals?: boolean
+  /** Others have moved clips while Live records into the Arrangement: that stays as it is until the take ends. */
+  staysForTake?: boolean
   /** Live ids of the devices that were switched off for their delete. */
   silenced?: Has
   /** For the log: the name of the rule by which a key isn't written. */

@@ -6,7 +6,7 @@ import { ClipContents, isLeftToModule } from './clip-contents.ts'
 import { newSample, planContentLoads } from './content-loads.ts'
 import { diffNode } from './diff-node.ts'
 import type { Findings } from './findings.ts'
-import { waitsForLane } from './lane-waits.ts'
+import { waitsForLane, waitsForTake } from './lane-waits.ts'
 import { CLIP_ENVELOPES_NOT_APPLIED } from './messages.ts'
 import { planned } from './plan-result.ts'
 import type { Planning } from './planning.ts'
@@ -43,7 +43,7 @@ export function walk(p: Planning): Findings {
 function visitRemoved(p: Planning, found: Findings, docId: string): void {
   const was = p.removed.get(docId)
   const ln = was ? p.liveOf(was) : p.live(docId)
-  if (!ln || p.deps.localOnly.has(ln.id)) return
+  if (!ln || p.deps.localOnly.has(ln.id) || (was && waitsForTake(p, was))) return
   const removal = { docId, ln }
   switch (ln.type) {
     case 'song':
@@ -92,7 +92,7 @@ function visit(p: Planning, found: Findings, dn: DocNode): void {
     if (ln) found.smallDeletes.push({ docId: dn.id, ln })
     return
   }
-  if (isArrangementClip(dn) && waitsForLane(p, dn)) return
+  if (waitsForTake(p, dn) || (isArrangementClip(dn) && waitsForLane(p, dn))) return
   // It leaves the session in a moment; until then it must not take the later one's place.
   if (dn.type === 'locator' && p.locatorLosers(SONG_ID).has(dn.id)) return
   if (ln) visitPresent(p, found, dn, ln)

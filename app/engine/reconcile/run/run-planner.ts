@@ -52,6 +52,8 @@ export class RunPlanner {
   private readonly timers: KeyedTimers<'first save'>
   private readonly editionTold = new Set<string>()
   private readonly paramTold = new Set<string>()
+  /** The person knows that changes wait until they have recorded. */
+  private takeTold = false
 
   constructor(ctx: SyncContext, parts: Parts) {
     this.ctx = ctx
@@ -104,6 +106,7 @@ export class RunPlanner {
       this.timers.set('first save', AFTER_FIRST_SAVE_MS, () => waiting.wakeKinds(false))
     }
     settling.notePlan(result)
+    this.noteTake(deps, result)
     return result
   }
 
@@ -184,6 +187,11 @@ export class RunPlanner {
       if (this.ctx.folder.holdFetch(ref.sha256, docId)) continue
       this.parts.managers.samples.fetch(docId, ref, !cache)
     }
+  }
+
+  private noteTake({ staysForTake = false }: PlanDeps, { laneWaits }: PlanResult): void {
+    if (staysForTake && !this.takeTold && laneWaits.size > 0) this.parts.events.takeWait()
+    this.takeTold = staysForTake && (this.takeTold || laneWaits.size > 0)
   }
 
   private removeEmptyGroup(id: string): void {

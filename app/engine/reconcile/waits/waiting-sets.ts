@@ -18,7 +18,7 @@ export type WaitReason =
   | 'instrument'
   /** Live refused the move to such a track too often: tried again when the session takes one away. */
   | 'instrumentLeaves'
-  /** Another Arrangement clip lies at the place, or Live still records into the clip. */
+  /** Another Arrangement clip lies at the place, or Live still records, into the clip or beside ones that moved. */
   | 'lane'
   /** Another Session clip is in the slot. */
   | 'slot'
@@ -31,17 +31,17 @@ export type WaitReason =
   | RoomReason
 
 /**
- * What a wake-up does to a node. "replan" leaves its failure memo, "retry" drops that too, and "remove"
- * is for an object that the document has lost.
+ * What a wake-up does to a node. "replan" leaves its failure memo, and goes for what the document has lost, too; "retry"
+ * drops the memo.
  */
-const WAKE: Record<WaitReason, 'replan' | 'retry' | 'remove'> = {
+const WAKE: Record<WaitReason, 'replan' | 'retry'> = {
   kind: 'replan',
   freeze: 'replan',
   instrument: 'retry',
   instrumentLeaves: 'retry',
   lane: 'replan',
   slot: 'retry',
-  last: 'remove',
+  last: 'replan',
   layout: 'replan',
   edition: 'retry',
   'room:track': 'retry',
@@ -145,14 +145,12 @@ export class WaitingSets {
     return false
   }
 
-  private wakeOne(docId: string, how: 'replan' | 'retry' | 'remove'): boolean {
-    const inDocument = this.ctx.client.doc.has(docId)
-    if (how === 'remove') {
-      const live = inDocument ? undefined : liveOf(this.ctx, docId)
+  private wakeOne(docId: string, how: 'replan' | 'retry'): boolean {
+    if (!this.ctx.client.doc.has(docId)) {
+      const live = how === 'replan' ? liveOf(this.ctx, docId) : undefined
       if (live) this.dirty.mark(docId, removalOf(this.ctx, live))
       return live !== undefined
     }
-    if (!inDocument) return false
     if (how === 'retry') this.dirty.wake(docId)
     else this.dirty.mark(docId)
     return true

@@ -22,6 +22,8 @@ const TRANSFER_FAILED = "Couldn't transfer it. Vantoro tries again when it can."
 const DRAWN_LIVE = 'Shared as you draw it'
 const WAITS_FOR_PAUSE =
   "A collaborator's device or track change waits while you work in Live, usually 10 seconds at most (Live stands still for a moment when devices change)"
+const WAITS_FOR_TAKE =
+  'A collaborator moved parts of the song. Yours stays as it is until you have finished recording'
 
 const isOpen = (state: FileTransfer['state']): boolean => state === 'active' || state === 'waiting'
 
@@ -80,6 +82,7 @@ export class ActivityEvents implements Flow {
       this.ctx.store.removeNotices(({ body }) => body === message),
     )
     run.on(session, 'pauseWait', () => run.tell(WAITS_FOR_PAUSE))
+    run.on(session, 'takeWait', () => run.tell(WAITS_FOR_TAKE))
     run.on(session, 'takeMoved', (move) => run.tell(takeText(move)))
     run.on(session, 'merged', ({ applied, conflicts }) => {
       if (applied + conflicts.length === 0) return

@@ -118,6 +118,7 @@ export interface LiveSyncEvents {
   activity: [activity: Activity]
   applied: [stats: AppliedStats]
   pauseWait: [count: number]
+  takeWait: []
   takeMoved: [move: TakeMove]
   switches: [view: SwitchesView, flips: SwitchFlip[]]
   /** The Set was saved under another path. */

@@ -556,6 +556,7 @@ export class Workers {
         clipCopy: (node) => this.watchdog?.clipCopy(node),
         clipCopied: (...answer) => this.watchdog?.clipCopied(...answer),
         pauseWait: (count) => run.emit('pauseWait', count),
+        takeWait: () => run.emit('takeWait'),
         takeMoved: (move) => run.emit('takeMoved', move),
       },
       { pluginRetryMs, edgeRecheckMs, routeSayMs, grooves, loops, pause, takes, instruments },

@@ -66,6 +66,7 @@ export const FORWARDED = [
   'ready',
   'activity',
   'pauseWait',
+  'takeWait',
   'takeMoved',
   'problem',
   'solved',

@@ -1,0 +1,126 @@
+// Others arrange the song while somebody records: in her Live it stays as she hears it, and her take goes along at its end.
+import { deepEqual, equal } from 'node:assert/strict'
+import { test } from 'node:test'
+import { apps, saveAs } from './apps.ts'
+import type { App } from './apps.ts'
+
+const env = { KESTRIN_RELAY_URL: 'http://relay.test:8787' }
+const BAR = 4
+
+const trackOf = ({ live: { set } }: App, name: string): string =>
+  set.tree.order('tracks').find((id) => set.get(id).props.name === name)!
+
+/** From and to which beat the track plays, and from where in its clip, without its take lanes. */
+const heard = (app: App, name: string): number[][] =>
+  app.live.set.tree
+    .children(trackOf(app, name), 'clip')
+    .filter(({ props }) => !props.take)
+    .map(({ props }) => [props.start, props.length, props.startMarker].map(Number))
+    .map(([start, length, marker]) => [start!, start! + length!, marker!])
+    .sort(([a], [b]) => a! - b!)
+
+const drawn = (app: App): number[] =>
+  [...app.live.set.tree.allLanes()].flatMap(({ clip, points }) =>
+    clip ? [] : points.map(([beat]) => beat!),
+  )
+
+type Act = (producer: App) => Promise<unknown>
+
+const insert =
+  (at: number): Act =>
+  (producer) =>
+    producer.do.insertTime({ at, length: 4 * BAR })
+
+const remove =
+  (at: number): Act =>
+  (producer) =>
+    producer.do.deleteTime({ at, length: 4 * BAR })
+
+const undo: Act = (producer) => producer.do.undo()
+
+/** She sings from beat 32 to 272, over an older take of 300 beats, and has come to 152. */
+const ACTS: Record<string, [acts: Act[], expected: number[][]]> = {
+  'inserts bars in front of her take': [
+    [insert(16)],
+    [
+      [0, 16, 0],
+      [32, 48, 16],
+      [48, 288, 0],
+      [288, 316, 272],
+    ],
+  ],
+  'deletes and inserts bars in what she has sung, and ahead': [
+    [remove(64), insert(208)],
+    [
+      [0, 32, 0],
+      [32, 64, 0],
+      [64, 208, 48],
+      [224, 272, 192],
+      [272, 300, 272],
+    ],
+  ],
+  'deletes bars that she has sung, and takes that back': [
+    [remove(64), undo],
+    [
+      [0, 32, 0],
+      [32, 272, 0],
+      [272, 300, 272],
+    ],
+  ],
+  'moves bars': [
+    [(producer) => producer.do.moveTime({ at: 160, length: 64, by: 320 })],
+    [
+      [0, 32, 0],
+      [32, 272, 0],
+      [272, 300, 272],
+    ],
+  ],
+}
+
+for (const [what, [acts, expected]] of Object.entries(ACTS))
+  for (const helper of ['with', 'without'])
+    test(`who records isn't disturbed by a friend ${helper} the helper who ${what}`, async (t) => {
+      const live = helper === 'with' ? {} : ({ services: { automation: 'unsupported' } } as const)
+      const people = { singer: { env }, producer: { env, live }, drummer: { env } }
+      const { singer, producer, drummer, clock, settle } = await apps(t, people)
+      await saveAs(singer, 'Song')
+      const track = await singer.do.addTracks({ kind: 'midi', name: 'Beat' })
+      for (let start = 0; start < 320; start += 32)
+        await singer.do.addClips({
+          track,
+          props: { view: 'arrangement', start, length: 32 },
+          notes: [{ pitch: 36 }],
+        })
+      const points = [0, 100, 200, 300].map((beat): [number, number] => [beat, beat / 400])
+      await singer.do.draw({ id: track, target: 'mixer:volume', points })
+      await singer.do.addTracks({ kind: 'audio', name: 'Vox' })
+      const sing = async (at: number, seconds: number, meanwhile?: () => Promise<void>) => {
+        singer.live.set.ui.jump(at)
+        const clip = await singer.do.record({ track: trackOf(singer, 'Vox') })
+        await clock.runAsync((seconds / 2) * 1000)
+        await meanwhile?.()
+        await clock.runAsync((seconds / 2) * 1000)
+        await singer.do.finishTake({ clip, seconds })
+        await singer.do.stop()
+      }
+      await sing(0, 150)
+      await singer.call('session.host')
+      for (const one of [producer, drummer]) await one.call('session.join', { link: singer.link })
+      await settle()
+      const song = () => [heard(singer, 'Beat'), drawn(singer)]
+      const before = song()
+      await sing(32, 120, async () => {
+        for (const act of acts) {
+          await act(producer)
+          await clock.runAsync('5 s')
+        }
+        deepEqual(song(), before)
+      })
+      await clock.runAsync('1 min')
+      for (const one of [singer, producer, drummer]) {
+        deepEqual(heard(one, 'Vox'), expected, one.name)
+        deepEqual(heard(one, 'Beat'), heard(producer, 'Beat'), one.name)
+      }
+      const told = singer.activity.filter((text) => text.includes('until you have finished'))
+      equal(told.length, 1)
+    })
