@@ -34,6 +34,24 @@ test("an audio clip plays from the other side's project folder, and follows a ne
   )
 })
 
+test('a stem that is bounced again over its own file is heard within a minute', async (t) => {
+  const { ann, ben, clock, settle } = await band(t, { people: { ann: {}, ben: {} } })
+  const track = ann.live.set.tree.order('tracks')[2]!
+  const bounce = (text: string): string => ann.computer.writeFile('Bass stem.wav', text)
+  const id = await ann.do.addClips({ track, props: CLIP, path: bounce('first take') })
+  await settle()
+  const heard = (): string[] =>
+    [ann, ben].map(({ live, session }) => {
+      const { props } = live.set.get(session.sync.ids.toLive(id))
+      return readFileSync(props._path as string, 'utf8')
+    })
+  for (const text of ['louder', 'softer']) {
+    bounce(text)
+    await clock.runAsync('75 s')
+    deepEqual(heard(), [text, text])
+  }
+})
+
 test('a clip that others delete or replace is gone for its maker, unasked, though its new file is still on its way', async (t) => {
   for (const isReplaced of [false, true]) {
     const { ann, ben, clock, settle } = await band(t, { people: { ann: {}, ben: {} } })

@@ -11,6 +11,7 @@ import type { IdMap, LiveNode } from '../../live/index.ts'
 import { fileToShare, missingFiles, transferTrouble } from '../../storage/index.ts'
 import type { FileSync, TransferTrouble } from '../../storage/index.ts'
 import { announce } from '../contents/index.ts'
+import { EditedSamples } from './edited-samples.ts'
 import { SampleDownloads, troubleSentence } from './sample-downloads.ts'
 import type { DownloadHooks } from './sample-downloads.ts'
 import { SessionFiles } from './session-files.ts'
@@ -35,6 +36,7 @@ export class Samples {
   private readonly files: FileSync | undefined
   private readonly hooks: SamplesHooks
   private readonly downloads: SampleDownloads | undefined
+  private readonly edited: EditedSamples | undefined
   private readonly timers: KeyedTimers<'provide' | 'offline'>
   /** By node: the path whose share hasn't reached the document yet. */
   private readonly sharing = new Map<string, string>()
@@ -57,6 +59,11 @@ export class Samples {
     this.files = files
     this.hooks = hooks
     this.downloads = files && new SampleDownloads(ctx, files, hooks)
+    this.edited =
+      files &&
+      new EditedSamples(ctx, files, (docId, path) => {
+        if (hooks.active()) this.share(docId, path)
+      })
     this.timers = new KeyedTimers(ctx.clock)
     this.ofSession = new SessionFiles(ctx, files, {
       busy: () => this.busy(),
@@ -231,6 +238,11 @@ export class Samples {
     }
   }
 
+  /** Files that the person writes anew are shared again. */
+  watchEdited(): void {
+    this.edited?.start()
+  }
+
   /** Tells the person, after the delay, of audio clips that have no file on this computer. */
   checkOffline(delayMs = OFFLINE_SETTLE_MS): void {
     this.once('offline', delayMs, () => this.tellOffline())
@@ -313,6 +325,7 @@ export class Samples {
     this.stopped = true
     this.timers.clear()
     this.downloads?.stop()
+    this.edited?.stop()
     this.ofSession.stop()
   }
 

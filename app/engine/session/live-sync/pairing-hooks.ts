@@ -51,6 +51,7 @@ export function pairingHooks(
       }
       samples.ofSession.check()
       samples.checkOffline()
+      samples.watchEdited()
       capture.watchContents()
       if (!shared && !take) capture.growParamsAll()
       plugins.attach(client.room?.id ?? '', set.instance)

@@ -91,7 +91,7 @@ export class FileHashes {
     return now !== null && sameStamp(stamp, now)
   }
 
-  private async statUnlessOut(path: string): Promise<Stats | null> {
+  async statUnlessOut(path: string): Promise<Stats | null> {
     if (this.options.computer.folders.folderKnownOut(dirname(path))) return null
     const now = await stat(path).catch(() => null)
     return now?.isFile() ? now : null

@@ -5,7 +5,7 @@ import { mkdir, rename } from 'node:fs/promises'
 import { basename, dirname, isAbsolute } from 'node:path'
 import { Emitter, backoffDelay, noopLogger, Pauses } from '@vantoro/core'
 import type { FileRef, Logger } from '@vantoro/core'
-import type { Computer, TakeReader } from '../../live/index.ts'
+import type { Computer, FileStamp, TakeReader } from '../../live/index.ts'
 import type { RelayApi } from '../relay/index.ts'
 import type { WriteGate } from '../space/index.ts'
 import { ContentCache } from './content-cache.ts'
@@ -355,6 +355,11 @@ export class FileSync extends Emitter<FileSyncEvents> {
 
   writtenAt(path: string, { sha256 }: FileRef): number | undefined {
     return this.hashes.writtenAt(path, sha256)
+  }
+
+  /** Null when the file isn't there, or its folder is away. */
+  stampOf(path: string): Promise<FileStamp | null> {
+    return this.hashes.statUnlessOut(path)
   }
 
   isRewritten(path: string, { size }: FileRef, writtenAt?: number): Promise<boolean> {
