@@ -22,7 +22,7 @@ import type { DocChange, DocNode, DocOp, SyncChange } from '@vantoro/core'
 import { textProp } from '../../context/index.ts'
 import type { SyncContext } from '../../context/index.ts'
 import { increment, liveOf, standsInLive } from '../lookups.ts'
-import { unconfirmedClips } from '../corrections/crossed-time.ts'
+import { unconfirmedClips } from '../corrections/unconfirmed-clips.ts'
 import { Placements } from './placements.ts'
 import type { ClashTiming } from './placements.ts'
 

@@ -1,14 +1,11 @@
 // Somebody inserts or deletes time while somebody else puts a clip or automation behind that beat, and neither has heard
 // of the other: that goes where it was meant. Whoever did the later of the two sees to it.
 import {
-  applySplice,
   arrangedClips,
   diffPointRanges,
-  hasPoints,
   isArrangementClip,
   laneWinners,
   pointsOf,
-  valuesEqual,
 } from '@vantoro/core'
 import type {
   Clock,
@@ -35,22 +32,15 @@ import {
   sameValue,
 } from '../../context/index.ts'
 import type { ChangedTime, SyncContext } from '../../context/index.ts'
-import { isDefaultPoint, ownPoints } from '../../sets/index.ts'
 import { liveOf } from '../lookups.ts'
-import {
-  asSplice,
-  asTexts,
-  drawnIn,
-  movedTexts,
-  movesPoints,
-  pointsIn,
-  textsIn,
-} from './drawn-points.ts'
+import { asTexts, drawnIn, movedTexts, pointsIn, textsIn } from './drawn-points.ts'
 import type { Drawn } from './drawn-points.ts'
 import { allGoneBack } from './gone-back.ts'
 import { JustArranged } from './just-arranged.ts'
 import { RefusedDrawings } from './refused-drawings.ts'
+import { RemadeLanes } from './remade-lanes.ts'
 import type { SongPlaces } from './song-places.ts'
+import { unconfirmedClips, unconfirmedDeletes } from './unconfirmed-clips.ts'
 
 /** While somebody else draws in a lane without a pause, the session refuses to move anything there. */
 const AGAIN_MS = 50
@@ -78,33 +68,6 @@ const isArranging = (op: DocOp): boolean =>
 const isInSong = (node: DocNode | undefined): boolean =>
   node?.type === 'locator' || isArrangementClip(node)
 
-/** What the person has done to clips and locators that the session is yet to confirm, but for what they have taken back. */
-export function unconfirmedClips(client: Context['client']): DocChange[] {
-  const { doc, confirmedDoc } = client
-  return [...Map.groupBy(client.unconfirmedEdits(), ({ id }) => id)].flatMap(
-    ([id, ops]): DocChange[] => {
-      const node = doc.get(id)
-      if (node?.type !== 'locator' && !isArrangementClip(node)) return []
-      const before = confirmedDoc.get(id)?.props
-      if (!before) return ops.some(({ op }) => op === 'create') ? [{ kind: 'create', node }] : []
-      const keys = new Set(ops.flatMap((op) => (op.op === 'set' ? Object.keys(op.props) : [])))
-      return [...keys].flatMap((key): DocChange | [] => {
-        const [value, prev] = [node.props[key]!, before[key]]
-        if (valuesEqual(value, prev)) return []
-        return { kind: 'set', id, key, value, ...(prev !== undefined && { prev }) }
-      })
-    },
-  )
-}
-
-/** What they have deleted, with what it held. */
-export const unconfirmedDeletes = (client: Context['client']): DocChange[] =>
-  client.unconfirmedEdits().flatMap((op) => {
-    const node = op.op === 'delete' && client.confirmedDoc.get(op.id)
-    const nodes = node ? [node, ...client.confirmedDoc.children(node.id)] : []
-    return nodes.map((one): DocChange => ({ kind: 'delete', node: one }))
-  })
-
 /** Where the time has put a clip or locator. */
 function placeAfter({ placeOf }: ChangedTime, { type, props }: DocNode): Props {
   if (type === 'locator') return { time: placeOf(Number(props.time)) ?? props.time! }
@@ -113,20 +76,6 @@ function placeAfter({ placeOf }: ChangedTime, { type, props }: DocNode): Props {
   // Where a gap between others became smaller, nobody knows what of it is gone.
   const isWhole = place !== null && Math.abs(Number(middle) - place - length / 2) < SAME_BEAT
   return { start: isWhole ? place : start }
-}
-
-/** What the person sees in Live, where the session's changes come a moment later. */
-export interface LiveSight {
-  /** Whether Live is yet to show the clip as the document has it. */
-  isBehind(docId: string): boolean
-  /** Clips that Live lacks until their file is here. */
-  awaited(): string[]
-  /** Whether its person has just done that, which is shared only once Live can't have done it by itself. */
-  isStretched(docId: string): boolean
-  isWriting(): boolean
-  answeredAt(): number
-  /** After everybody has heard of the present change. */
-  submitSoon(ops: DocOp[]): void
 }
 
 export class CrossedTime {
@@ -140,6 +89,7 @@ export class CrossedTime {
   /** What the session has refused of that, until it is done again. */
   private readonly rejected = new Set<Crossing[]>()
   private readonly drawings: RefusedDrawings
+  private readonly remade: RemadeLanes
   /** What the session has just refused of the person's, as it went back. */
   private takenBack: readonly DocChange[] = []
 
@@ -149,6 +99,7 @@ export class CrossedTime {
     this.places = places
     this.just = new JustArranged(ctx, clock, places)
     this.drawings = new RefusedDrawings(ctx, clock, places)
+    this.remade = new RemadeLanes(ctx, clock, places, this.drawings)
   }
 
   onDocChange(event: SyncChange): void {
@@ -181,7 +132,7 @@ export class CrossedTime {
       return
     }
     const { committed, batch } = event
-    this.drawAlone(committed, batch.ops)
+    this.remade.drawAlone(committed, batch.ops)
     const time = this.just.noteTimeMoved(committed, batch)
     this.just.noteMade(committed, batch.from)
     if (time) {
@@ -262,7 +213,7 @@ export class CrossedTime {
     // Somebody has just drawn in lanes that moved with the clips: they follow as the session has them now.
     const undone = this.drawings.undoneMoves(refused)
     const splices = refused.flatMap((op) =>
-      op.op === 'splice' && !undone.has(op) && this.hasMoved(op) ? op : [],
+      op.op === 'splice' && !undone.has(op) && this.drawings.hasMoved(op) ? op : [],
     )
     const others = new Set(refused).difference(undone).difference(new Set(splices))
     const drawn = this.drawings.repeat([...others])
@@ -280,76 +231,12 @@ export class CrossedTime {
     return undone.union(new Set([...splices, ...drawn]))
   }
 
-  /** Whether it brought a lane after the person's time, maybe with copies. */
-  private hasMoved(op: DocOp): boolean {
-    const { latest } = this.places
-    if (!latest || op.op !== 'splice' || this.drawings.repeated.has(op)) return false
-    const time = this.drawings.drawnAfter.get(op)
-    // It came with what they had moved before.
-    if (time && time !== latest) return false
-    const lane = this.ctx.client.confirmedDoc.get(op.id)
-    const before = this.drawings.former.get(op) ?? (lane ? pointsOf(lane) : [])
-    return movesPoints(op, onTrack(latest, lane?.parent ?? null), before)
-  }
-
-  /** Somebody else has just drawn the first points of the lane or envelope, which the person's join. */
+  /** Somebody else has just made the lane or envelope in which the person has drawn. */
   drawAgain(op: CreateOp): void {
-    const { client, submit } = this.ctx
-    const latest = op.type === 'lane' ? this.places.latest : null
-    const lane = client.doc.get(op.id)
-    if (!lane) return
-    const theirs = pointsOf(lane)
-    const [beats, texts] = [new Set(theirs.map(([beat]) => beat)), asTexts(theirs)]
-    // The person may have moved time since, and the points with it.
-    const hasMoved = (point: Point): boolean =>
-      latest !== null &&
-      movedPoint(point, onTrack(latest, lane.parent)).every((moved) => texts.has(String(moved)))
-    // Or have dragged them elsewhere.
-    const since = client.unconfirmedEdits().filter((edit) => edit.op === 'splice')
-    const isChanged = ([beat]: Point): boolean =>
-      since.some(({ id, from, to }) => id === op.id && from <= beat! && beat! <= to)
-    const own = pointsIn(op).filter(
-      (point) => !beats.has(point[0]) && !hasMoved(point) && !isChanged(point),
-    )
-    const all = [...theirs, ...own].sort(([a], [b]) => a! - b!)
-    for (const splice of diffPointRanges(theirs, all))
-      submit({ op: 'splice', id: op.id, ...splice })
-    // Until now theirs were hidden here, so they are yet to follow.
-    if (latest && client.unconfirmedEdits().some(({ id }) => latest.ids.includes(id)))
-      this.cross({
-        time: latest,
-        clips: [],
-        lanes: [{ id: op.id, points: textsIn(client.confirmedDoc, op.id) }],
-        awaited: new Set(latest.ids),
-        isOwn: true,
-      })
-  }
-
-  /** Somebody else has cleared automation in which the person has just drawn: that stands alone then. */
-  private drawAlone(committed: readonly DocChange[], ops: readonly DocOp[]): void {
-    const { client, submit } = this.ctx
-    const cleared = new Set(ops.flatMap(({ op, id }) => (op === 'delete' ? id : [])))
     const { latest } = this.places
-    const edits = client.unconfirmedEdits()
-    for (const change of committed) {
-      if (change.kind !== 'delete' || !hasPoints(change.node.type)) continue
-      const { id, type, parent, props } = change.node
-      if (!cleared.has(id)) continue
-      const before = committed.flatMap((one) =>
-        one.kind === 'splice' && one.id === id ? one.removed : [],
-      )
-      const known = asTexts([...before, ...pointsOf(change.node)])
-      // What was there may have moved with the person's time.
-      const moved = latest ? movedTexts(known, onTrack(latest, parent)) : known
-      const drawn: Point[] = []
-      for (const op of edits)
-        if (op.id === id && !this.hasMoved(op)) applySplice(drawn, asSplice(op))
-      const alone = ownPoints(drawn).filter((point) => !known.union(moved).has(String(point)))
-      if (alone.length === 0) continue
-      const points = [...pointsOf(change.node).filter(isDefaultPoint), ...alone]
-      const again: DocOp = { op: 'create', id, type, parent: parent!, props: { ...props, points } }
-      this.clock.after(0, () => submit(again))
-    }
+    if (!this.remade.join(op) || !latest) return
+    const lanes = [{ id: op.id, points: textsIn(this.ctx.client.confirmedDoc, op.id) }]
+    this.cross({ time: latest, clips: [], lanes, awaited: new Set(latest.ids), isOwn: true })
   }
 
   /** Others have changed these again and again since. Gives whether they follow later. */
@@ -403,7 +290,9 @@ export class CrossedTime {
   /** Without what was drawn before time that the session has refused: that is in place again. */
   private drawnSince(): DocOp[] {
     const edits = this.ctx.client.unconfirmedEdits().filter(({ id }) => !this.followed.has(id))
-    const moves = new Map(edits.flatMap((op, at) => (this.hasMoved(op) ? [[op.id, at]] : [])))
+    const moves = new Map(
+      edits.flatMap((op, at) => (this.drawings.hasMoved(op) ? [[op.id, at]] : [])),
+    )
     return edits.filter(({ id }, at) => at >= (moves.get(id) ?? 0))
   }
 
@@ -423,7 +312,7 @@ export class CrossedTime {
       .map(([id, ops]) => ({
         id,
         points: asTexts(
-          ops.filter((op) => !isDecided || !this.hasMoved(op)).flatMap(pointsIn),
+          ops.filter((op) => !isDecided || !this.drawings.hasMoved(op)).flatMap(pointsIn),
         ).difference(textsIn(client.confirmedDoc, id)),
       }))
       .filter(({ id, points }) => points.size > 0 && tracks.has(client.doc.get(id)?.parent ?? null))

@@ -21,8 +21,8 @@ import type {
 } from '@vantoro/core'
 import { docBefore, sameValue } from '../../context/index.ts'
 import type { SyncContext } from '../../context/index.ts'
-import { unconfirmedClips, unconfirmedDeletes } from './crossed-time.ts'
-import type { LiveSight } from './crossed-time.ts'
+import { unconfirmedClips, unconfirmedDeletes } from './unconfirmed-clips.ts'
+import type { LiveSight } from './live-sight.ts'
 
 /** Nobody sees sooner that a clip was cut. Live also tells of drawn envelopes a moment after everything else. */
 const UNSEEN_MS = 350

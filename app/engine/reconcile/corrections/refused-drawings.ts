@@ -15,6 +15,7 @@ import {
   tracksIn,
 } from '../../context/index.ts'
 import type { ChangedTime, SyncContext } from '../../context/index.ts'
+import { movesPoints } from './drawn-points.ts'
 import { clipsUntil, goneBack } from './gone-back.ts'
 import type { SongPlaces } from './song-places.ts'
 
@@ -88,6 +89,18 @@ export class RefusedDrawings {
       if (!hasMoved(op) && (places.inSight.get(op) ?? Infinity) < movedAt) this.earlier.add(op)
       drawnAfter.set(op, this.earlier.has(op) ? null : places.latest)
     }
+  }
+
+  /** Whether it brought the lane after the person's time, maybe with copies. */
+  hasMoved(op: DocOp): boolean {
+    const { latest } = this.places
+    if (!latest || op.op !== 'splice' || this.repeated.has(op)) return false
+    const time = this.drawnAfter.get(op)
+    // It came with what they had moved before.
+    if (time && time !== latest) return false
+    const lane = this.ctx.client.confirmedDoc.get(op.id)
+    const before = this.former.get(op) ?? (lane ? pointsOf(lane) : [])
+    return movesPoints(op, onTrack(latest, lane?.parent ?? null), before)
   }
 
   /** The app's Undo has moved these lanes with the latest time. */

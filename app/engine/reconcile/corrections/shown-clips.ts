@@ -3,7 +3,7 @@
 import { clipSpan, isArrangementClip, laneOf, zeroOf } from '@vantoro/core'
 import type { Clock, DocNode } from '@vantoro/core'
 import type { OwnTime, SyncContext } from '../../context/index.ts'
-import type { LiveSight } from './crossed-time.ts'
+import type { LiveSight } from './live-sight.ts'
 
 const LOOK_MS = 50
 /** Some clips follow only once another one has left their place. */

@@ -22,7 +22,7 @@ import type {
   SyncContext,
 } from '../../context/index.ts'
 import { liveOf } from '../lookups.ts'
-import type { LiveSight } from './crossed-time.ts'
+import type { LiveSight } from './live-sight.ts'
 import { ClipMoves } from './clip-moves.ts'
 import type { RunningTakes } from './running-takes.ts'
 import { ShownClips } from './shown-clips.ts'
