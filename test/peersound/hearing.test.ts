@@ -346,6 +346,21 @@ test("a viewer's deleted Player deletes nothing, and stays away until Live's Und
   assert.deepEqual(pitchesIn(scoreOn(ben, track)[0]?.file), [69])
 })
 
+test("a deleted Player inside a rack comes back by Live's Undo", async (t) => {
+  const { ann, ben, settle } = await band(t, { people: { ann: owner('Nova'), ben: {} } })
+  const track = await ann.do.addTracks({})
+  const devices = [{ className: 'PluginDevice', name: 'Nova', kind: 'instrument' }]
+  await ann.do.load({ track, device: 'Instrument Rack', chains: [{ name: 'A', devices }] })
+  await settle()
+  const before = playersOn(ben, track)
+  await ben.do.deletePlayer({ link: before[0]!.link })
+  await settle()
+  assert.deepEqual(playersOn(ben, track), [])
+  await ben.do.undo()
+  await settle()
+  assert.deepEqual(playersOn(ben, track), before)
+})
+
 test('a saved Set comes back with one Player, which still hears edits', async (t) => {
   const { ann, ben, track, clip, settle } = await duo(t)
   const path = `${ben.computer.homeDir}/Song.als`

@@ -170,7 +170,7 @@ export class Hearing {
     const { event, link, kind, undone } = update
     if (!isStandInPlayer(update)) return
     if (event === 'found') {
-      const key = players.keyOf(update)
+      const key = players.keyOfFound(update)
       this.refusals.restore(key)
       scope.notices.clear(`undone:${key}`)
       deletions.undoneDeletion(key, link)

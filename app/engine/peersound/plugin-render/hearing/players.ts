@@ -108,6 +108,15 @@ export class Players {
     }
   }
 
+  /** One that Live's Undo brings back has the key that it had: Live names only the rack that it is in. */
+  keyOfFound(player: LivePlayer): string {
+    const named = this.keyOf(player)
+    const before = this.holderOf(player.link as number)
+    const isBack =
+      before && !this.reported.has(before) && spotOf(before).trackId === spotOf(named).trackId
+    return isBack ? before : named
+  }
+
   found(key: string, link: number): void {
     this.reported.set(key, link)
     if (link > 0 && this.holderOf(link) === undefined) this.links.set(key, link)
