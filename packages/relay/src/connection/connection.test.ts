@@ -229,6 +229,25 @@ test('a peer that does not read is cut off, but may take its time for the welcom
   assert.equal(socket.closed, 'terminated')
 })
 
+test('what a peer missed takes no memory until it is read', () => {
+  const { open, hello, join } = start()
+  const { socket } = join()
+  const create = { op: 'create', id: 'one1', type: 'scene', parent: 'song', order: 'a0', props: {} }
+  for (const id of ['one1', 'two2', 'three'])
+    socket.say({ ...BATCH, b: `made-${id}`, ops: [{ ...create, id }] })
+  const late = open().socket
+  let unread: Iterable<Uint8Array> = []
+  late.sendText = (pieces) => void (unread = pieces)
+  late.say(hello({ lastSeq: 1 }))
+  const pieces = Array.from(unread, String)
+  assert.doesNotMatch(pieces[0]!, /made-/)
+  const { catchup } = JSON.parse(pieces.join(''))
+  assert.deepEqual(
+    catchup.map(({ b }: { b: string }) => b),
+    ['made-two2', 'made-three'],
+  )
+})
+
 test('a silent peer is disconnected at the second heartbeat, one that still reads its backlog is not', () => {
   const { join } = start()
   const [silent, answering, reading] = [join(), join(), join()]

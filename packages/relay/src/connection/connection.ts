@@ -3,6 +3,7 @@
 // the limits before it is read, and checked before anything acts on it.
 import {
   BANNED_TEXT,
+  type BatchRecord,
   type Cancel,
   type ClientMessage,
   type HelloMessage,
@@ -267,8 +268,8 @@ export class Connection implements RoomPeer {
     }
     this.room = room
     this.metrics.inc('kestrin_connections_total')
-    const { snapshot, ...rest } = welcome
-    this.link.sendWelcome(snapshot ? room.snapshotJson(rest) : [Buffer.from(encode(welcome))])
+    const { snapshot, catchup = [], ...rest } = welcome
+    this.link.sendWelcome(snapshot ? room.snapshotJson(rest) : withCatchup(rest, catchup))
   }
 
   private peerInfo(hello: HelloMessage, host: boolean, others: readonly PeerInfo[]): PeerInfo {
@@ -344,4 +345,12 @@ export class Connection implements RoomPeer {
   private sendMsg(message: RelayMessage): void {
     this.send(encode(message))
   }
+}
+
+/** Made as it is sent: what somebody missed may be as large as a Set, and they may never read it. */
+function* withCatchup(welcome: object, batches: readonly BatchRecord[]): Generator<Buffer> {
+  yield Buffer.from(`${JSON.stringify(welcome).slice(0, -1)},"catchup":[`)
+  for (const [i, batch] of batches.entries())
+    yield Buffer.from(`${i > 0 ? ',' : ''}${JSON.stringify(batch)}`)
+  yield Buffer.from(']}')
 }

@@ -142,11 +142,11 @@ test('a returning peer is caught up from memory, then from the log, then by a sn
 })
 
 test('a log too large to read back is replaced by a snapshot', () => {
-  for (const [memoryBytes, served] of [
+  for (const [readBackBytes, served] of [
     [2000, false],
     [20_000, true],
   ] as const) {
-    const session = new TestSession({ memoryBatches: 1, memoryBytes })
+    const session = new TestSession({ memoryBatches: 1, readBackBytes })
     const ann = session.join('ann1')
     for (let i = 0; i < 30; i++) ann.submit(`batch-${i}`, [addTrack(`t0${i}`)])
     assert.equal(session.room.catchupAfter(1)?.length === 29, served)

@@ -11,8 +11,10 @@ export interface RoomOptions {
   retainBatches: number
   /** Committed batches kept in memory. */
   memoryBatches: number
-  /** The most bytes of them, and the most that is read back to catch up one peer. */
+  /** The most bytes of them. */
   memoryBytes: number
+  /** The most that is read back to catch up one peer: nobody is served meanwhile. */
+  readBackBytes: number
   /** A returning peer that missed more operations gets a snapshot. */
   maxCatchupOps: number
   maxPeers: number
@@ -38,6 +40,7 @@ export const DEFAULT_ROOM_OPTIONS: RoomOptions = {
   retainBatches: 5000,
   memoryBatches: 2000,
   memoryBytes: Math.min(HEAP_BYTES / 16, 64 * 1024 * 1024),
+  readBackBytes: Math.min(HEAP_BYTES / 128, 8 * 1024 * 1024),
   maxCatchupOps: 200_000,
   maxPeers: 64,
   editLeaseMs: EDIT_LEASE_MS,

@@ -345,7 +345,7 @@ export class Sequencer {
         bytes += size
         ops += batch.ops.length
       }
-      if (bytes > opts.memoryBytes || ops > opts.maxCatchupOps) return null
+      if (bytes > opts.readBackBytes || ops > opts.maxCatchupOps) return null
       if (more.length < READ_AT_ONCE) return batches
     }
   }
