@@ -123,7 +123,7 @@ test("viewers' presence takes little of the others' connections, however long it
   assert.equal(ann.take('peer-focus').at(-1)!.focus!.cursor, 99)
 })
 
-test('a new name, Live or picture is broadcast once to the others', () => {
+test('a new name, Live or picture is broadcast once to the others, and not with every change', () => {
   const session = new TestSession()
   const [ann, ben] = [session.join('ann1', { name: 'Ann' }), session.join('ben1')]
   const { room } = session
@@ -132,7 +132,9 @@ test('a new name, Live or picture is broadcast once to the others', () => {
   room.setIdentity(ann, 'Ann')
   room.setIdentity(ann, 'Ann', undefined, { version: '12.1' }, picture)
   room.setIdentity(ann, 'Ann', undefined, { version: '12.1' })
+  for (let i = 0; i < 100; i++) room.setIdentity(ann, `${i}`)
   room.setIdentity(ann, 'Ann', undefined, undefined, null)
+  session.clock.run('1 s')
   assert.deepEqual(ben.take('peer-identity'), [
     { ...identity, live: { version: '12.1' }, picture },
     { ...identity, live: { version: '12.1' } },

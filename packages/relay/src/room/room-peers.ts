@@ -3,7 +3,6 @@
 import {
   type Focus,
   type LiveInfo,
-  type PeerIdentityMessage,
   type PeerInfo,
   type RelayMessage,
   encodeDirect,
@@ -16,6 +15,15 @@ import { type RoomPeer, encode } from './room-peer.ts'
 
 /** What the presence of all viewers together takes of everybody's connection. */
 const VIEWERS_CHARS_PER_MS = 128
+/** Until the others hear of somebody's next name, picture or Live. */
+const IDENTITY_MS = 1000
+
+const identityOf = ({ name, color, live, picture }: PeerInfo) => ({
+  name,
+  color,
+  ...(live && { live }),
+  ...(picture && { picture }),
+})
 
 export class RoomPeers {
   /** In the order they joined. */
@@ -23,11 +31,15 @@ export class RoomPeers {
   private readonly context: RoomContext
   private readonly leases: EditLeases
   private readonly focus: FocusThrottle
+  private readonly identities: FocusThrottle
 
   constructor(context: RoomContext, leases: EditLeases) {
     this.context = context
     this.leases = leases
     this.focus = new FocusThrottle(context.opts.clock, (clientId) => this.sendFocus(clientId))
+    this.identities = new FocusThrottle(context.opts.clock, (clientId) =>
+      this.sendIdentity(clientId),
+    )
   }
 
   get size(): number {
@@ -64,6 +76,7 @@ export class RoomPeers {
     if (!peer) return undefined
     this.peers.delete(clientId)
     this.focus.forget(clientId)
+    this.identities.forget(clientId)
     // Others may have sent something before they heard of this one's last edits, which would be lost unsaid.
     this.leases.dropLeases((lease) => lease.clientId === clientId && lease.crossedAt === undefined)
     return peer
@@ -106,30 +119,13 @@ export class RoomPeers {
   ): void {
     if (!this.has(peer)) return
     const { info } = peer
-    const message: PeerIdentityMessage = {
-      t: 'peer-identity',
-      clientId: peer.clientId,
-      name,
-      color: color ?? info.color,
-    }
-    const newLive = live ?? info.live
-    if (newLive) message.live = newLive
-    const newPicture = picture === undefined ? info.picture : picture
-    if (newPicture) message.picture = newPicture
-    if (
-      message.name === info.name &&
-      message.color === info.color &&
-      message.picture === info.picture &&
-      valuesEqual(message.live, info.live)
-    ) {
-      return
-    }
-    info.name = message.name
-    info.color = message.color
-    if (message.live) info.live = message.live
-    if (message.picture) info.picture = message.picture
-    else delete info.picture
-    this.broadcast(message, peer.clientId)
+    const before = identityOf(info)
+    info.name = name
+    if (color !== undefined) info.color = color
+    if (live) info.live = live
+    if (picture) info.picture = picture
+    else if (picture === null) delete info.picture
+    if (!valuesEqual(identityOf(info), before)) this.identities.changed(peer.clientId)
   }
 
   setFocus(peer: RoomPeer, focus: Focus | null): void {
@@ -143,6 +139,12 @@ export class RoomPeers {
   direct(from: RoomPeer, to: string, body: Uint8Array): boolean {
     if (to === from.clientId || !this.has(from)) return false
     return this.peers.get(to)?.sendDirect(encodeDirect(from.clientId, body)) ?? false
+  }
+
+  private sendIdentity(clientId: string): number {
+    const { info } = this.peers.get(clientId)!
+    this.broadcast({ t: 'peer-identity', clientId, ...identityOf(info) }, clientId)
+    return IDENTITY_MS
   }
 
   private sendFocus(clientId: string): number {
