@@ -14,6 +14,9 @@ export interface ConnectionLimits {
   opsBurst: number
   bytesPerSecond: number
   bytesBurst: number
+  /** Of the host: each writes to the disk, and new links are sent to everyone. */
+  requestsPerSecond: number
+  requestBurst: number
   directPerSecond: number
   directBurst: number
   directBytesPerSecond: number
@@ -37,6 +40,8 @@ export const DEFAULT_CONNECTION_LIMITS: Readonly<ConnectionLimits> = {
   // A Set with 200,000 notes is sent at once, and then no more than keeps the relay free for others.
   bytesPerSecond: 4 * MIB,
   bytesBurst: 64 * MIB,
+  requestsPerSecond: 1,
+  requestBurst: 60,
   directPerSecond: 1000,
   directBurst: 2000,
   directBytesPerSecond: 16 * MIB,

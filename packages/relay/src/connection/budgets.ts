@@ -6,6 +6,7 @@ export class Budgets {
   private readonly messages: TokenBucket
   private readonly bytes: TokenBucket
   private readonly ops: TokenBucket
+  private readonly requests: TokenBucket
   private readonly directs: TokenBucket
   private readonly directBytes: TokenBucket
 
@@ -13,6 +14,7 @@ export class Budgets {
     this.messages = new TokenBucket(limits.messagesPerSecond, limits.messageBurst, clock)
     this.bytes = new TokenBucket(limits.bytesPerSecond, limits.bytesBurst, clock)
     this.ops = new TokenBucket(limits.opsPerSecond, limits.opsBurst, clock)
+    this.requests = new TokenBucket(limits.requestsPerSecond, limits.requestBurst, clock)
     this.directs = new TokenBucket(limits.directPerSecond, limits.directBurst, clock)
     this.directBytes = new TokenBucket(limits.directBytesPerSecond, limits.directBytesBurst, clock)
   }
@@ -23,6 +25,10 @@ export class Budgets {
 
   takeOps(count: number): boolean {
     return this.ops.take(count)
+  }
+
+  takeRequest(): boolean {
+    return this.requests.take()
   }
 
   takeDirect(frame: Uint8Array): boolean {

@@ -172,6 +172,11 @@ test('only the owner key makes a host, who alone gets new keys for everyone', ()
   assert.deepEqual(viewer.heard.at(-1), { t: 'key', key: reply.keys.viewer })
   const record = rooms.record(session.record.id)!
   assert.equal(rooms.authenticate(record, reply.keys.viewer), 'viewer')
+  const answers = Array.from(
+    { length: 100 },
+    (_, i) => host.say({ t: 'rekey', rid: `more${i}` })?.t,
+  )
+  assert.deepEqual([answers.indexOf('error'), host.closed], [59, null])
 })
 
 test('a flood is refused without harm, batch by batch', () => {

@@ -187,6 +187,9 @@ export class Connection implements RoomPeer {
       case 'ping':
         return this.sendMsg({ t: 'pong', ts: message.ts, now: this.rooms.clock.now() })
       default:
+        if (!this.budgets.takeRequest()) {
+          return this.fail('rate_limited', 'too many requests', false)
+        }
         return this.sendMsg(answerHost(this.rooms, room, this, message, this.log))
     }
   }
