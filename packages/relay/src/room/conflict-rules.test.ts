@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { Doc, type DocOp, type Props } from '@vantoro/core'
+import { MOST_CONFLICTS } from './conflict-rules.ts'
 import { TestSession, addTrack, set } from './session.testing.ts'
 
 const conflict = (id: string, props: Props = {}): DocOp => ({
@@ -45,13 +46,13 @@ test("only its author and the host say what a conflict's author hears", () => {
 test('a session takes no more conflicts than anybody decides', () => {
   const session = new TestSession()
   const ann = session.join('ann1')
-  const many = Array.from({ length: 2001 }, (_, i) => conflict(`con${i}`))
+  const many = Array.from({ length: MOST_CONFLICTS + 1 }, (_, i) => conflict(`con${i}`))
   ann.submit('b001', [addTrack('t001'), ...many])
   session.clock.run('10 s')
   const [batch] = ann.take('batch')
   assert.deepEqual(
     batch!.dropped!.map(({ i, code }) => [i, code]),
-    [[2001, 'limit']],
+    [[MOST_CONFLICTS + 1, 'limit']],
   )
   assert.equal(ann.submit('b002', [{ op: 'delete', id: 'con5' }, conflict('last')])?.t, 'batch')
   assert.equal(ann.take('batch')[0]!.dropped, undefined)

@@ -3,8 +3,11 @@
 import { type Doc, type DocNode, type DocOp, SONG_ID } from '@vantoro/core'
 import type { RoomPeer } from './room-peer.ts'
 
-/** Two people who come back from weeks apart leave some hundred. */
-const MOST_CONFLICTS = 2000
+/**
+ * Two people who have both given all clips of a large song another colour leave 3000. Beyond this one, whoever comes back
+ * loses their version.
+ */
+export const MOST_CONFLICTS = 10_000
 
 export const isOneTooMany = (doc: Doc, op: DocOp): boolean =>
   op.op === 'create' &&
