@@ -35,6 +35,12 @@ async function setAfter(
     notes: [{ pitch: 38, start: 1, duration: 0.5 }],
   })
   for (const id of [clip, beat]) await ann.do.draw({ id, target: `${drums}:2`, points: SLOPE })
+  for (const start of [0, 8, 16])
+    await ann.do.addClips({
+      track: beat,
+      props: { view: 'arrangement', start, length: 8, name: `Part ${start}` },
+      notes: [{ pitch: 40, start: 2, duration: 1 }],
+    })
   const tape = await ann.do.addTracks({ name: 'Tape', kind: 'audio' })
   const chains = [inside('Wide', 'AutoFilter2'), inside('Far', 'Reverb')]
   const rack = await ann.do.load({ track: tape, device: 'Audio Effect Rack', chains })
@@ -67,8 +73,12 @@ const ACTS: Record<string, (ben: Musician) => Promise<unknown>> = {
     await ben.do.addTracks({ index })
   },
 }
+/** Automation of a lacking device follows duplicated time only in the session. */
+const TOGETHER: typeof ACTS = {
+  'duplicates bars': (ben) => ben.do.duplicateTime({ at: 0, length: 8 }),
+}
 for (const isAtHome of [false, true])
-  for (const [what, act] of Object.entries(ACTS)) {
+  for (const [what, act] of Object.entries(isAtHome ? ACTS : { ...ACTS, ...TOGETHER })) {
     const where = isAtHome ? 'at home' : 'in the session'
     test(`whoever ${what} in an older Live ${where} does the same for everyone`, async (t) => {
       const whole = await setAfter(t, '12.4.1', act, isAtHome)

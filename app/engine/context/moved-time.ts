@@ -115,6 +115,8 @@ export interface OwnTime {
   sessionBack: ChangedTime
   /** Whose automation went along. */
   tracks: ReadonlySet<string | null>
+  /** In the session: what came is a copy of as much right before that place. */
+  copied?: MovedTime
   /** When Live told of the clips. */
   at: number
 }

@@ -4,6 +4,7 @@ import { SONG_ID, applySplice, diffPointRanges, diffPoints, pointsOf } from '@va
 import type { Doc, DocNode, DocOp, Point, SpliceOp } from '@vantoro/core'
 import {
   LANES_TOLD_MS,
+  SAME_BEAT,
   movedPoint,
   movedPoints,
   onTrack,
@@ -12,7 +13,7 @@ import {
   samePoint,
   samePoints,
 } from '../../context/index.ts'
-import type { ChangedTime, OwnTime, SongTimes } from '../../context/index.ts'
+import type { ChangedTime, MovedTime, OwnTime, SongTimes } from '../../context/index.ts'
 import { isDefaultPoint, ownPoints } from '../../sets/index.ts'
 import type { LaneRecord, ToldLane } from '../../sets/index.ts'
 import { sameLoop } from './compare-lanes.ts'
@@ -79,13 +80,25 @@ export function newLaneOps(
   return splice ? [create, { op: 'splice', id, ...splice }] : [create]
 }
 
+/** Live copies automation along with duplicated time, but not in a lane that it lacks. */
+function copiedPoints(points: readonly Point[], { from, by }: MovedTime): Point[] {
+  return points
+    .filter(([beat]) => beat! > from - by - SAME_BEAT && beat! < from - SAME_BEAT)
+    .map(([beat, ...values]) => [beat! + by, ...values])
+}
+
 /** The lane follows the person's time. */
-export function moveLane(lane: DocNode, { own, inPlace }: SongTimes): Splice | null {
+export function moveLane(
+  lane: DocNode,
+  { own, inPlace }: SongTimes,
+  isInLive = true,
+): Splice | null {
   const points = pointsOf(lane)
   const time = onTrack(own!.session, lane.parent)
   const others = inPlace.get(lane.id)
   const isOthers = (point: Point): boolean => others?.has(String(point)) === true
   const after = points.flatMap((one) => (isOthers(one) ? [one] : movedPoint(one, time)))
+  if (own!.copied && !isInLive) after.push(...copiedPoints(points, own!.copied))
   return diffPoints(
     points,
     after.sort(([a], [b]) => a! - b!),

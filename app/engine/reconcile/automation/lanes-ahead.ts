@@ -100,7 +100,7 @@ export class LanesAhead {
           i > 0 && at > toldBefore && hasMovedWith(live, versions[i - 1]!.points, then),
       )
       if (ids.has(id) || (!isStill && (isTold || own.live.drags))) return []
-      const splice = moveLane(lane, times)
+      const splice = moveLane(lane, times, inLive !== undefined)
       if (!splice) return []
       this.times.set(id, [...(this.times.get(id) ?? []), own])
       return { op: 'splice', id, ...splice }

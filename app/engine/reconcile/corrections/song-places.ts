@@ -275,27 +275,29 @@ export class SongPlaces implements SongTimes {
     const { moved, cut } = this
     this.reported = []
     this.moved = this.cut = null
-    if (cut) return this.followUnseen(asChangedTime(cut).steps, cut, isBack)
+    const isCopied = (time: MovedTime): boolean =>
+      !isBack && isDuplicated(this.ctx.client.doc, this.placed, time)
+    if (cut) return this.followUnseen(asChangedTime(cut).steps, cut, isCopied(cut))
     if (!moved) {
-      this.noteDragged()
+      this.noteDragged(isCopied)
       return []
     }
-    this.noteOwn(moved)
     const time = { from: moved.from.session, by: moved.by }
-    return this.followUnseen(moved.session.steps, time, isBack)
+    const copied = isCopied(time)
+    this.noteOwn({ ...moved, ...(copied && { copied: time }) })
+    return this.followUnseen(moved.session.steps, time, copied)
   }
 
   /**
    * What Live is yet to show moves with the rest, and is cut or copied where Live would have done that. Gives what Live
    * is to get of it.
    */
-  private followUnseen(steps: readonly TimeStep[], time: MovedTime, isBack: boolean): string[] {
+  private followUnseen(steps: readonly TimeStep[], time: MovedTime, isCopied: boolean): string[] {
     const { clock, ctx, placed } = this
     const { doc } = ctx.client
     // Where nothing lay in Live, time may have come or gone anywhere: in front of what has moved all is in time.
     const exact = steps.map((step) => ({ ...step, from: step.to + Math.min(0, step.by) }))
     const awaited = new Set(this.sight.awaited())
-    const isCopied = !isBack && awaited.size > 0 && isDuplicated(doc, placed, time)
     const made: string[] = []
     for (const node of [...arrangedClips(doc), ...doc.children(SONG_ID, 'locator')]) {
       const key = node.type === 'locator' ? 'time' : 'start'
@@ -332,7 +334,7 @@ export class SongPlaces implements SongTimes {
   }
 
   /** Live tells a moment later of the automation that went along. */
-  private noteDragged(): void {
+  private noteDragged(isCopied: (time: MovedTime) => boolean): void {
     const { doc } = this.ctx.client
     const clips = this.dragged.flatMap(({ there, ...live }) => {
       const by = Number(doc.get(live.id)?.props.start) - there
@@ -345,7 +347,9 @@ export class SongPlaces implements SongTimes {
     )
     if (!live || !session || !back || !sessionBack) return
     const tracks = new Set(inLive.map(({ track }) => track))
-    this.noteOwn({ live, back, session, sessionBack, tracks })
+    // A single clip behind duplicated time moves as if it were dragged.
+    const copied = inSession.length === 1 && isCopied(inSession[0]!) && { copied: inSession[0]! }
+    this.noteOwn({ live, back, session, sessionBack, tracks, ...copied })
   }
 
   noteLatest(time: ChangedTime): void {
