@@ -4,6 +4,7 @@ import { test } from 'node:test'
 import type { TestContext } from 'node:test'
 import { band, describeSet, differencesBetween } from '../world/index.ts'
 import type { Musician } from '../world/index.ts'
+import { codes, duo } from './contents.testing.ts'
 import { named } from './returning.testing.ts'
 
 const SLOPE: [number, number][] = [
@@ -86,3 +87,22 @@ for (const isAtHome of [false, true])
       deepEqual(differencesBetween(whole, old), [])
     })
   }
+
+test('what may be a copy of a rack, or a new one, stays as it is, and its person reads so', async (t) => {
+  const { ann, ben, settle, track } = await duo(t, { ben: { liveVersion: '12.1.5' } })
+  const chains = [inside('Wide', 'AutoFilter2')]
+  await ann.do.load({ track, device: 'Audio Effect Rack', chains })
+  await settle()
+  const racks = ({ live }: Musician) =>
+    [...live.set.tree.all()].filter(({ props }) => props.name === 'Audio Effect Rack')
+  await ben.do.duplicate({ id: racks(ben)[0]!.id })
+  await settle()
+  deepEqual(
+    racks(ann).map((rack) => rack.inside?.chains?.length ?? 0),
+    [1, 0],
+  )
+  deepEqual(
+    codes(ben).filter((code) => code === 'unshared_contents'),
+    ['unshared_contents'],
+  )
+})

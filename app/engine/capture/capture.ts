@@ -101,7 +101,7 @@ export class Capture {
     const copies = (this.copies = new Copies(scope, this.creates))
     const shares = (this.shares = new Shares(scope, trackers, this.creates, copies, options))
     const launched = (this.launched = new LaunchedCopies(scope))
-    this.newObjects = new NewObjects(scope, this.creates, copies, shares, launched)
+    this.newObjects = new NewObjects(scope, this.creates, shares, launched)
     this.lateEdits = new LateEdits(scope)
     this.folder = new FolderHooks(scope)
     this.presence = new Presence(ctx, () => ({

@@ -2,8 +2,10 @@
 // rules that several of them apply.
 export { copiedFile, copiedSound, lackedSounds } from './copied-sound.ts'
 export {
+  devicesBefore,
   devicesOn,
   isAlike,
+  isSameDevice,
   isSamePlace,
   originalClip,
   originalDevices,

@@ -87,8 +87,8 @@ export function devicesBefore(shadow: Shadow, device: LiveNode): LiveNode[] {
   return [along, devices[at - 1]].filter((one) => one !== undefined)
 }
 
-/** What tells a device of a copied track from one that took its place since: its values may have been changed. */
-const isSameKind = ({ props }: LiveNode, other: LiveNode): boolean =>
+/** Whether a device of a copied track is still that of the original, though somebody may have turned its knobs since. */
+export const isSameDevice = ({ props }: LiveNode, other: LiveNode): boolean =>
   props.insertName === other.props.insertName &&
   (props[CONTENTS] === undefined || props[CONTENTS] === other.props[CONTENTS])
 
@@ -97,22 +97,20 @@ const isOwn = ({ props }: LiveNode): boolean =>
   props.name !== props.insertName ||
   (isRackClass(props.className) && MACROS.some((key) => Number(props[key] ?? 0) !== 0))
 
-/** The devices of which this may be a copy: along with its track, on that, or pasted elsewhere. */
+/** The devices of which this may be a copy, right behind the original or pasted elsewhere. */
 export function originalDevices(shadow: Shadow, device: LiveNode): LiveNode[] {
-  const isTold = device.props[CONTENTS] !== undefined || isOwn(device)
-  const isOriginal = (one: LiveNode): boolean =>
-    one.parent === device.parent ? isTold && isAlike(device, one) : isSameKind(device, one)
-  const isPasted = (one: LiveNode): boolean =>
-    one.type === 'device' && one.id !== device.id && isAlike(device, one)
-  return [
-    ...devicesBefore(shadow, device).filter(isOriginal),
-    ...(isOwn(device) ? shadow.exceptNotes().filter(isPasted) : []),
-  ]
+  if (!isOwn(device)) return []
+  const before = devicesBefore(shadow, device).at(-1)
+  const others = shadow
+    .exceptNotes()
+    .filter(({ id, type }) => type === 'device' && id !== device.id)
+  return [...(before ? [before] : []), ...others].filter((one) => isAlike(device, one))
 }
 
-/** The clip of which this is a copy, on the same track. */
-export function originalClip(shadow: Shadow, clip: LiveNode): LiveNode | undefined {
-  const isOriginal = (other: LiveNode): boolean =>
-    other.id !== clip.id && isSameClip(shadow, clip, other)
-  return shadow.children(clip.parent!, 'clip').find(isOriginal)
-}
+/** The clip among them of which this is a copy. */
+export const originalClip = (
+  shadow: Shadow,
+  clip: LiveNode,
+  others: readonly LiveNode[],
+): LiveNode | undefined =>
+  others.find((other) => other.id !== clip.id && isSameClip(shadow, clip, other))

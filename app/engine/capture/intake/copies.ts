@@ -4,7 +4,10 @@ import { deriveId, envelopeId, isFileRef, laneId } from '@vantoro/core'
 import type { DocNode, Json } from '@vantoro/core'
 import {
   CONTENTS,
+  devicesBefore,
   devicesOn,
+  isAlike,
+  isSameDevice,
   isSamePlace,
   originalClip,
   originalDevices,
@@ -14,6 +17,8 @@ import {
 import type { LiveNode } from '../../live/index.ts'
 import type { CaptureScope } from '../scope.ts'
 import type { Creates } from './creates.ts'
+
+const SEND_KEY = /^(?:ov:)?send/
 
 /** By document id, at a return. */
 export interface MadeAway {
@@ -33,71 +38,102 @@ export class Copies {
     this.creates = creates
   }
 
-  /** These are new in Live, with all that is in them, and in the session as Live has them. */
+  /** These are new in Live, with all that is in them. The session has them as Live does, but for what comes late. */
   complete(added: readonly LiveNode[]): void {
-    const inSession = added.filter((live) => this.scope.nodeOf(live))
-    for (const live of inSession)
-      if (live.type === 'track' || live.type === 'return') this.completeTrack(live)
-    for (const live of inSession) if (live.type === 'clip') this.completeClip(live)
+    const tracks = added.filter(({ type }) => type === 'track' || type === 'return')
+    for (const track of tracks) this.completeTrack(track)
+    const isCompleted = new Set(tracks.map(({ id }) => id))
+    for (const live of added)
+      if (live.type === 'device' && !isCompleted.has(live.parent!) && this.scope.nodeOf(live))
+        this.shareDevice(live)
+    this.completeClips(added.filter(({ type }) => type === 'clip'))
   }
 
   completeAway({ made, lacked }: MadeAway): void {
     const { shadow, ids } = this.scope.ctx
-    const tracks = ['tracks', 'returns'].flatMap((list) => shadow.orders.get(list) ?? [])
-    const clips = tracks.flatMap((id) => shadow.children(id, 'clip'))
+    const isMade = ({ id }: LiveNode): boolean => made.has(ids.toDoc(id))
     this.lackedAway = lacked
     // In Live's order: whoever copies a copy finds that complete.
-    for (const track of tracks.flatMap((id) => shadow.get(id) ?? [])) {
-      for (const device of devicesOn(shadow, track.id))
-        if (made.has(ids.toDoc(device.id))) this.shareDevice(device)
-      if (made.has(ids.toDoc(track.id))) this.complete([track])
+    for (const id of ['tracks', 'returns'].flatMap((list) => shadow.orders.get(list) ?? [])) {
+      const inside = [...devicesOn(shadow, id), ...shadow.children(id, 'clip')]
+      this.complete([shadow.get(id)!, ...inside].filter(isMade))
     }
-    this.complete(clips.filter(({ id }) => made.has(ids.toDoc(id))))
     this.lackedAway = new Set()
   }
 
-  /**
-   * Shares a copy of a device whose contents this Live lacks as the session has the original. Says whether it is one.
-   */
+  /** Shares a copy of a device of which this Live has only a part as the session has that. Says whether it is one. */
   shareDevice(live: LiveNode): boolean {
-    const { scope } = this
-    const { ctx } = scope
-    const originals = originalDevices(ctx.shadow, live).flatMap((one) => scope.nodeOf(one) ?? [])
-    const node = originals.find((one) => this.isPart(one))
-    if (!node) return false
+    const { creates, scope } = this
+    const { ctx, doc } = scope
+    const along = doc.get(creates.originals.get(live.id) ?? '')
+    const originals = along
+      ? [along]
+      : originalDevices(ctx.shadow, live).flatMap((one) => scope.nodeOf(one) ?? [])
+    const original = originals.find((one) => this.isPart(one))
+    if (!original) {
+      this.tellDoubt(live)
+      return false
+    }
     const known = scope.nodeOf(live)?.props
     // What Live has told of a copy that was made while away may be its person's work since.
     const isLacked = ([key]: [string, Json]): boolean =>
       !known || !(key in known) || key.startsWith('preset')
-    const whole = Object.fromEntries(Object.entries(structuredClone(node.props)).filter(isLacked))
-    if (known) scope.setFile(scope.docIdOf(live), whole, true)
-    else if (!this.creates.submit(live, undefined, whole)) return false
-    const { records } = scope.managers.presets
-    const id = scope.docIdOf(live)
-    records.noteKnown(id, { digest: textProp(live, CONTENTS) })
-    records.noteLoaded(id, records.loadedOf(node.id) ?? null)
-    records.noteNewer(id, records.newerOf(node.id))
-    const { sha, left } = records.partialOf(node.id) ?? {}
-    if (sha && left) records.notePartial(id, sha, left)
-    const track = ctx.shadow.get(live.parent!)!
-    if (originalTrack(ctx.shadow, track)?.id === ctx.ids.toLive(node.parent!))
-      this.copyAutomation(node.id, id, ctx.ids.toDoc(track.id))
+    const props = Object.fromEntries(
+      Object.entries(structuredClone(original.props)).filter(isLacked),
+    )
+    if (known) scope.setFile(scope.docIdOf(live), props, true)
+    else if (!creates.submit(live, undefined, props)) return false
+    this.noteContents(live, original.id)
+    if (along) this.copyAutomation(along.id, scope.docIdOf(live), ctx.ids.toDoc(live.parent!))
     return true
   }
 
+  /** Of a rack that nobody has named or touched, a copy looks like any new one: it stays as it is. */
+  private tellDoubt(live: LiveNode): void {
+    const { scope } = this
+    const before = devicesBefore(scope.ctx.shadow, live).at(-1)
+    const node = before?.parent === live.parent && isAlike(live, before) && scope.nodeOf(before)
+    if (!node || !this.isPart(node)) return
+    const message = `The copy of ${scope.pathOf(node.id)} lacks what is inside it, which this Live can't load`
+    scope.ctx.problem({ nodeId: node.id, code: 'unshared_contents', message })
+  }
+
+  /** Live holds as much of the copy as of the original. */
+  private noteContents(live: LiveNode, original: string): void {
+    const { records } = this.scope.managers.presets
+    const id = this.scope.docIdOf(live)
+    records.noteKnown(id, { digest: textProp(live, CONTENTS) })
+    records.noteLoaded(id, records.loadedOf(original) ?? null)
+    records.noteNewer(id, records.newerOf(original))
+    const { sha, left } = records.partialOf(original) ?? {}
+    if (sha && left) records.notePartial(id, sha, left)
+  }
+
   private completeTrack(track: LiveNode): void {
-    const { ctx, doc } = this.scope
-    const original = originalTrack(ctx.shadow, track)
+    const { scope, creates } = this
+    const { shadow, ids } = scope.ctx
+    const original = scope.nodeOf(track) && originalTrack(shadow, track)
     if (!original) return
-    const [from, to] = [original, track].map(({ id }) => ctx.ids.toDoc(id)) as [string, string]
+    const [from, to] = [original, track].map(({ id }) => ids.toDoc(id)) as [string, string]
     this.completeRoutes(track, from, to)
-    const copies = devicesOn(ctx.shadow, track.id)
+    const devices = scope.doc.children(from, 'device')
+    if (!devices.some((one) => this.isLacked(one) || this.isPart(one))) return
+    const copies = devicesOn(shadow, track.id)
     const twins = new Map(
-      devicesOn(ctx.shadow, original.id).map(({ id }, i) => [ctx.ids.toDoc(id), copies[i]!]),
+      devicesOn(shadow, original.id).map((one, i) => [
+        ids.toDoc(one.id),
+        { one, copy: copies[i]! },
+      ]),
     )
-    const devices = doc.children(from, 'device')
-    if (devices.some((one) => this.isLacked(one)))
-      for (const one of devices) this.placeDevice(one, twins.get(one.id), to)
+    for (const device of devices) {
+      const { one, copy } = twins.get(device.id) ?? {}
+      this.placeDevice(device, copy, to)
+      if (!copy || !one || !isSameDevice(copy, one)) continue
+      creates.originals.set(copy.id, device.id)
+      if (!scope.nodeOf(copy)) continue
+      this.shareDevice(copy)
+      creates.originals.delete(copy.id)
+    }
   }
 
   /** The devices of both tracks get the same order keys, those that Live has and those that it lacks. */
@@ -106,8 +142,7 @@ export class Copies {
     const { type, order, props } = device
     if (twin) {
       const node = this.scope.nodeOf(twin)
-      if (!node) this.creates.placeAt(twin.id, order!)
-      else if (node.order !== order) ctx.submit({ op: 'move', id: node.id, parent, order })
+      if (node && node.order !== order) ctx.submit({ op: 'move', id: node.id, parent, order })
       return
     }
     const id = copyIdOf(parent, device.id)
@@ -124,11 +159,11 @@ export class Copies {
     const { group, ...props } = scope.doc.get(from)!.props
     const lacksGroup = typeof group === 'string' && !scope.liveOf(group)
     if (lacksGroup) scope.set(to, { group })
+    if (!lacksGroup && track.props._audioOut !== false) return
     const known = scope.nodeOf(track)!.props
     const isLacked = ([key]: [string, Json]): boolean =>
-      key === 'outType' || key === 'outCh' || known[key] === undefined
-    if (lacksGroup || track.props._audioOut === false)
-      scope.set(to, Object.fromEntries(Object.entries(props).filter(isLacked)))
+      key.startsWith('out') || (SEND_KEY.test(key) && !(key in known))
+    scope.set(to, Object.fromEntries(Object.entries(props).filter(isLacked)))
   }
 
   /** Of the device `from`, what its copy on another track lacks. */
@@ -146,15 +181,26 @@ export class Copies {
     }
   }
 
-  private completeClip(clip: LiveNode): void {
-    const { ctx, doc } = this.scope
-    const original = originalClip(ctx.shadow, clip)
-    if (!original) return
-    for (const envelope of doc.children(ctx.ids.toDoc(original.id), 'envelope')) {
-      const target = textProp(envelope, 'target')!
-      const device = doc.get(target.split(':', 1)[0]!)
-      if (device && (this.isLacked(device) || this.isPart(device)))
-        this.copyCurve(envelope, ctx.ids.toDoc(clip.id), target)
+  /** Their envelopes that move a device which this Live lacks. */
+  private completeClips(added: readonly LiveNode[]): void {
+    const { scope } = this
+    const { ctx, doc } = scope
+    for (const [track, clips] of Map.groupBy(added, ({ parent }) => parent!)) {
+      const devices = doc.children(ctx.ids.toDoc(track), 'device')
+      const lacked = new Set(
+        devices.filter((one) => this.isLacked(one) || this.isPart(one)).map(({ id }) => id),
+      )
+      const envelopesOf = ({ id }: LiveNode): DocNode[] =>
+        doc
+          .children(ctx.ids.toDoc(id), 'envelope')
+          .filter((one) => lacked.has(textProp(one, 'target')!.split(':', 1)[0]!))
+      const inLive = lacked.size > 0 ? ctx.shadow.children(track, 'clip') : []
+      const originals = inLive.filter((one) => envelopesOf(one).length > 0)
+      for (const clip of originals.length > 0 ? clips : []) {
+        const original = scope.nodeOf(clip) && originalClip(ctx.shadow, clip, originals)
+        for (const envelope of original ? envelopesOf(original) : [])
+          this.copyCurve(envelope, ctx.ids.toDoc(clip.id), textProp(envelope, 'target')!)
+      }
     }
   }
 

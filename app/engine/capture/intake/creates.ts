@@ -25,8 +25,8 @@ export class Creates {
   private readonly scope: CaptureScope
   /** By a device's Live id: the Live ids of the envelopes that wait for it. */
   private readonly waiting = new Map<string, Set<string>>()
-  /** By Live id: the order keys of copied devices that come late. */
-  private readonly places = new Map<string, string>()
+  /** By the Live id of a device that came with a copied track, and is created late: the original in the document. */
+  readonly originals = new Map<string, string>()
   /** What the document said of deleted plug-ins, by its id. */
   private readonly deletedPlugins = new Map<string, Props>()
   /** By the id of an instrument that the person has replaced: what they read of it. */
@@ -45,16 +45,10 @@ export class Creates {
     }
   }
 
-  /** Gives a device that is still to be created its order key. */
-  placeAt(liveId: string, order: string): void {
-    this.places.set(liveId, order)
-  }
-
-  opFor(
-    live: LiveNode,
-    order = this.places.get(live.id) ?? this.placeOfCopy(live),
-  ): CreateOp | null {
+  opFor(live: LiveNode, key?: string): CreateOp | null {
     const { ctx, doc } = this.scope
+    const original = doc.get(this.originals.get(live.id) ?? '')
+    const order = key ?? original?.order ?? this.placeOfCopy(live)
     const op = this.scope.createOp(live, order)
     if (!op) return null
     const pluginId = live.type === 'device' && pluginIdOf(live)
@@ -164,7 +158,7 @@ export class Creates {
   }
 
   forget(liveId: string): void {
-    this.places.delete(liveId)
+    this.originals.delete(liveId)
     this.waiting.delete(liveId)
   }
 }

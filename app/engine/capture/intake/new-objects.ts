@@ -13,7 +13,6 @@ import { fileToShare } from '../../storage/index.ts'
 import type { CaptureScope } from '../scope.ts'
 import { healReturnNames, noteUnshared } from '../sharing/device-notices.ts'
 import type { Shares } from '../sharing/shares.ts'
-import type { Copies } from './copies.ts'
 import type { Creates } from './creates.ts'
 import type { LaunchedCopies } from './launched-copies.ts'
 import { pairGroove, pairWithWaiting } from './pairing.ts'
@@ -21,7 +20,6 @@ import { pairGroove, pairWithWaiting } from './pairing.ts'
 export class NewObjects {
   private readonly scope: CaptureScope
   private readonly creates: Creates
-  private readonly copies: Copies
   private readonly shares: Shares
   private readonly launched: LaunchedCopies
   private readonly idHolds: KeyedTimers
@@ -30,14 +28,7 @@ export class NewObjects {
   /** Plug-ins whose id never came: they aren't held again. */
   private readonly heldInVain = new Set<string>()
 
-  constructor(
-    scope: CaptureScope,
-    creates: Creates,
-    copies: Copies,
-    shares: Shares,
-    launched: LaunchedCopies,
-  ) {
-    this.copies = copies
+  constructor(scope: CaptureScope, creates: Creates, shares: Shares, launched: LaunchedCopies) {
     this.launched = launched
     this.scope = scope
     this.creates = creates
@@ -65,7 +56,6 @@ export class NewObjects {
     }
     if (hasGrooveFile) return shares.grooves?.shareNew(live)
     if (presets.wants(live)) return shares.deviceAdded(live)
-    if (live.type === 'device' && this.copies.shareDevice(live)) return shares.wordsChanged(live)
     if (this.envelopeWaits(live) || this.heldForPluginId(live)) return
     const file = copiedFile(scope.ctx, live, scope.doc)
     const create = (): boolean => this.creates.submit(live, undefined, file && { file })
