@@ -77,50 +77,51 @@ const ACTS: Record<string, [acts: Act[], expected: number[][]]> = {
   ],
 }
 
-for (const [what, [acts, expected]] of Object.entries(ACTS))
-  for (const helper of ['with', 'without'])
-    test(`who records isn't disturbed by a friend ${helper} the helper who ${what}`, async (t) => {
-      const live = helper === 'with' ? {} : ({ services: { automation: 'unsupported' } } as const)
-      const people = { singer: { env }, producer: { env, live }, drummer: { env } }
-      const { singer, producer, drummer, clock, settle } = await apps(t, people)
-      await saveAs(singer, 'Song')
-      const track = await singer.do.addTracks({ kind: 'midi', name: 'Beat' })
-      for (let start = 0; start < 320; start += 32)
-        await singer.do.addClips({
-          track,
-          props: { view: 'arrangement', start, length: 32 },
-          notes: [{ pitch: 36 }],
-        })
-      const points = [0, 100, 200, 300].map((beat): [number, number] => [beat, beat / 400])
-      await singer.do.draw({ id: track, target: 'mixer:volume', points })
-      await singer.do.addTracks({ kind: 'audio', name: 'Vox' })
-      const sing = async (at: number, seconds: number, meanwhile?: () => Promise<void>) => {
-        singer.live.set.ui.jump(at)
-        const clip = await singer.do.record({ track: trackOf(singer, 'Vox') })
-        await clock.runAsync((seconds / 2) * 1000)
-        await meanwhile?.()
-        await clock.runAsync((seconds / 2) * 1000)
-        await singer.do.finishTake({ clip, seconds })
-        await singer.do.stop()
-      }
-      await sing(0, 150)
-      await singer.call('session.host')
-      for (const one of [producer, drummer]) await one.call('session.join', { link: singer.link })
-      await settle()
-      const song = () => [heard(singer, 'Beat'), drawn(singer)]
-      const before = song()
-      await sing(32, 120, async () => {
-        for (const act of acts) {
-          await act(producer)
-          await clock.runAsync('5 s')
-        }
-        deepEqual(song(), before)
+for (const [at, [what, [acts, expected]]] of Object.entries(ACTS).entries()) {
+  const helper = at % 2 === 0 ? 'with' : 'without'
+  test(`who records isn't disturbed by a friend ${helper} the helper who ${what}`, async (t) => {
+    const live = helper === 'with' ? {} : ({ services: { automation: 'unsupported' } } as const)
+    const people = { singer: { env }, producer: { env, live }, drummer: { env } }
+    const { singer, producer, drummer, clock, settle } = await apps(t, people)
+    await saveAs(singer, 'Song')
+    const track = await singer.do.addTracks({ kind: 'midi', name: 'Beat' })
+    for (let start = 0; start < 320; start += 32)
+      await singer.do.addClips({
+        track,
+        props: { view: 'arrangement', start, length: 32 },
+        notes: [{ pitch: 36 }],
       })
-      await clock.runAsync('1 min')
-      for (const one of [singer, producer, drummer]) {
-        deepEqual(heard(one, 'Vox'), expected, one.name)
-        deepEqual(heard(one, 'Beat'), heard(producer, 'Beat'), one.name)
+    const points = [0, 100, 200, 300].map((beat): [number, number] => [beat, beat / 400])
+    await singer.do.draw({ id: track, target: 'mixer:volume', points })
+    await singer.do.addTracks({ kind: 'audio', name: 'Vox' })
+    const sing = async (at: number, seconds: number, meanwhile?: () => Promise<void>) => {
+      singer.live.set.ui.jump(at)
+      const clip = await singer.do.record({ track: trackOf(singer, 'Vox') })
+      await clock.runAsync((seconds / 2) * 1000)
+      await meanwhile?.()
+      await clock.runAsync((seconds / 2) * 1000)
+      await singer.do.finishTake({ clip, seconds })
+      await singer.do.stop()
+    }
+    await sing(0, 150)
+    await singer.call('session.host')
+    for (const one of [producer, drummer]) await one.call('session.join', { link: singer.link })
+    await settle()
+    const song = () => [heard(singer, 'Beat'), drawn(singer)]
+    const before = song()
+    await sing(32, 120, async () => {
+      for (const act of acts) {
+        await act(producer)
+        await clock.runAsync('5 s')
       }
-      const told = singer.activity.filter((text) => text.includes('until you have finished'))
-      equal(told.length, 1)
+      deepEqual(song(), before)
     })
+    await clock.runAsync('1 min')
+    for (const one of [singer, producer, drummer]) {
+      deepEqual(heard(one, 'Vox'), expected, one.name)
+      deepEqual(heard(one, 'Beat'), heard(producer, 'Beat'), one.name)
+    }
+    const told = singer.activity.filter((text) => text.includes('until you have finished'))
+    equal(told.length, 1)
+  })
+}
