@@ -174,9 +174,10 @@ for (const how of ["Live's Undo", "the app's"])
     assert.deepEqual(pitchesIn(scoreOn(ben, track)[0]?.file), [69])
   })
 
-test("a synth that a Live holds but can't load keeps its sound when its person takes back that they replaced it", async (t) => {
+test("a synth that a Live holds but can't load keeps its sound and listed knobs when its person takes back that they replaced it", async (t) => {
   const { ann, ben, track, device, settle } = await duo(t, { live: { deadPlugins: ['Nova'] } })
   await ann.do.pickSound({ id: device, sound: 'Silk' })
+  await ann.do.turnKnob({ id: device, knob: 1, value: 0.5, configure: true })
   await settle()
   await ben.do.load({ track, device: 'Operator', kind: 'instrument' })
   await settle()
@@ -184,6 +185,7 @@ test("a synth that a Live holds but can't load keeps its sound when its person t
   await settle()
   const [synth] = ann.live.set.tree.children(track, 'device')
   assert.match(Buffer.from(synth!.inside!.sound!).toString('latin1'), /Silk/)
+  assert.equal(synth!.props['x:configure'], '1')
 })
 
 test("a deleted synth is heard no longer, also while the effect that came with that waits for this Live's person", async (t) => {

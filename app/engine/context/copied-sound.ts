@@ -6,7 +6,12 @@ import { devicesBefore, lacksPlugin } from './originals.ts'
 import { innerPlugins } from './plugin-words.ts'
 import type { SyncContext } from './sync-context.ts'
 
-const SOUND_KEYS: ReadonlySet<string> = new Set(['pluginState', 'pluginId', 'pluginSig'])
+const SOUND_KEYS: ReadonlySet<string> = new Set([
+  'pluginState',
+  'pluginId',
+  'pluginSig',
+  'x:configure',
+])
 
 /** Of `known`, the keys of the sounds that this Live can't tell: of a plug-in that it lacks, also inside a rack. */
 export function lackedSounds(live: LiveNode, known: Props): Props {
