@@ -197,21 +197,26 @@ test("a deleted synth is heard no longer, also while the effect that came with t
   assert.deepEqual([playersOn(ben, track), ben.live.set.tree.children(track, 'device')], [[], []])
 })
 
-test('a Max instrument that somebody lacks comes back when they undo what replaced it', async (t) => {
-  const people = { ann: {}, ben: { live: { noMax: true } } }
-  const { ann, ben, clock, settle } = await band(t, { people })
-  const track = await ann.do.addTracks({ name: 'Lead' })
-  await ann.do.load({ track, device: 'Poly', max: { className: 'MxDeviceInstrument' } })
-  await settle()
-  const solved: string[] = []
-  ben.session.on('solved', ({ code }) => solved.push(code))
-  await ben.do.load({ track, device: 'Operator', kind: 'instrument' })
-  await settle()
-  await clock.finish(ben.session.undo.undoStep())
-  await settle()
-  const names = ann.live.set.tree.children(track, 'device').map(({ props }) => props.name)
-  assert.deepEqual([names, solved.includes('made_way')], [['Poly'], true])
-})
+for (const from of ['the browser', 'another track'])
+  test(`a Max instrument that somebody lacks comes back when they undo that one from ${from} replaced it`, async (t) => {
+    const people = { ann: {}, ben: { live: { noMax: true } } }
+    const { ann, ben, clock, settle } = await band(t, { people })
+    const track = await ann.do.addTracks({ name: 'Lead' })
+    await ann.do.load({ track, device: 'Poly', max: { className: 'MxDeviceInstrument' } })
+    await settle()
+    const solved: string[] = []
+    ben.session.on('solved', ({ code }) => solved.push(code))
+    const own = from === 'another track' ? await ben.do.addTracks({}) : track
+    const synth = await ben.do.load({ track: own, device: 'Operator', kind: 'instrument' })
+    await settle()
+    if (own !== track) await ben.do.move({ id: synth, track, index: 0 })
+    await settle()
+    const names = () => ann.live.set.tree.children(track, 'device').map(({ props }) => props.name)
+    assert.deepEqual(names(), ['Operator'])
+    await clock.finish(ben.session.undo.undoStep())
+    await settle()
+    assert.deepEqual([names(), solved.includes('made_way')], [['Poly'], true])
+  })
 
 test("a deleted track comes back with the plug-ins that only others have, by Live's Undo as by the app's", async (t) => {
   const people = { ann: owner('Nova', 'Hall'), ben: {} }

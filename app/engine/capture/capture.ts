@@ -117,7 +117,7 @@ export class Capture {
       lateEdits: this.lateEdits,
       launched,
       copies,
-      edits: new NodeEdits(scope, { ...trackers, judge, params, shares }),
+      edits: new NodeEdits(scope, { ...trackers, judge, params, shares, creates: this.creates }),
       heardFocus(focus) {
         shares.song.heardFocus(focus)
         trackers.person.heardFocus(focus)

@@ -103,26 +103,28 @@ export class Creates {
     // An undone delete brings the id back: whatever the object holds now, the session hasn't got.
     scope.ctx.clipsFromSession.delete(op.id)
     this.shareWaitingEnvelopes(live.id)
-    for (const one of replaced) this.makeWay(one.id, op.id)
+    this.makeWay(replaced, op.id)
     return true
   }
 
-  /** Live takes out the instrument that it has, and a new one takes the place of those that it lacks, too. */
-  private lackedInstruments(live: LiveNode): DocNode[] {
+  /** Live takes out the instrument that it has, and another takes the place of those that it lacks, too. */
+  lackedInstruments(live: LiveNode): DocNode[] {
     const { ctx, doc } = this.scope
     if (!isInstrument(live)) return []
     const devices = doc.children(ctx.ids.toDoc(live.parent!), 'device')
     return devices.filter((one) => isInstrument(one) && this.scope.isLacked(one.id))
   }
 
-  /** In the same step as the new one comes, so that one Undo takes back both. */
-  private makeWay(id: string, forId: string): void {
+  /** In the same step as the other one comes, so that one Undo takes back both. */
+  makeWay(replaced: readonly DocNode[], forId: string): void {
     const { ctx } = this.scope
-    const message = `${this.scope.pathOf(id)} has made way for your instrument, for everyone: a track plays only one, and your Live hasn't got that one. Undo brings it back.`
-    const problem = { nodeId: forId, code: 'made_way', message }
-    this.madeWay.set(id, problem)
-    ctx.problem(problem)
-    ctx.submit({ op: 'delete', id })
+    for (const { id } of replaced) {
+      const message = `${this.scope.pathOf(id)} has made way for your instrument, for everyone: a track plays only one, and your Live hasn't got that one. Undo brings it back.`
+      const problem = { nodeId: forId, code: 'made_way', message }
+      this.madeWay.set(id, problem)
+      ctx.problem(problem)
+      ctx.submit({ op: 'delete', id })
+    }
   }
 
   private cameBack(docId: string): void {

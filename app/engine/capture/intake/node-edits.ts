@@ -26,6 +26,7 @@ import { baseValue, showsSessionName } from '../judging/rules.ts'
 import type { Trackers } from '../judging/rules.ts'
 import type { CaptureScope } from '../scope.ts'
 import type { Shares } from '../sharing/shares.ts'
+import type { Creates } from './creates.ts'
 
 const HANDS_PREFIX = '_hands.'
 
@@ -33,6 +34,7 @@ export interface NodeEditsDeps extends Trackers {
   judge: Pick<Judge, 'judge'>
   params: Pick<ParamLists, 'paramsGrown' | 'paramsStayHere'>
   shares: Pick<Shares, 'chainsReported' | 'deviceReported'>
+  creates: Pick<Creates, 'lackedInstruments' | 'makeWay'>
 }
 
 export class NodeEdits {
@@ -106,7 +108,11 @@ export class NodeEdits {
     if (parent === null || parent === was || pauseWaits.has(id)) return
     if (type === 'clip') submit({ op: 'move', id, parent })
     else if (type === 'device') {
-      submit({ op: 'move', id, parent, order: orderKeyFor(ids, shadow, this.scope.doc, live) })
+      const { creates } = this.deps
+      const replaced = creates.lackedInstruments(live)
+      const order = replaced[0]?.order ?? orderKeyFor(ids, shadow, this.scope.doc, live)
+      submit({ op: 'move', id, parent, order })
+      creates.makeWay(replaced, id)
     }
   }
 
