@@ -765,3 +765,23 @@ test('an edit decides all conflicts over one value at once', async (t) => {
   )
   equal(looks.callCount(), 1)
 })
+
+test('a version that the session has no room for still plays in its own Live', async (t) => {
+  const { ann, ben, away, settle } = await song(t)
+  const props = { target: ann.session.sync.ids.toDoc(named(ann, 'Lead'))!, kind: 'value' }
+  ann.session.client.submit(
+    Array.from({ length: 10_000 }, (_, i) => ({
+      op: 'create',
+      id: `record-${i}`,
+      type: 'conflict',
+      parent: 'song',
+      props,
+    })),
+  )
+  await settle()
+  await away(async () => {
+    await change(ann, 'Lead', { volume: 0.5 })
+    await change(ben, 'Lead', { volume: 0.25 })
+  })
+  deepEqual(volumes(ann, ben), [0.5, 0.25])
+})

@@ -305,6 +305,7 @@ export class DocumentSync {
   }
 
   private takeOwn(batch: Batch, message: BatchMessage, before: Doc | null): void {
+    this.merge.noteDropped(batch, message.dropped)
     const drops = this.settle(batch, message.dropped, before)
     if (before || message.dropped || !valuesEqual(batch.ops, message.ops)) this.rebuild()
     this.reportDrops(drops)
@@ -312,7 +313,7 @@ export class DocumentSync {
     if (batch.merge) {
       const { committed } = this.replica
       this.options.emit('mergeTaken', { committed, batch: message })
-      this.merge.answered(batch, message.ops, message.dropped ?? [])
+      this.merge.answered(batch, message.ops)
     }
     this.afterAnswer()
   }
@@ -355,10 +356,11 @@ export class DocumentSync {
     const dropped = message.duplicate
       ? findDropped(batch.ops, [], this.replica.confirmed)
       : message.dropped
+    this.merge.noteDropped(batch, dropped)
     const drops = this.settle(batch, dropped, this.beforeOvertaking(batch))
     this.rebuild()
     this.reportDrops(drops)
-    if (batch.merge) this.merge.answered(batch, [], message.dropped ?? [])
+    if (batch.merge) this.merge.answered(batch, [])
     this.afterAnswer()
   }
 

@@ -337,10 +337,14 @@ export class OfflineMerge {
     })
   }
 
-  /** The relay took a merge batch, as far as it did. */
-  answered(batch: Batch, effective: DocOp[], dropped: DroppedOp[]): void {
+  /** Before anybody hears of the answer: a preview without a record would end. */
+  noteDropped({ ops }: Batch, dropped: readonly DroppedOp[] = []): void {
     const full = dropped.filter(({ code }) => code === 'limit')
-    this.markUnrecorded(full.flatMap(({ i }) => batch.ops[i] ?? []))
+    this.markUnrecorded(full.flatMap(({ i }) => ops[i] ?? []))
+  }
+
+  /** The relay took a merge batch, as far as it did. */
+  answered(batch: Batch, effective: DocOp[]): void {
     batch.merge?.taken.push(...effective)
     this.sendNext()
   }
