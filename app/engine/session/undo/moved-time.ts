@@ -240,11 +240,12 @@ function timeBack(
   // Others' locators don't tell whether the person's own went along.
   const isLater = (id: string): boolean => doc.get(id)?.type === 'locator' && !!later?.has(id)
   const own = changes.filter((change) => !change.isOthers && !isLater(idOfChange(change)))
-  const time = movedTime(own, doc, [...(later ?? []), ...placed])
+  const moved = movedAsOne(own, doc)
+  const time = moved && movedTime(own, doc, [...(later ?? []), ...placed])
   if (!time) return null
   const { by } = time
   // Whoever works in inserted time keeps it.
-  const from = by > 0 ? movedAsOne(own, doc)!.from : time.from
+  const from = by > 0 ? moved.from : time.from
   return { from: from + by, by: -by, tracks: tracksIn(time, doc) }
 }
 
