@@ -43,6 +43,7 @@ interface Batch {
   ops: readonly DocOp[]
   /** About what they take in memory. */
   bytes: number
+  takesLong: boolean
   kind: BatchKind
 }
 
@@ -66,8 +67,9 @@ const RESERVED_KEYS = new Set(Object.getOwnPropertyNames(Object.prototype))
 /** From here on a batch may take longer than others should wait. A delete may look at every track. */
 const MANY_OPS = 100
 const DELETE_COUNTS = 10
-/** In a session with 200,000 scenes a single operation may take that long. */
+/** In a session with 200,000 scenes a single operation may take that long, and so may as many after it. */
 const SLOW_MS = 50
+const SLOW_BATCHES = 100
 
 const NO_ROOM = 'The session has as much in it as its server can hold.'
 const TOO_MUCH_WAITS = 'The session server is still busy with earlier changes.'
@@ -96,8 +98,8 @@ export class Sequencer {
   private readonly gestures: RefusedGestures
   private readonly saver: BatchSaver
   private readonly window: BatchWindow
-  /** Few operations have taken long: all later ones may. */
-  private isSlow = false
+  /** How many of the next batches may take long, as one of few operations has. */
+  private slow = 0
   /** The bytes of the batches that wait for their turn. */
   private waiting = 0
   /** The latest batch ids with their numbers, earliest first. */
@@ -128,24 +130,21 @@ export class Sequencer {
       const answer = { t: 'reject', b, code: 'rate_limited', message: TOO_MUCH_WAITS } as const
       return peer.send(encode(answer))
     }
-    const steps = this.process({ peer, b, ops, bytes, kind })
-    if (this.takesLong(ops) || work.isBusy(this)) {
+    const takesLong = this.slow > 0 || hasManySteps(ops)
+    if (this.slow > 0) this.slow--
+    const steps = this.process({ peer, b, ops, bytes, takesLong, kind })
+    if (takesLong || work.isBusy(this)) {
       this.waiting += bytes
       return work.run(this, this.inTurn(bytes, steps))
     }
     const start = clock.monotonic()
     atOnce(steps)
-    this.isSlow = clock.monotonic() - start > SLOW_MS
+    if (clock.monotonic() - start > SLOW_MS) this.slow = SLOW_BATCHES
   }
 
   private *inTurn(bytes: number, steps: Generator<void, void>): Generator<void, void> {
     this.waiting -= bytes
     yield* steps
-  }
-
-  private takesLong(ops: readonly DocOp[]): boolean {
-    const deletes = ops.filter(({ op }) => op === 'delete').length
-    return this.isSlow || ops.length + DELETE_COUNTS * deletes > MANY_OPS
   }
 
   private *process(batch: Batch): Generator<void, void> {
@@ -225,8 +224,8 @@ export class Sequencer {
     return reject('stale_base', why)
   }
 
-  private *applyBatch({ peer, ops, kind }: Batch): Generator<void, Effect> {
-    const doc = this.takesLong(ops) || this.saver.isFailing ? this.doc.clone() : this.doc
+  private *applyBatch({ peer, ops, takesLong, kind }: Batch): Generator<void, Effect> {
+    const doc = takesLong || this.saver.isFailing ? this.doc.clone() : this.doc
     let growth = 0
     const effective: DocOp[] = []
     const dropped: DroppedOp[] = []
@@ -350,6 +349,9 @@ export class Sequencer {
     }
   }
 }
+
+const hasManySteps = (ops: readonly DocOp[]): boolean =>
+  ops.length + DELETE_COUNTS * ops.filter(({ op }) => op === 'delete').length > MANY_OPS
 
 const countOps = (batches: readonly BatchRecord[]): number =>
   batches.reduce((count, batch) => count + batch.ops.length, 0)
