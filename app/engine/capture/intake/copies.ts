@@ -71,7 +71,7 @@ export class Copies {
       : originalDevices(ctx.shadow, live).flatMap((one) => scope.nodeOf(one) ?? [])
     const original = originals.find((one) => this.isPart(one))
     if (!original) {
-      this.tellDoubt(live)
+      if (!along) this.tellDoubt(live)
       return false
     }
     const known = scope.nodeOf(live)?.props
