@@ -145,7 +145,7 @@ const OUTSIDE: Record<string, [weight: number, Action]> = {
     1,
     async (member, band) => {
       const project = closedProject(member, band)
-      if (!project) return false
+      if (!project || [...band.away.values()].includes(project)) return false
       band.away.set(project, `${project} away`)
       renameSync(project, `${project} away`)
     },
