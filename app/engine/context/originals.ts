@@ -61,9 +61,9 @@ export function originalTrack(shadow: Shadow, track: LiveNode): LiveNode | undef
     if (track.props.kind !== other.props.kind || devices.length !== others.length) return false
     if (devices.some(({ props }, i) => props.insertName !== others[i]!.props.insertName))
       return false
-    // Two tracks that have nothing but Live's own name needn't have to do with each other.
+    // Two tracks that have nothing but Live's own name needn't have to do with each other. A new one gets some color.
     return (
-      (name && name === other.props.nameOwn) ||
+      (name && name === other.props.nameOwn && track.props.color === other.props.color) ||
       devices.some(lacksPlugin) ||
       haveSameClips(shadow, track, other) ||
       (track.type === 'return' &&
