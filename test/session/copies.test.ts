@@ -10,6 +10,7 @@ import { named } from './returning.testing.ts'
 const SLOPE: [number, number][] = [
   [2, 0.1],
   [6, 0.9],
+  [22, 0.4],
 ]
 const inside = (name: string, className: string) => ({ name, devices: [{ className, name }] })
 
@@ -42,6 +43,13 @@ async function setAfter(
       props: { view: 'arrangement', start, length: 8, name: `Part ${start}` },
       notes: [{ pitch: 40, start: 2, duration: 1 }],
     })
+  const bass = await ann.do.addTracks({ name: 'Bass' })
+  await ann.do.load({ track: bass, device: 'Drum Sampler' })
+  await ann.do.addClips({
+    track: bass,
+    props: { view: 'arrangement', start: 0, length: 24, name: 'Low' },
+    notes: [{ pitch: 30, start: 2, duration: 1 }],
+  })
   const tape = await ann.do.addTracks({ name: 'Tape', kind: 'audio' })
   const chains = [inside('Wide', 'AutoFilter2'), inside('Far', 'Reverb')]
   const rack = await ann.do.load({ track: tape, device: 'Audio Effect Rack', chains })
@@ -72,7 +80,12 @@ const ACTS: Record<string, (ben: Musician) => Promise<unknown>> = {
     await ben.do.load({ track: named(ben, 'Tape'), device: 'Audio Effect Rack', chains })
     const index = ben.live.set.tree.order('tracks').indexOf(named(ben, 'Beat')) + 1
     await ben.do.addTracks({ index })
+    // Live gives each new track some color.
+    const id = await ben.do.addTracks({})
+    await ben.do.set({ id, props: { name: 'Bass', color: 0x5cffe8 } })
   },
+  'inserts bars within the last clips': (ben) => ben.do.insertTime({ at: 20, length: 4 }),
+  'deletes where the last clips begin': (ben) => ben.do.deleteTime({ at: 16, length: 2 }),
 }
 /** Automation of a lacking device follows duplicated time only in the session. */
 const TOGETHER: typeof ACTS = {

@@ -1,5 +1,6 @@
 // The person inserts or deletes time. Live's report of that is compared with what Live had: others may have moved the
 // same clips in the session meanwhile.
+import { isArrangementClip } from '@vantoro/core'
 import type { DocChange, DocNode, Props } from '@vantoro/core'
 import { draggedClips, movedTime } from '../../context/index.ts'
 import type { OwnMoves, Song } from '../../context/index.ts'
@@ -22,7 +23,8 @@ export function ownTime(
   const changesIn = (key: string): boolean =>
     upserts.some(({ id, type, props }) => type === 'clip' && key in props && shadow.has(id))
   const hasMoved = changesIn('start')
-  if (!hasMoved && !changesIn('length')) return { time: null, drag: [] }
+  const isCut = changesIn('length') || deleted.some((live) => isArrangementClip(asNode(live)))
+  if (!hasMoved && !isCut) return { time: null, drag: [] }
   const pieces = new Set(hasMoved ? [] : upserts.map(({ id }) => id))
   const song: Song = {
     has: (id) => shadow.has(id) || pieces.has(id),

@@ -44,7 +44,7 @@ interface Unseen {
   shownAt?: number
 }
 
-interface Moved extends Omit<OwnTime, 'at'> {
+interface Moved extends Omit<OwnTime, 'at' | 'tracks'> {
   by: number
   /** In Live and in the session. */
   from: { live: number; session: number }
@@ -77,8 +77,6 @@ export class SongPlaces implements SongTimes {
   private readonly changed = new Set<Unseen>()
   /** Those that Live hadn't shown when it made the report that is read now. */
   private reported: readonly Unseen[] = []
-  /** Time that moved no clip in that report, as all lay across its place. */
-  private cut: MovedClips | null = null
   /** What the person has moved in that report. */
   private moved: Moved | null = null
   /** Or the clips that they have dragged, with where the session had them. */
@@ -219,11 +217,9 @@ export class SongPlaces implements SongTimes {
   }
 
   /** The mirror is still as it was. */
-  beginReport({ time: moved, drag, cut = null }: OwnMoves): void {
+  beginReport({ time, drag, cut = null }: OwnMoves): void {
     const { doc } = this.ctx.client
-    const isOwn = cut?.ids.some((id) => !doc.has(this.ctx.ids.toDoc(id)))
-    this.cut = isOwn ? cut : null
-    const ids = moved?.ids ?? drag.map(({ id }) => id)
+    const ids = time?.ids ?? drag.map(({ id }) => id)
     this.took = new Set(ids.map((id) => this.ctx.ids.toDoc(id)))
     this.dragged = drag.flatMap((clip) => {
       const node = doc.get(this.ctx.ids.toDoc(clip.id))
@@ -235,7 +231,9 @@ export class SongPlaces implements SongTimes {
     this.reported = [...this.changed].filter((one) => !one.isDrag && isUnseen(one.ids))
     this.placed.clear()
     this.moved = null
-    if (!moved || this.isRepeat(moved)) return
+    const isOwnCut = cut?.ids.some((id) => !doc.has(this.ctx.ids.toDoc(id)))
+    const moved = time && !this.isRepeat(time) ? time : isOwnCut && cut
+    if (!moved) return
     const { by } = moved
     const own = { ...moved, ids: moved.ids.map((id) => this.ctx.ids.toDoc(id)) }
     const times = new Set(this.reported.map(({ time }) => time))
@@ -247,7 +245,6 @@ export class SongPlaces implements SongTimes {
       back: asChangedTime({ ids: [], from: own.from + by, by: -by }),
       session: asChangedTime({ ...own, from }),
       sessionBack: asChangedTime({ ids: [], from: from + by, by: -by }),
-      tracks: tracksIn(own, this.ctx.client.doc),
     }
   }
 
@@ -272,19 +269,19 @@ export class SongPlaces implements SongTimes {
   }
 
   endReport(isBack = false): readonly string[] {
-    const { moved, cut } = this
+    const { moved } = this
     this.reported = []
-    this.moved = this.cut = null
+    this.moved = null
     const isCopied = (time: MovedTime): boolean =>
       !isBack && isDuplicated(this.ctx.client.doc, this.placed, time)
-    if (cut) return this.followUnseen(asChangedTime(cut).steps, cut, isCopied(cut))
     if (!moved) {
       this.noteDragged(isCopied)
       return []
     }
     const time = { from: moved.from.session, by: moved.by }
     const copied = isCopied(time)
-    this.noteOwn({ ...moved, ...(copied && { copied: time }) })
+    const tracks = tracksIn(moved.live, this.ctx.client.doc)
+    this.noteOwn({ ...moved, tracks, ...(copied && { copied: time }) })
     return this.followUnseen(moved.session.steps, time, copied)
   }
 
