@@ -171,6 +171,7 @@ export class RunPlanner {
     const { ctx } = this
     for (const { docId, code, message } of unsupported) {
       noteFailed(ctx, docId)
+      if (code === 'live_version') this.parts.waiting.add('edition', docId)
       ctx.problem({ nodeId: docId, code, message })
     }
     for (const { docId, code, message, keys = [] } of notices) {

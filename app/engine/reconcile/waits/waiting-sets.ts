@@ -26,7 +26,7 @@ export type WaitReason =
   | 'last'
   /** Somebody whose Live lists a device's parameters otherwise may have turned its knob in the rack. */
   | 'layout'
-  /** This edition of Live can't hold the object, or no more objects of its type. */
+  /** This edition or version of Live can't hold the object, or no more objects of its type. */
   | 'edition'
   | RoomReason
 
