@@ -69,9 +69,10 @@ const ACTS: Record<string, (ben: Musician) => Promise<unknown>> = {
     const [beat, tape] = [named(ben, 'Beat'), named(ben, 'Tape')]
     await ben.do.duplicate({ id: ben.live.set.tree.children(beat, 'clip')[0]!.id })
     await ben.do.duplicate({ id: ben.live.set.tree.children(tape, 'device')[0]!.id })
-    for (const id of [tape, beat]) await ben.do.duplicate({ id })
-    const copy = ben.live.set.tree.order('tracks').at(-3)!
-    await ben.do.rename({ id: copy, name: 'Beat, louder' })
+    await ben.do.duplicate({ id: tape })
+    // Live selects the copy, which is copied next.
+    const copy = await ben.do.duplicate({ id: beat })
+    await ben.do.rename({ id: await ben.do.duplicate({ id: copy }), name: 'Beat, louder' })
   },
   'groups tracks': (ben) => ben.do.group({ tracks: [named(ben, 'Beat'), named(ben, 'Tape')] }),
   // Neither is a copy of what it stands beside.
@@ -118,4 +119,17 @@ test('what may be a copy of a rack, or a new one, stays as it is, and its person
     codes(ben).filter((code) => code === 'unshared_contents'),
     ['unshared_contents'],
   )
+})
+
+test('a device that an older Live lacks comes once its person has updated Live', async (t) => {
+  const { ann, ben, clock, settle, track } = await duo(t, { ben: { liveVersion: '12.0.5' } })
+  await ann.do.load({ track, device: 'Drum Sampler' })
+  await settle()
+  const hasSampler = (): boolean =>
+    [...ben.live.set.tree.all()].some(({ props }) => props.className === 'DrumCell')
+  const before = hasSampler()
+  await ben.do.save({ path: `${ben.computer.homeDir}/Song.als` })
+  await clock.finish(ben.restartLive({ liveVersion: '12.4.1' }))
+  await settle()
+  deepEqual([before, hasSampler()], [false, true])
 })

@@ -13,6 +13,19 @@ import { assertSameSets, describeSet, differencesBetween } from './same-sets.ts'
 const WHOLE: LiveOptions = { liveVersion: '12.4.1', plugins: PLUGINS }
 /** Of those that people load, by their classes. */
 const DEVICES = ['Operator', 'Drift', 'Reverb', 'Delay', 'Saturator', 'Looper']
+/** Older Lives lack each of them, or what is inside it. */
+const NEWER = [
+  { device: 'Drum Sampler' },
+  { device: 'Auto Filter' },
+  {
+    device: 'Audio Effect Rack',
+    chains: [{ name: 'Wide', devices: [{ className: 'AutoFilter2', name: 'Auto Filter' }] }],
+  },
+]
+const SLOPE: [number, number][] = [
+  [2, 0.2],
+  [9, 0.7],
+]
 const HELPERS = ['devices', 'capture', 'knobs'] as const
 const NO_HELPER = Object.fromEntries(HELPERS.map((name) => [name, 'outdated' as const]))
 
@@ -32,6 +45,7 @@ interface Lacked {
   parent: string
   id: string
   plugin?: string
+  isInstrument?: boolean
 }
 
 function lackedBy(guest: Musician, ann: Musician): Lacked[] {
@@ -41,11 +55,12 @@ function lackedBy(guest: Musician, ann: Musician): Lacked[] {
   const disputed = new Set(
     client.holds().flatMap((hold) => client.heldOps(hold)!.map(({ id }) => id)),
   )
-  return [...ann.live.set.tree.all()].flatMap(({ id, type, parent, inside }): Lacked[] => {
+  return [...ann.live.set.tree.all()].flatMap(({ id, type, parent, props, inside }): Lacked[] => {
     const docId = ann.session.sync.ids.toDoc(id)
     if ((type !== 'track' && type !== 'device') || disputed.has(docId)) return []
     const theirs = tree.get(sync.ids.toLive(docId))
-    if (!theirs) return [{ parent: parent ?? 'song', id }]
+    if (!theirs)
+      return [{ parent: parent ?? 'song', id, isInstrument: props.kind === 'instrument' }]
     // Of a plug-in that is missing on their computer a rack shows the name, and they may delete it.
     const shown = pluginsIn(theirs.inside?.chains)
     return pluginsIn(inside?.chains)
@@ -54,14 +69,32 @@ function lackedBy(guest: Musician, ann: Musician): Lacked[] {
   })
 }
 
+/** What Ann has on a guest's device, or on all devices of their track, by its place there. */
+function heldBy(ann: Musician, guest: Musician, id: string): Map<string, unknown> {
+  const { tree } = ann.live.set
+  const inAnns = ann.session.sync.ids.toLive(guest.session.sync.ids.toDoc(id))
+  const { type, parent } = tree.get(inAnns) ?? {}
+  const isDevice = type === 'device'
+  const track = `track ${tree.order('tracks').indexOf(isDevice ? parent! : inAnns)}`
+  const index = tree.order(`devices:${parent}`).indexOf(inAnns)
+  const place = isDevice ? `${track}/device ${index}` : track
+  const isHeld = isDevice ? /^[ /]/ : /^(?:\/device| lane) /
+  const within = (text: string): string => text.replaceAll(place, '')
+  return new Map(
+    [...describeSet(ann.live)]
+      .filter(([key]) => key.startsWith(place) && isHeld.test(key.slice(place.length)))
+      .map(([key, value]) => [within(key), JSON.parse(within(JSON.stringify(value)))]),
+  )
+}
+
 export async function runRandomUnlike(seed: number, turns = 24): Promise<void> {
   const session = { watchdog: {} }
   const group = await band(null, {
     seed,
     people: {
       ann: { session, live: { ...WHOLE, fill: { tracks: 4, clips: 6, notes: 8 } } },
-      ben: { session },
-      cat: { session },
+      ben: { session, live: { liveVersion: '12.0.5' } },
+      cat: { session, live: { liveVersion: '12.2.7' } },
     },
   })
   const { ann, ben, cat, clock, random, settle } = group
@@ -77,7 +110,7 @@ export async function runRandomUnlike(seed: number, turns = 24): Promise<void> {
     services: random.chance(0.3) ? NO_HELPER : {},
   })
   const done: string[] = []
-  /** They may have done what only a Live with its helper can share. */
+  /** They may have done what only a Live with its helper can share, or one that is no older than Ann's. */
   const mayOwe = new Set<Musician>()
   const work = async (musician: Musician): Promise<void> => {
     const theme = random.chance(0.5) ? 'contents' : random.pick(THEMES)
@@ -89,9 +122,55 @@ export async function runRandomUnlike(seed: number, turns = 24): Promise<void> {
     // Max data that is cleared soon after Live was started is shared once the patch has surely loaded.
     await settle(30)
   }
+  /** Whatever their Live lacks of a track or device, its copy has that, too. */
+  const copy = async (guest: Musician): Promise<void> => {
+    const { tree } = guest.live.set
+    const track = random.pick(tree.order('tracks'))
+    const original = random.pick([track, ...tree.order(`devices:${track}`)])
+    const isAway = random.chance(0.3)
+    done.push(`${guest.name}: copy${isAway ? ' while away' : ''}`)
+    // Without a name of its own it may as well be a new one.
+    const name = `Solo ${done.length}`
+    await clock.finish(unlessRefused(() => guest.do.rename({ id: original, name })))
+    await settle()
+    if (isAway) await clock.finish(guest.leave())
+    let id = ''
+    const duplicate = async (): Promise<void> => {
+      id = await guest.do.duplicate({ id: original })
+    }
+    await clock.finish(unlessRefused(duplicate))
+    if (isAway) await clock.finish(guest.join())
+    await settle(30)
+    if (!id) return
+    // A device is copied without its automation, so its knobs have values of their own.
+    deepEqual(
+      differencesBetween(heldBy(ann, guest, original), heldBy(ann, guest, id)).filter(
+        (line) => !line.includes(': nothing against '),
+      ),
+      [],
+    )
+  }
   try {
+    for (const track of ann.live.set.tree.order('tracks')) {
+      const load = async (): Promise<void> => {
+        const device = await ann.do.load({ track, ...random.pick(NEWER) })
+        await ann.do.set({ id: device, props: { 'p:3': 0.5 } })
+        await ann.do.draw({ id: track, target: `${device}:2`, points: SLOPE })
+      }
+      await clock.finish(unlessRefused(load))
+    }
+    await settle()
     while (done.length < turns) {
       const guest = random.pick([ben, cat])
+      const mayCopy =
+        guest.live.services.devices === 'ready' &&
+        !mayOwe.has(guest) &&
+        // They copy their own version of what is disputed.
+        guest.session.client.holds().length === 0
+      if (mayCopy && random.chance(0.3)) {
+        await copy(guest)
+        continue
+      }
       if (random.chance(0.4)) {
         await work(ann)
         continue
@@ -99,11 +178,21 @@ export async function runRandomUnlike(seed: number, turns = 24): Promise<void> {
       if (random.chance(0.5)) {
         const lacked = lackedBy(guest, ann)
         await work(guest)
-        if (guest.live.services.devices !== 'ready') mayOwe.add(guest)
+        const { services, options } = guest.live
+        const isOlder = options.liveVersion !== WHOLE.liveVersion
+        if (services.devices !== 'ready' || (isOlder && done.at(-1)!.endsWith(': content')))
+          mayOwe.add(guest)
         const { tree } = ann.live.set
-        const isLost = ({ parent, id, plugin }: Lacked): boolean =>
-          tree.has(parent) &&
-          !(plugin ? pluginsIn(tree.get(id)?.inside?.chains).includes(plugin) : tree.has(id))
+        // It has made way for the guest's own, and they read so.
+        const isReplaced = ({ parent, isInstrument }: Lacked): boolean =>
+          isInstrument === true &&
+          tree.children(parent, 'device').some(({ props }) => props.kind === 'instrument')
+        const isLost = (one: Lacked): boolean =>
+          tree.has(one.parent) &&
+          !isReplaced(one) &&
+          !(one.plugin
+            ? pluginsIn(tree.get(one.id)?.inside?.chains).includes(one.plugin)
+            : tree.has(one.id))
         deepEqual(lacked.filter(isLost), [])
         continue
       }

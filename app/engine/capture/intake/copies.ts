@@ -12,6 +12,7 @@ import {
   originalClip,
   originalDevices,
   originalTrack,
+  signature,
   textProp,
 } from '../../context/index.ts'
 import type { LiveNode } from '../../live/index.ts'
@@ -31,7 +32,7 @@ export class Copies {
   private readonly scope: CaptureScope
   private readonly creates: Creates
   /** Devices that this Live lacked when its person worked without a connection. */
-  private lackedAway: ReadonlySet<string> = new Set()
+  private lackedAway = new Set<string>()
 
   constructor(scope: CaptureScope, creates: Creates) {
     this.scope = scope
@@ -52,7 +53,7 @@ export class Copies {
   completeAway({ made, lacked }: MadeAway): void {
     const { shadow, ids } = this.scope.ctx
     const isMade = ({ id }: LiveNode): boolean => made.has(ids.toDoc(id))
-    this.lackedAway = lacked
+    this.lackedAway = new Set(lacked)
     // In Live's order: whoever copies a copy finds that complete.
     for (const id of ['tracks', 'returns'].flatMap((list) => shadow.orders.get(list) ?? [])) {
       const inside = [...devicesOn(shadow, id), ...shadow.children(id, 'clip')]
@@ -83,7 +84,7 @@ export class Copies {
     )
     if (known) scope.setFile(scope.docIdOf(live), props, true)
     else if (!creates.submit(live, undefined, props)) return false
-    this.noteContents(live, original.id)
+    this.noteContents(live, original)
     if (along) this.copyAutomation(along.id, scope.docIdOf(live), ctx.ids.toDoc(live.parent!))
     return true
   }
@@ -99,13 +100,15 @@ export class Copies {
   }
 
   /** Live holds as much of the copy as of the original. */
-  private noteContents(live: LiveNode, original: string): void {
-    const { records } = this.scope.managers.presets
+  private noteContents(live: LiveNode, original: DocNode): void {
+    const { presets } = this.scope.managers
+    const { records } = presets
+    const { preset } = original.props
     const id = this.scope.docIdOf(live)
     records.noteKnown(id, { digest: textProp(live, CONTENTS) })
-    records.noteLoaded(id, records.loadedOf(original) ?? null)
-    records.noteNewer(id, records.newerOf(original))
-    const { sha, left } = records.partialOf(original) ?? {}
+    records.noteLoaded(id, records.loadedOf(original.id) ?? null)
+    records.noteNewer(id, isFileRef(preset) && presets.isTooNew(preset))
+    const { sha, left } = records.partialOf(original.id) ?? {}
     if (sha && left) records.notePartial(id, sha, left)
   }
 
@@ -147,9 +150,12 @@ export class Copies {
     }
     const id = copyIdOf(parent, device.id)
     if (!this.isLacked(device) || doc.has(id)) return
-    // Else it would count as playing until Live refuses it, and a Player that stands in for it would go meanwhile.
-    if (ctx.lackedPlugins.has(device.id)) ctx.lackedPlugins.add(id)
+    // Live lacks this one as well. Else its own copy would lack it, and a Player that stands in for it would go.
+    for (const lacked of [ctx.lackedPlugins, this.lackedAway])
+      if (lacked.has(device.id)) lacked.add(id)
     ctx.submit({ op: 'create', id, type, parent, order, props: structuredClone(props) })
+    if (ctx.failed.has(device.id)) ctx.failed.set(id, signature(doc.get(id)!))
+    else if (this.lackedAway.has(id)) this.scope.giveBack(id)
     this.copyAutomation(device.id, id, parent)
   }
 

@@ -96,6 +96,8 @@ export class RackPlugins {
   private takeLacked(live: LiveNode, node: DocNode): void {
     const { scope } = this
     if (scope.fromSession(node.id) || soundKeys(node).length > 0) return
+    // Others may have taken the plug-in out since, and this Live be too old for what they saved.
+    if (heldPreset(this.records, node).behind === 'wholly') return
     const former = this.deletedSounds.get(node.id)
     const sounds = former ? lackedSounds(live, former) : copiedSound(scope.ctx, live, scope.doc)
     scope.set(node.id, sounds, 'sync')
