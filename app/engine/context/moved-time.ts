@@ -53,6 +53,10 @@ export interface ChangedTime {
   drags?: ReadonlyMap<string | null, ChangedTime>
 }
 
+/** Where nothing lay in Live, time may have come or gone anywhere: in front of what has moved all is in time. */
+export const exactSteps = (steps: readonly TimeStep[]): TimeStep[] =>
+  steps.map((step) => ({ ...step, from: step.to + Math.min(0, step.by) }))
+
 /** Dragged clips may have taken some of them past others. */
 export const movedPoints = (
   points: readonly Point[],

@@ -83,8 +83,8 @@ export function devicesBefore(shadow: Shadow, device: LiveNode): LiveNode[] {
   const devices = devicesOn(shadow, track.id)
   const at = devices.findIndex(({ id }) => id === device.id)
   const original = originalTrack(shadow, track)
-  const along = original && devicesOn(shadow, original.id)[at]
-  return [along, devices[at - 1]].filter((one) => one !== undefined)
+  const onOriginal = original && devicesOn(shadow, original.id)[at]
+  return [onOriginal, devices[at - 1]].filter((one) => one !== undefined)
 }
 
 /** Whether a device of a copied track is still that of the original, though somebody may have turned its knobs since. */

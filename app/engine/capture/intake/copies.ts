@@ -62,30 +62,31 @@ export class Copies {
     this.lackedAway = new Set()
   }
 
-  /** Shares a copy of a device of which this Live has only a part as the session has that. Says whether it is one. */
+  /** A copy of a device of which this Live has only a part is shared whole. Gives false for any other device. */
   shareDevice(live: LiveNode): boolean {
     const { creates, scope } = this
     const { ctx, doc } = scope
-    const along = doc.get(creates.originals.get(live.id) ?? '')
-    const originals = along
-      ? [along]
+    const onOriginalTrack = doc.get(creates.originals.get(live.id) ?? '')
+    const originals = onOriginalTrack
+      ? [onOriginalTrack]
       : originalDevices(ctx.shadow, live).flatMap((one) => scope.nodeOf(one) ?? [])
     const original = originals.find((one) => this.isPart(one))
     if (!original) {
-      if (!along) this.tellDoubt(live)
+      if (!onOriginalTrack) this.tellDoubt(live)
       return false
     }
     const known = scope.nodeOf(live)?.props
     // What Live has told of a copy that was made while away may be its person's work since.
-    const isLacked = ([key]: [string, Json]): boolean =>
+    const isUntold = ([key]: [string, Json]): boolean =>
       !known || !(key in known) || key.startsWith('preset')
     const props = Object.fromEntries(
-      Object.entries(structuredClone(original.props)).filter(isLacked),
+      Object.entries(structuredClone(original.props)).filter(isUntold),
     )
     if (known) scope.setFile(scope.docIdOf(live), props, true)
     else if (!creates.submit(live, undefined, props)) return false
     this.noteContents(live, original)
-    if (along) this.copyAutomation(along.id, scope.docIdOf(live), ctx.ids.toDoc(live.parent!))
+    if (onOriginalTrack)
+      this.copyAutomation(onOriginalTrack.id, scope.docIdOf(live), ctx.ids.toDoc(live.parent!))
     return true
   }
 
@@ -122,14 +123,14 @@ export class Copies {
     const devices = scope.doc.children(from, 'device')
     if (!devices.some((one) => this.isLacked(one) || this.isPart(one))) return
     const copies = devicesOn(shadow, track.id)
-    const twins = new Map(
+    const inLive = new Map(
       devicesOn(shadow, original.id).map((one, i) => [
         ids.toDoc(one.id),
         { one, copy: copies[i]! },
       ]),
     )
     for (const device of devices) {
-      const { one, copy } = twins.get(device.id) ?? {}
+      const { one, copy } = inLive.get(device.id) ?? {}
       this.placeDevice(device, copy, to)
       if (!copy || !one || !isSameDevice(copy, one)) continue
       creates.originals.set(copy.id, device.id)
@@ -140,11 +141,11 @@ export class Copies {
   }
 
   /** The devices of both tracks get the same order keys, those that Live has and those that it lacks. */
-  private placeDevice(device: DocNode, twin: LiveNode | undefined, parent: string): void {
+  private placeDevice(device: DocNode, copy: LiveNode | undefined, parent: string): void {
     const { ctx, doc } = this.scope
     const { type, order, props } = device
-    if (twin) {
-      const node = this.scope.nodeOf(twin)
+    if (copy) {
+      const node = this.scope.nodeOf(copy)
       if (node && node.order !== order) ctx.submit({ op: 'move', id: node.id, parent, order })
       return
     }
@@ -167,9 +168,9 @@ export class Copies {
     if (lacksGroup) scope.set(to, { group })
     if (!lacksGroup && track.props._audioOut !== false) return
     const known = scope.nodeOf(track)!.props
-    const isLacked = ([key]: [string, Json]): boolean =>
+    const isUntold = ([key]: [string, Json]): boolean =>
       key.startsWith('out') || (SEND_KEY.test(key) && !(key in known))
-    scope.set(to, Object.fromEntries(Object.entries(props).filter(isLacked)))
+    scope.set(to, Object.fromEntries(Object.entries(props).filter(isUntold)))
   }
 
   /** Of the device `from`, what its copy on another track lacks. */

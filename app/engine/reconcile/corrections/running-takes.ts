@@ -12,7 +12,7 @@ import {
   takeLaneMove,
 } from '@vantoro/core'
 import type { Clock, DocChange, DocNode, DocOp, Props, TimePart, TimeStep } from '@vantoro/core'
-import { SAME_BEAT, isUnshared, textProp } from '../../context/index.ts'
+import { SAME_BEAT, exactSteps, isUnshared, textProp } from '../../context/index.ts'
 import type { ChangedTime, SyncContext } from '../../context/index.ts'
 import type { TakeMove } from '../clashes/take-clashes.ts'
 import { liveOf } from '../lookups.ts'
@@ -129,12 +129,8 @@ export class RunningTakes {
   }
 }
 
-/** Where nothing lay in Live, time may have come or gone anywhere: in front of what has moved all is in time. */
-const exactSteps = ({ steps }: ChangedTime): TimeStep[] =>
-  steps.map((step) => ({ ...step, from: step.to + Math.min(0, step.by) }))
-
 function isTakenBack(time: ChangedTime, later: ChangedTime): boolean {
-  const [steps, back] = [exactSteps(time), exactSteps(later)]
+  const [steps, back] = [exactSteps(time.steps), exactSteps(later.steps)]
   const isBack = ({ from, by }: TimeStep, i: number): boolean =>
     Math.abs(from - back[i]!.from) < SAME_BEAT && Math.abs(by + back[i]!.by) < SAME_BEAT
   return steps.length === back.length && steps.every(isBack)
@@ -148,7 +144,7 @@ function partsOf(clip: DocNode, { start, times }: Take): TimePart[] {
       const cut = parts.flatMap((part) => {
         const { from, ...place } = part
         const props = { ...clip.props, ...place, start: from }
-        return partsInTime({ ...clip, props }, exactSteps(time)) ?? part
+        return partsInTime({ ...clip, props }, exactSteps(time.steps)) ?? part
       })
       // A take that lies in deleted time as a whole stays where that closed.
       return (cut.length > 0 ? cut : parts).map((part) => ({

@@ -7,6 +7,7 @@ import {
   SAME_BEAT,
   asChangedTime,
   asDrag,
+  exactSteps,
   onTrack,
   tracksIn,
 } from '../../context/index.ts'
@@ -292,8 +293,7 @@ export class SongPlaces implements SongTimes {
   private followUnseen(steps: readonly TimeStep[], time: MovedTime, isCopied: boolean): string[] {
     const { clock, ctx, placed } = this
     const { doc } = ctx.client
-    // Where nothing lay in Live, time may have come or gone anywhere: in front of what has moved all is in time.
-    const exact = steps.map((step) => ({ ...step, from: step.to + Math.min(0, step.by) }))
+    const exact = exactSteps(steps)
     const awaited = new Set(this.sight.awaited())
     const made: string[] = []
     for (const node of [...arrangedClips(doc), ...doc.children(SONG_ID, 'locator')]) {
