@@ -12,7 +12,9 @@ const installed = join(root, 'node_modules', '.package-lock.json')
 if (!existsSync(installed) || statSync(installed).mtimeMs < statSync(lock).mtimeMs) {
   console.log('Installing what Vantoro needs…')
   const npm = process.env.npm_execpath
-  const args = ['ci', '--no-audit', '--no-fund', '--loglevel=error']
+  // Without a network, npm would otherwise say so only after more than a minute.
+  const patience = '--fetch-retry-maxtimeout=10000'
+  const args = ['ci', '--no-audit', '--no-fund', '--loglevel=error', patience]
   const run = npm
     ? spawnSync(process.execPath, [npm, ...args], { cwd: root, stdio: 'inherit' })
     : spawnSync('npm', args, { cwd: root, stdio: 'inherit', shell: process.platform === 'win32' })

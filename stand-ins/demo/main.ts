@@ -3,6 +3,7 @@ import { mkdirSync, readdirSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { messageOf } from '@vantoro/core'
 import { givenRelay, thisComputer } from '../../app/engine/live/index.ts'
+import { RelayApi } from '../../app/engine/storage/index.ts'
 import { SOURCE_ROOT } from '../../app/main/shell/index.ts'
 import { startDemo } from './demo.ts'
 
@@ -30,9 +31,12 @@ function folderOrExit(): string {
   }
 }
 
-function relayOrExit(): string | undefined {
+/** Ann's app would start a relay of its own where none answers, and everyone in the network could reach that. */
+async function relayOrExit(): Promise<string | undefined> {
   try {
-    return givenRelay(process.env) ?? undefined
+    const url = givenRelay(process.env)
+    if (url !== null) await new RelayApi(url).info()
+    return url ?? undefined
   } catch (error) {
     console.error(messageOf(error))
     process.exit(1)
@@ -41,7 +45,7 @@ function relayOrExit(): string | undefined {
 
 const starting = startDemo(folderOrExit(), {
   lending: process.env.KESTRIN_LEND === '1',
-  relayUrl: relayOrExit(),
+  relayUrl: await relayOrExit(),
   createToken: process.env.KESTRIN_CREATE_TOKEN,
 })
 let stopping: Promise<void> | undefined
@@ -54,7 +58,8 @@ for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) {
 }
 
 const { url } = await starting
-console.log(`
+if (!stopping)
+  console.log(`
   Ann and Ben each have Vantoro and a simulated Live. Open this in your browser:
 
       ${url}
