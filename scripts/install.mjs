@@ -13,8 +13,8 @@ if (!existsSync(installed) || statSync(installed).mtimeMs < statSync(lock).mtime
   console.log('Installing what Vantoro needs…')
   const npm = process.env.npm_execpath
   // Without a network, npm would otherwise say so only after more than a minute.
-  const patience = '--fetch-retry-maxtimeout=10000'
-  const args = ['ci', '--no-audit', '--no-fund', '--loglevel=error', patience]
+  const retries = '--fetch-retry-maxtimeout=10000'
+  const args = ['ci', '--no-audit', '--no-fund', '--loglevel=error', retries]
   const run = npm
     ? spawnSync(process.execPath, [npm, ...args], { cwd: root, stdio: 'inherit' })
     : spawnSync('npm', args, { cwd: root, stdio: 'inherit', shell: process.platform === 'win32' })

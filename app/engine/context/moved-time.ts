@@ -53,8 +53,8 @@ export interface ChangedTime {
   drags?: ReadonlyMap<string | null, ChangedTime>
 }
 
-/** Where nothing lay in Live, time may have come or gone anywhere: in front of what has moved all is in time. */
-export const exactSteps = (steps: readonly TimeStep[]): TimeStep[] =>
+/** Live doesn't tell where between two clips the time came or went: taken is the last place, right before what moved. */
+export const latestSteps = (steps: readonly TimeStep[]): TimeStep[] =>
   steps.map((step) => ({ ...step, from: step.to + Math.min(0, step.by) }))
 
 /** Dragged clips may have taken some of them past others. */

@@ -1,6 +1,6 @@
 // The person copies a track, a device or a clip that this Live holds only in part, as it is older than others' or lacks a
 // plug-in. Live copies what it has; what the session has on the original beyond that goes into the copy here.
-import { deriveId, envelopeId, isFileRef, laneId } from '@vantoro/core'
+import { SONG_ID, deriveId, envelopeId, isFileRef, laneId } from '@vantoro/core'
 import type { DocNode, Json } from '@vantoro/core'
 import {
   CONTENTS,
@@ -41,6 +41,7 @@ export class Copies {
 
   /** These are new in Live, with all that is in them. The session has them as Live does, but for what comes late. */
   complete(added: readonly LiveNode[]): void {
+    if (added.length === 0 || !this.lacksAny()) return
     const tracks = added.filter(({ type }) => type === 'track' || type === 'return')
     for (const track of tracks) this.completeTrack(track)
     const isCompleted = new Set(tracks.map(({ id }) => id))
@@ -217,6 +218,18 @@ export class Copies {
     if (doc.has(id)) return
     const copy = { ...structuredClone(props), target }
     ctx.submit({ op: 'create', id, type, parent, order: null, props: copy })
+  }
+
+  /** If this Live has all that the session has, so has each copy, and a large song needn't be searched for originals. */
+  private lacksAny(): boolean {
+    const { scope } = this
+    const isWhole = ({ id }: DocNode): boolean =>
+      scope.liveOf(id) !== undefined &&
+      !scope.doc.children(id, 'device').some((one) => this.isLacked(one) || this.isPart(one))
+    const tracks = (['track', 'return'] as const).flatMap((type) =>
+      scope.doc.children(SONG_ID, type),
+    )
+    return !tracks.every(isWhole)
   }
 
   /** Any other device that Live hasn't got is still on its way there, and wasn't copied. */

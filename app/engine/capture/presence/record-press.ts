@@ -1,20 +1,20 @@
-// Who pressed Record, while that is shared. Whoever's line broke since comes back with another client id: then their name
-// tells, unless somebody else had it already.
+// Recognises the peer who pressed Record, while that is shared. Whoever connects again has another client id: then their
+// name decides, unless that peer was connected at the press already.
 import type { PeerInfo } from '@vantoro/core'
 
 export interface RecordPress {
   /** The number of the press. */
   n: number
   by: Pick<PeerInfo, 'clientId' | 'name'>
-  /** The client ids of all who were there. */
-  there: ReadonlySet<string>
+  /** The client ids of all who were connected at the press. */
+  connected: ReadonlySet<string>
 }
 
 export const recordPress = (n: number, by: PeerInfo, peers: readonly PeerInfo[]): RecordPress => ({
   n,
   by,
-  there: new Set(peers.map(({ clientId }) => clientId)),
+  connected: new Set(peers.map(({ clientId }) => clientId)),
 })
 
-export const hasPressed = ({ by, there }: RecordPress, { clientId, name }: PeerInfo): boolean =>
-  clientId === by.clientId || (name === by.name && !there.has(clientId))
+export const hasPressed = ({ by, connected }: RecordPress, { clientId, name }: PeerInfo): boolean =>
+  clientId === by.clientId || (name === by.name && !connected.has(clientId))

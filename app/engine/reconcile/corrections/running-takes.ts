@@ -1,18 +1,8 @@
 // While the person records, others may insert or delete time. Live stays as it is until the take is whole, which then goes
 // where it would be if it had been there before: cut by time inside it, and moved by time in front of it.
-import {
-  clipSpan,
-  copyOps,
-  cutOps,
-  deriveId,
-  isArrangementClip,
-  laneOf,
-  partsInTime,
-  spansOverlap,
-  takeLaneMove,
-} from '@vantoro/core'
+import { copyOps, cutOps, deriveId, laneWinners, partsInTime, takeLaneMove } from '@vantoro/core'
 import type { Clock, DocChange, DocNode, DocOp, Props, TimePart, TimeStep } from '@vantoro/core'
-import { SAME_BEAT, exactSteps, isUnshared, textProp } from '../../context/index.ts'
+import { SAME_BEAT, latestSteps, isUnshared, textProp } from '../../context/index.ts'
 import type { ChangedTime, SyncContext } from '../../context/index.ts'
 import type { TakeMove } from '../clashes/take-clashes.ts'
 import { liveOf } from '../lookups.ts'
@@ -110,15 +100,10 @@ export class RunningTakes {
   /** What others have cut or moved under the take goes on behind it, as it does in Live. */
   private cover(parts: readonly string[]): void {
     const { doc } = this.ctx.client
-    for (const over of parts.flatMap((id) => doc.get(id) ?? [])) {
-      const isUnder = (clip: DocNode): boolean =>
-        isArrangementClip(clip) &&
-        !parts.includes(clip.id) &&
-        laneOf(clip) === laneOf(over) &&
-        spansOverlap(clipSpan(clip), clipSpan(over))
-      for (const under of doc.children(over.parent!, 'clip').filter(isUnder))
+    const own = new Set(parts)
+    for (const over of parts.flatMap((id) => doc.get(id) ?? []))
+      for (const under of laneWinners(doc, over, own))
         this.submit(cutOps(doc, under, over, deriveId(under.id, 'beside', over.id)))
-    }
   }
 
   private submit(ops: readonly DocOp[]): void {
@@ -130,7 +115,7 @@ export class RunningTakes {
 }
 
 function isTakenBack(time: ChangedTime, later: ChangedTime): boolean {
-  const [steps, back] = [exactSteps(time.steps), exactSteps(later.steps)]
+  const [steps, back] = [latestSteps(time.steps), latestSteps(later.steps)]
   const isBack = ({ from, by }: TimeStep, i: number): boolean =>
     Math.abs(from - back[i]!.from) < SAME_BEAT && Math.abs(by + back[i]!.by) < SAME_BEAT
   return steps.length === back.length && steps.every(isBack)
@@ -144,7 +129,7 @@ function partsOf(clip: DocNode, { start, times }: Take): TimePart[] {
       const cut = parts.flatMap((part) => {
         const { from, ...place } = part
         const props = { ...clip.props, ...place, start: from }
-        return partsInTime({ ...clip, props }, exactSteps(time.steps)) ?? part
+        return partsInTime({ ...clip, props }, latestSteps(time.steps)) ?? part
       })
       // A take that lies in deleted time as a whole stays where that closed.
       return (cut.length > 0 ? cut : parts).map((part) => ({

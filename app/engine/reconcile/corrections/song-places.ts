@@ -7,7 +7,7 @@ import {
   SAME_BEAT,
   asChangedTime,
   asDrag,
-  exactSteps,
+  latestSteps,
   onTrack,
   tracksIn,
 } from '../../context/index.ts'
@@ -293,7 +293,7 @@ export class SongPlaces implements SongTimes {
   private followUnseen(steps: readonly TimeStep[], time: MovedTime, isCopied: boolean): string[] {
     const { clock, ctx, placed } = this
     const { doc } = ctx.client
-    const exact = exactSteps(steps)
+    const exact = latestSteps(steps)
     const awaited = new Set(this.sight.awaited())
     const made: string[] = []
     for (const node of [...arrangedClips(doc), ...doc.children(SONG_ID, 'locator')]) {

@@ -89,7 +89,7 @@ export class SessionOpener implements Flow, SwitchHook {
   async asksAddress({ room, server }: LinkParts, join: () => Promise<void>): Promise<boolean> {
     const found = await this.deps.songs.recordsOf(room)
     const addresses = found.flatMap((record) => [addressOf(record), record.server])
-    // A host without a network has no other: it says nothing to another computer.
+    // A session hosted without a network has only a loopback address, which leads nowhere from another computer.
     const known = addresses.find((one) => !isLoopbackUrl(one))
     if (!known || addresses.includes(server)) return false
     const name = projectName(found[0]!)

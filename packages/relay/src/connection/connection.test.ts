@@ -234,7 +234,7 @@ test('a peer that does not read is cut off, but may take its time for the welcom
   assert.equal(socket.closed, 'terminated')
 })
 
-test('what a peer missed takes no memory until it is read', () => {
+test('what a peer missed is encoded only as it is read', () => {
   const { open, hello, join } = start()
   const { socket } = join()
   const create = { op: 'create', id: 'one1', type: 'scene', parent: 'song', order: 'a0', props: {} }

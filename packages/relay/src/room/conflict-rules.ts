@@ -4,8 +4,8 @@ import { type Doc, type DocNode, type DocOp, SONG_ID } from '@vantoro/core'
 import type { RoomPeer } from './room-peer.ts'
 
 /**
- * Two people who have both given all clips of a large song another colour leave 3000. Beyond this one, whoever comes back
- * loses their version.
+ * Two people who have both given all clips of a large song another colour leave 3000. Beyond this, whoever comes back
+ * keeps their version only until they leave the session.
  */
 export const MOST_CONFLICTS = 10_000
 

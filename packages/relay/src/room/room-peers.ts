@@ -9,7 +9,7 @@ import {
   valuesEqual,
 } from '@vantoro/core'
 import type { EditLeases } from './edit-leases.ts'
-import { FocusThrottle } from './focus-throttle.ts'
+import { PresenceThrottle } from './presence-throttle.ts'
 import type { RoomContext } from './room-context.ts'
 import { type RoomPeer, encode } from './room-peer.ts'
 
@@ -30,14 +30,14 @@ export class RoomPeers {
   private readonly peers = new Map<string, RoomPeer>()
   private readonly context: RoomContext
   private readonly leases: EditLeases
-  private readonly focus: FocusThrottle
-  private readonly identities: FocusThrottle
+  private readonly focus: PresenceThrottle
+  private readonly identities: PresenceThrottle
 
   constructor(context: RoomContext, leases: EditLeases) {
     this.context = context
     this.leases = leases
-    this.focus = new FocusThrottle(context.opts.clock, (clientId) => this.sendFocus(clientId))
-    this.identities = new FocusThrottle(context.opts.clock, (clientId) =>
+    this.focus = new PresenceThrottle(context.opts.clock, (clientId) => this.sendFocus(clientId))
+    this.identities = new PresenceThrottle(context.opts.clock, (clientId) =>
       this.sendIdentity(clientId),
     )
   }

@@ -67,7 +67,7 @@ const RESERVED_KEYS = new Set(Object.getOwnPropertyNames(Object.prototype))
 /** From here on a batch may take longer than others should wait. A delete may look at every track. */
 const MANY_OPS = 100
 const DELETE_COUNTS = 10
-/** In a session with 200,000 scenes a single operation may take that long, and so may as many after it. */
+/** In a session with 200,000 scenes a single operation may take this long. The next SLOW_BATCHES are then done in pieces. */
 const SLOW_MS = 50
 const SLOW_BATCHES = 100
 
@@ -98,7 +98,7 @@ export class Sequencer {
   private readonly gestures: RefusedGestures
   private readonly saver: BatchSaver
   private readonly window: BatchWindow
-  /** How many of the next batches may take long, as one of few operations has. */
+  /** How many of the next batches are done in pieces, because a small one took longer than SLOW_MS. */
   private slow = 0
   /** The bytes of the batches that wait for their turn. */
   private waiting = 0

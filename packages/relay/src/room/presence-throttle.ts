@@ -1,10 +1,10 @@
-// Presence arrives with every mouse move; the others receive each peer's latest at most every 100 ms,
-// and a viewer's as often as its length allows.
+// Presence arrives with every mouse move; the others receive each peer's latest at most every 100 ms, a viewer's as often
+// as its length allows, and a new name, picture or Live once a second.
 import type { Cancel, Clock } from '@vantoro/core'
 
 const FOCUS_INTERVAL_MS = 100
 
-export class FocusThrottle {
+export class PresenceThrottle {
   private readonly clock: Clock
   /** Answers how long the next has to wait. */
   private readonly send: (clientId: string) => number
