@@ -6,6 +6,7 @@ import {
   Doc,
   type DocOp,
   type Props,
+  type WelcomeMessage,
   laneId,
 } from '@vantoro/core'
 import { TestSession, addTrack, set } from './session.testing.ts'
@@ -186,7 +187,8 @@ test('a batch that breaks the document code is refused by the room loaded after 
 
 test('while a batch takes long, others are served and its own session waits in order', (t) => {
   const session = new TestSession()
-  const other = new TestSession({ work: session.rooms['opts'].work })
+  const { work } = session.rooms['opts']
+  const other = new TestSession({ work })
   const [ann, cat] = [session.join('ann1'), other.join('cat1')]
   ann.submit('b001', [addTrack('t001')])
   const apply = Reflect.get(Doc.prototype, 'apply') as (op: DocOp) => ApplyResult
@@ -198,17 +200,33 @@ test('while a batch takes long, others are served and its own session waits in o
     'b002',
     Array.from({ length: 200 }, (_, i) => addTrack(`track${i}`)),
   )
-  ann.submit('b003', [set('track199', { name: 'Last' })])
+  ann.submit(
+    'b003',
+    Array.from({ length: 20 }, (_, i) => set(`track${i}`, { name: 'Last' })),
+  )
   assert.equal(cat.submit('x001', [addTrack('t001')])?.t, 'batch')
   const welcome = session.room.join(session.peer('ben1'), null)
   assert.ok('snapshot' in welcome && welcome.snapshot?.nodes.length === 3 && welcome.seq === 1)
+  const states = new Map([[welcome.sum, welcome.seq]])
+  work.run({}, joinAgainAndAgain())
   session.clock.run('1 s')
+  assert.deepEqual([...states.values()], [1, 2, 3])
   const batches = ann.take('batch').map(({ seq, ops }) => [seq, ops.length])
   assert.deepEqual(batches, [
     [1, 1],
     [2, 200],
-    [3, 1],
+    [3, 20],
   ])
+
+  /** Between the pieces of the session's own work. */
+  function* joinAgainAndAgain(): Generator {
+    while (states.size < 3) {
+      const { sum, seq } = session.room.join(session.peer('cem1'), null) as WelcomeMessage
+      states.set(sum, seq)
+      session.clock.run(6)
+      yield
+    }
+  }
 })
 
 test('where few operations take long, others are served, and no more waits than there is memory for', (t) => {

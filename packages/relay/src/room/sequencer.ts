@@ -236,7 +236,8 @@ export class Sequencer {
     const gestureHolder = isMerge ? nobody : this.gestures.holderOf(peer, gesture, now)
     const keepingKind = tracksKeepingKind(doc, ops)
     for (const [i, op] of ops.entries()) {
-      yield
+      // A small one changes the document itself, of which nobody may get half a batch.
+      if (takesLong) yield
       const admitted = isMerge
         ? op
         : this.leases.admit(peer, op, i, now, dropped, gesture, gestureHolder)
