@@ -64,6 +64,9 @@ async function setAfter(
   return describeSet(ann.live)
 }
 
+const copyOver = (ben: Musician, bars: { at: number; length: number; to: number }) =>
+  ben.do.copyOver({ tracks: [named(ben, 'Beat'), named(ben, 'Bass')], ...bars })
+
 const ACTS: Record<string, (ben: Musician) => Promise<unknown>> = {
   'copies a clip, a rack and tracks': async (ben) => {
     const [beat, tape] = [named(ben, 'Beat'), named(ben, 'Tape')]
@@ -87,6 +90,9 @@ const ACTS: Record<string, (ben: Musician) => Promise<unknown>> = {
   },
   'inserts bars within the last clips': (ben) => ben.do.insertTime({ at: 20, length: 4 }),
   'deletes where the last clips begin': (ben) => ben.do.deleteTime({ at: 16, length: 2 }),
+  'copies bars over the last clips': (ben) => copyOver(ben, { at: 18, length: 2, to: 20 }),
+  'copies bars over the end of the last clips': (ben) =>
+    copyOver(ben, { at: 20, length: 4, to: 22 }),
 }
 /** Automation of a lacking device follows duplicated time only in the session. */
 const TOGETHER: typeof ACTS = {

@@ -11,6 +11,7 @@ import {
   movedPoint,
   movedPoints as movedInPlace,
   pointsWithin,
+  spansOverlap,
   timeMovedSince,
   zeroOf,
 } from '@vantoro/core'
@@ -200,22 +201,38 @@ function movesIn(changes: readonly DocChange[], doc: Song): (MovedTime & { id: s
   })
 }
 
+/** What the clips still play whose length changed. `doc` may be from before that, or from later. */
+const remainders = (changes: readonly DocChange[], doc: Song) =>
+  changes.flatMap((change) => {
+    const clip = change.kind === 'set' && change.key === 'length' && doc.get(change.id)
+    if (!clip) return []
+    const from = Number(clip.props.start)
+    const to = from + Math.min(Number(change.value), Number(clip.props.length))
+    return { track: clip.parent, from, to }
+  })
+
 /** Null unless all clips that moved did so by the same: also what was cut off others on the way. */
 function movedAlike(
   changes: readonly DocChange[],
   doc: Song,
 ): (MovedClips & { isRest: boolean }) | null {
   const moves = movesIn(changes, doc)
-  const cuts = cutClips(changes, doc).map(({ clip, piece }) => {
+  const pieces = cutClips(changes, doc).map(({ clip, piece }) => {
     const from = zeroOf(clip) + Number(piece.props.startMarker)
-    return { id: piece.id, from, by: Number(piece.props.start) - from }
+    const to = from + Number(piece.props.length)
+    return { id: piece.id, track: piece.parent, from, to, by: Number(piece.props.start) - from }
   })
-  // Of duplicated time one piece stays, and the other is its copy.
-  const stayed = cuts.filter(({ by }) => Math.abs(by) < SAME_BEAT).map(({ from }) => from)
+  const stayed = pieces.filter(({ by }) => Math.abs(by) < SAME_BEAT)
+  // Of duplicated time, and of bars that somebody copies, the original stays where it was.
+  const originals = [...stayed, ...remainders(changes, doc)]
+  const cuts = pieces.filter(
+    ({ track, from, to }) =>
+      !originals.some((one) => one.track === track && spansOverlap([one.from, one.to], [from, to])),
+  )
   // What was cut off may have been moved again since.
   const isWithOthers = (by: number): boolean =>
     moves.length === 0 || Math.abs(by - moves[0]!.by) < SAME_BEAT
-  moves.push(...cuts.filter(({ from, by }) => !stayed.includes(from) && isWithOthers(by)))
+  moves.push(...cuts.filter(({ by }) => isWithOthers(by)))
   const [first] = moves
   if (!first || first.by === 0 || !moves.some(({ id }) => doc.has(id))) return null
   if (moves.some(({ by }) => Math.abs(by - first.by) > SAME_BEAT)) return null
@@ -227,7 +244,7 @@ function movedAlike(
       doc.get(change.id)?.type === 'locator' &&
       Math.abs(Number(change.value) - Number(change.prev) - by) < SAME_BEAT,
   )
-  const isRest = cuts.some(({ id }) => id === first.id) && stayed.every((beat) => beat < from)
+  const isRest = cuts.some(({ id }) => id === first.id) && stayed.every((one) => one.from < from)
   return { from, by, ids: moves.map(({ id }) => id), isEverywhere, isRest }
 }
 

@@ -104,6 +104,27 @@ export const duplicateTime = (live: Live, { at, length }: Stretch): void =>
     ])
   })
 
+/** Puts a copy of the tracks' clips in the stretch over what lies at `to`. Their automation is locked to the song. */
+export const copyOver = (
+  live: Live,
+  { tracks, at, length, to }: Stretch & { tracks: readonly string[]; to: number },
+): void =>
+  byHand(live, 'Paste', () => {
+    const { set } = live
+    for (const track of tracks) {
+      const copies = arranged(set, track)
+        .filter((clip) => startOf(clip) < at + length && endOf(clip) > at)
+        .map((clip) => new Copier(set, set).copy(clip, track))
+      for (const copy of copies)
+        trimClip(set, copy, Math.max(at, startOf(copy)), Math.min(at + length, endOf(copy)))
+      shiftClips(set, copies, to - at)
+      for (const beat of [to, to + length]) splitAt(set, beat, track)
+      const isCovered = (clip: LiveObject): boolean =>
+        startOf(clip) >= to && startOf(clip) < to + length && !copies.includes(clip)
+      for (const clip of arranged(set, track)) if (isCovered(clip)) remove(set, clip)
+    }
+  })
+
 /** Drags the clips that begin in the stretch, and the automation under them. */
 export const moveTime = (live: Live, { at, length, by }: Stretch & { by: number }): void =>
   byHand(live, 'Move Clips', () => {
