@@ -125,3 +125,46 @@ for (const [at, [what, [acts, expected]]] of Object.entries(ACTS).entries()) {
     equal(told.length, 1)
   })
 }
+
+test('her take stays where others have moved it, whatever she did and undoes while it was on its way', async (t) => {
+  const people = { singer: { env }, producer: { env }, drummer: { env } }
+  const { singer, producer, drummer, clock, settle } = await apps(t, people)
+  await saveAs(singer, 'Song')
+  for (const name of ['Beat', 'Bass']) {
+    const track = await singer.do.addTracks({ kind: 'midi', name })
+    for (const start of [0, 64])
+      await singer.do.addClips({ track, props: { view: 'arrangement', start, length: 64 } })
+  }
+  const track = await singer.do.addTracks({ kind: 'audio', name: 'Vox' })
+  await singer.call('session.host')
+  for (const one of [producer, drummer]) await one.call('session.join', { link: singer.link })
+  await settle()
+  for (const { computer } of [singer, drummer]) computer.network.latency = [60, 60]
+  singer.live.set.ui.jump(32)
+  const clip = await singer.do.record({ track })
+  for (const act of [insert(48), remove(96)]) {
+    await act(producer)
+    await clock.runAsync('20 s')
+  }
+  let volume = 0.2
+  const moveFader = (): void =>
+    void drummer.do.set({ id: trackOf(drummer, 'Vox'), props: { volume: (volume += 0.001) } })
+  const letGo = clock.every(40, moveFader)
+  await singer.do.finishTake({ clip, seconds: 40 })
+  await singer.do.stop()
+  await clock.runAsync('5 s')
+  letGo()
+  await singer.do.set({ id: trackOf(singer, 'Beat'), props: { volume: 0.3 } })
+  await settle()
+  const undoes = async (one: App, expected: number[][]) => {
+    await one.call('session.undo')
+    await settle()
+    for (const app of [singer, producer]) deepEqual(heard(app, 'Vox'), expected, app.name)
+  }
+  await undoes(singer, [
+    [32, 48, 0],
+    [64, 96, 16],
+    [96, 112, 64],
+  ])
+  await undoes(singer, [])
+})

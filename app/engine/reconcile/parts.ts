@@ -103,8 +103,10 @@ export function buildParts(
     submitSoon: (ops) => void clock.after(0, () => submit(ops)),
   }
   const takes = new RunningTakes(ctx, clock, {
-    changed: (docId) => {
-      dirty.mark(docId)
+    submitFor: (take, ops) => {
+      // No decision: the session refuses those while somebody else moves a fader of the track.
+      cutEdits.submitFor(take, ops, 'edit')
+      for (const { id } of ops) dirty.mark(id)
       dirty.soon()
     },
     moved: (move) => events.takeMoved(move),

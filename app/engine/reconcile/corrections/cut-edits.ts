@@ -93,9 +93,9 @@ export class CutEdits {
     return this.submitting
   }
 
-  submitFor(clip: string, ops: readonly DocOp[]): void {
+  submitFor(clip: string, ops: readonly DocOp[], kind: 'decision' | 'edit' = 'decision'): void {
     this.submitting = clip
-    for (const op of ops) this.submit(op, 'decision')
+    for (const op of ops) this.submit(op, kind)
     this.submitting = null
   }
 

@@ -7,7 +7,7 @@ import type { ChangedTime, SyncContext } from '../../context/index.ts'
 import type { TakeMove } from '../clashes/take-clashes.ts'
 import { liveOf } from '../lookups.ts'
 
-type Context = Pick<SyncContext, 'client' | 'ids' | 'shadow' | 'submit'>
+type Context = Pick<SyncContext, 'client' | 'ids' | 'shadow'>
 
 interface Take {
   /** Where it began. */
@@ -17,8 +17,8 @@ interface Take {
 }
 
 interface Options {
-  /** Live is to get what the session has there. */
-  changed(docId: string): void
+  /** Counts to the step that made the take, whatever the person has done since. */
+  submitFor(take: string, ops: readonly DocOp[]): void
   moved(move: TakeMove): void
 }
 
@@ -81,8 +81,9 @@ export class RunningTakes {
     if (left < Number(clip.props.length) - SAME_BEAT) this.keepWhole(clip)
     const propsOf = ({ from: start, ...part }: TimePart): Props => ({ start, ...part })
     const pieces = others.map((part) => [deriveId(id, String(part.startMarker)), part] as const)
-    for (const [piece, part] of pieces) this.submit(copyOps(doc, clip, piece, propsOf(part)))
-    this.submit([{ op: 'set', id, props: propsOf(first) }])
+    for (const [piece, part] of pieces)
+      this.options.submitFor(id, copyOps(doc, clip, piece, propsOf(part)))
+    this.options.submitFor(id, [{ op: 'set', id, props: propsOf(first) }])
     this.cover([id, ...pieces.map(([piece]) => piece)])
   }
 
@@ -92,25 +93,23 @@ export class RunningTakes {
     const track = clip.parent!
     const lane = `Take ${doc.children(track, 'take').length + 1}`
     const ops = takeLaneMove(doc, clip.id, lane) ?? []
-    this.submit(ops.filter(({ op }) => op !== 'delete'))
+    this.options.submitFor(
+      clip.id,
+      ops.filter(({ op }) => op !== 'delete'),
+    )
     const name = textProp(doc.get(track), 'name') ?? ''
     this.options.moved({ track: name, lane, mine: true, isInDeletedTime: true })
   }
 
-  /** What others have cut or moved under the take goes on behind it, as it does in Live. */
-  private cover(parts: readonly string[]): void {
+  /** What others have cut or moved under the take goes on behind it, as it does in Live. Its own clip comes first. */
+  private cover(parts: readonly [string, ...string[]]): void {
     const { doc } = this.ctx.client
     const own = new Set(parts)
     for (const over of parts.flatMap((id) => doc.get(id) ?? []))
-      for (const under of laneWinners(doc, over, own))
-        this.submit(cutOps(doc, under, over, deriveId(under.id, 'beside', over.id)))
-  }
-
-  private submit(ops: readonly DocOp[]): void {
-    for (const op of ops) {
-      this.ctx.submit(op)
-      this.options.changed(op.id)
-    }
+      for (const under of laneWinners(doc, over, own)) {
+        const ops = cutOps(doc, under, over, deriveId(under.id, 'beside', over.id))
+        this.options.submitFor(parts[0], ops)
+      }
   }
 }
 

@@ -95,7 +95,7 @@ export class StepFollower {
     if (event.origin === 'resync' && event.missed) this.followArranging(event.changes)
     // Also what the app itself moves after time that others moved at once.
     if (event.origin === 'remote') this.noteDrawn(this.withoutOwn(event.changes))
-    else if (event.origin === 'local' && event.kind === 'decision') {
+    else if (event.origin === 'local' && (event.kind === 'decision' || this.isForClip)) {
       this.takeCuts(event.changes)
       this.followMovedOn(event.changes)
       this.noteDrawn(event.changes.filter((change) => !this.isOwnMove(change)))
@@ -150,6 +150,11 @@ export class StepFollower {
       step.changes = step.changes.map((change) =>
         isTheirs(change) ? { ...change, isTheirs: true } : change,
       )
+  }
+
+  /** Whether the app does at this instant what belongs to an earlier step. */
+  get isForClip(): boolean {
+    return this.reconciler.cutsFor !== null
   }
 
   /** They belong to the step that made or deleted the clip. */

@@ -204,7 +204,7 @@ export class UndoHistory extends Emitter<{ state: [] }> {
       if (this.scope.ctx.client.unconfirmedEdits().length === 0) unanswered.clear()
       unanswered.noteOthers(event.committed)
     }
-    if (event.origin !== 'local' || event.kind !== 'edit') return
+    if (event.origin !== 'local' || event.kind !== 'edit' || this.follower.isForClip) return
     this.returned.restore(event.changes)
     if (isOn && this.recorder.record(event.changes)) this.trimAndPublish()
   }
