@@ -126,7 +126,7 @@ for (const [at, [what, [acts, expected]]] of Object.entries(ACTS).entries()) {
   })
 }
 
-test('her take stays where others have moved it, whatever she did and undoes while it was on its way', async (t) => {
+test('a take goes with the bars that others move meanwhile, and back with their Undo, not with hers of a fader', async (t) => {
   const people = { singer: { env }, producer: { env }, drummer: { env } }
   const { singer, producer, drummer, clock, settle } = await apps(t, people)
   await saveAs(singer, 'Song')
@@ -150,20 +150,34 @@ test('her take stays where others have moved it, whatever she did and undoes whi
   const moveFader = (): void =>
     void drummer.do.set({ id: trackOf(drummer, 'Vox'), props: { volume: (volume += 0.001) } })
   const letGo = clock.every(40, moveFader)
+  const turnDown = (volume: number) =>
+    singer.do.set({ id: trackOf(singer, 'Beat'), props: { volume } })
+  await turnDown(0.4)
   await singer.do.finishTake({ clip, seconds: 40 })
   await singer.do.stop()
+  await turnDown(0.3)
   await clock.runAsync('5 s')
   letGo()
-  await singer.do.set({ id: trackOf(singer, 'Beat'), props: { volume: 0.3 } })
   await settle()
   const undoes = async (one: App, expected: number[][]) => {
     await one.call('session.undo')
     await settle()
     for (const app of [singer, producer]) deepEqual(heard(app, 'Vox'), expected, app.name)
   }
-  await undoes(singer, [
+  for (let presses = 0; presses < 2; presses++)
+    await undoes(singer, [
+      [32, 48, 0],
+      [64, 96, 16],
+      [96, 112, 64],
+    ])
+  await undoes(producer, [
     [32, 48, 0],
     [64, 96, 16],
+    [112, 128, 64],
+  ])
+  await undoes(producer, [
+    [32, 48, 0],
+    [48, 80, 16],
     [96, 112, 64],
   ])
   await undoes(singer, [])

@@ -174,12 +174,14 @@ export function followPlaced(
 ): void {
   const keys = new Map(placed.map((node) => [node.id, placeKey(node)!]))
   let beats = new Map(placed.map(({ id, props }) => [id, Number(props[keys.get(id)!])]))
+  const since = new Set(keys.keys())
   for (const step of steps.toReversed()) {
     const own = movedAsOne(step.changes, doc)
+    const time = own && movedTime(step.changes, doc, since)
+    for (const change of step.changes) if (placesClip(change)) since.add(idOfChange(change))
     if (!own) continue
     const later = (step.later ??= new Set())
     for (const id of keys.keys()) later.add(id)
-    const time = movedTime(step.changes, doc, keys.keys())
     if (!time) continue
     const { by } = time
     // Whoever works in inserted time keeps it.

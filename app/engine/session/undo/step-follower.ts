@@ -1,5 +1,12 @@
 // Keeps the person's steps true as others rearrange the song: they go on to mean the same objects and places.
-import { cutClips, isArrangementClip, movedLanes, valuesEqual } from '@vantoro/core'
+import {
+  cutClips,
+  isArrangementClip,
+  movedLanes,
+  nearlyEqual,
+  valuesEqual,
+  zeroOf,
+} from '@vantoro/core'
 import type { Clock, Cut, DocChange, DocNode, DocOp, SyncChange, SyncClient } from '@vantoro/core'
 import { changedTime, changedTimes, movedAsOne } from '../../context/index.ts'
 import type { ChangedTime } from '../../context/index.ts'
@@ -220,7 +227,12 @@ export class StepFollower {
       changedTime(committed, confirmedDoc) ??
       (replacesClips(committed) ? changedTimes(committed, confirmedDoc) : null)
     const cuts = cutClips(committed, confirmedDoc)
-    const followed = new Set([...(time?.ids ?? []), ...cuts.map(({ piece }) => piece.id)])
+    // A take that has followed time comes in parts, of which one may lie in place again.
+    const apart = new Set(
+      cuts.flatMap(({ clip, piece }) => (nearlyEqual(zeroOf(clip), zeroOf(piece)) ? [] : clip.id)),
+    )
+    const pieces = cuts.flatMap(({ clip, piece }) => (apart.has(clip.id) ? [] : piece.id))
+    const followed = new Set([...(time?.ids ?? []), ...pieces])
     const placed = committed.flatMap((change) => {
       const id = idOfChange(change)
       const node = followed.has(id) ? undefined : doc.get(id)
