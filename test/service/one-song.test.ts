@@ -1,6 +1,6 @@
 // Which song is it? The same answers on a computer that only has the project as on the one that was in the session.
 import { deepEqual, equal, ok, rejects } from 'node:assert/strict'
-import { cpSync, mkdirSync, readFileSync, readdirSync } from 'node:fs'
+import { cpSync, mkdirSync, readFileSync, readdirSync, utimesSync } from 'node:fs'
 import { dirname, join, relative } from 'node:path'
 import { test } from 'node:test'
 import type { TestContext } from 'node:test'
@@ -126,6 +126,39 @@ test('what was done at home in a new version of the Set is offered, whatever Liv
   deepEqual(ownTracks(ann), ['Bass', 'Idea', 'Another idea'])
   deepEqual(ben.state.notices, [])
 })
+
+test('a backup of the Set that was saved during the session is no work from home', async (t) => {
+  const { ann, ben, link, room, settle, clock } = await evening(t)
+  await ann.call('recent.open', { id: room })
+  await ben.call('session.join', { link })
+  await settle()
+  const backup = join(dirname(pathOf(ben)), 'Song backup.als')
+  cpSync(pathOf(ben), backup)
+  utimesSync(backup, clock.now() / 1000, clock.now() / 1000)
+  await settle()
+  await ben.call('session.leave')
+  await ben.do.open({ save: false })
+  await settle()
+  await ben.call('session.join', { link })
+  deepEqual([ben.state.opening, ben.view.id], [undefined, room])
+})
+
+for (const hosted of ['Song', 'Song v3'])
+  test(`a new version of the Set is also offered to the next session, hosted from “${hosted}”`, async (t) => {
+    const { ann, ben, work, settle } = await evening(t)
+    await ben.do.save({ path: join(dirname(pathOf(ben)), 'Song v2.als') })
+    await work(ben, 'Idea')
+    await ben.do.open({ save: false })
+    await ann.do.save({ path: join(dirname(pathOf(ann)), `${hosted}.als`) })
+    await settle()
+    await ann.call('session.host', { fresh: true })
+    await ben.call('session.join', { link: ann.link })
+    const { id, merges } = ben.state.opening!
+    equal(merges, 'Song v2')
+    await ben.call('opening.confirm', { id, merge: true })
+    await settle()
+    deepEqual(ownTracks(ann), ['Bass', 'Idea'])
+  })
 
 test('a second computer joins in the project that was synced to it, unless the link leads elsewhere', async (t) => {
   const { ann, ben, add, work, sync, link, room, settle } = await evening(t)

@@ -55,8 +55,10 @@ export class MergeableSets {
     }
     if (missing !== undefined) return other
     const record = await songs.recordWithSet(session.id, 'made')
-    const kept = await sets.locate(record)
-    const newer = !kept && !other && path && (await sets.newerBeside(session.id, path))
+    const located = await sets.locate(record)
+    const kept = (await sets.newerBeside(record, located)) ?? located
+    const own = kept || other ? undefined : await songs.recordWithSet(session.id)
+    const newer = await sets.newerBeside(own, path)
     if (newer) return { name: setNameOfPath(newer), path: newer }
     if (!kept) return other
     const found = { name: setNameOfPath(kept), former: record!.room }

@@ -109,13 +109,23 @@ export class SessionSets {
     return path
   }
 
-  /** The person may have saved the session's Set, which is at `path`, under another name at home, and gone on in that. */
-  async newerBeside(room: string, path: string): Promise<string | undefined> {
+  /**
+   * The person may have saved the song's Set, which is at `path`, under another name at home, and gone on in that. `record`
+   * is that of the song's latest session here, whose mark it has.
+   */
+  async newerBeside(
+    record: SessionRecord | undefined,
+    path: string | null,
+  ): Promise<string | undefined> {
     const { clock, platform } = this.ctx.computer
+    if (!record || !path) return undefined
     const own = await stampOf(path)
+    if (!own) return undefined
+    // The session has what was in a copy that they saved during it.
+    const since = Math.max(own.mtimeMs, record.usedAt)
     const isNewer = (one: string, { mtimeMs }: FileStamp): boolean =>
-      !!own && mtimeMs > own.mtimeMs && !samePath(one, path, platform) && !isLivesBackup(one)
-    return findSetOfRoom(room, [dirname(path)], clock, {}, isNewer)
+      mtimeMs > since && !samePath(one, path, platform) && !isLivesBackup(one)
+    return findSetOfRoom(record.room, [dirname(path)], clock, {}, isNewer)
   }
 
   /** Another song's session may have gone on in the file at that place. */
