@@ -1,6 +1,6 @@
 import { deepEqual, equal, match, ok, rejects } from 'node:assert/strict'
-import { existsSync, renameSync } from 'node:fs'
-import { join } from 'node:path'
+import { existsSync, mkdirSync, renameSync } from 'node:fs'
+import { dirname, join } from 'node:path'
 import { test } from 'node:test'
 import type { TestContext } from 'node:test'
 import { HostedRelay } from '../../stand-ins/cloud/index.ts'
@@ -57,6 +57,9 @@ for (const privately of [false, true]) {
       return [copy!, backup!]
     }
     const kept = [set, ...(await joinReplacing())]
+    mkdirSync(join(dirname(set), 'Ableton Project Info'))
+    await ben.do.save({})
+    await settle()
 
     const { text } = await ann.call('session.remove', { peerId: guestOf(ann) })
     equal(text, 'Ben was removed. They can join again with the invite link.')

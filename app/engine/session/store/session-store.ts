@@ -328,14 +328,16 @@ export class SessionStore {
     return this.saveJson(OWED, { v: 1, ...ledger })
   }
 
-  /** Forgets the session. The copies of the Set stay: they may be the only ones of unsaved work. */
+  /** Forgets the session, also beside the Set. The copies of the Set stay: they may be the only ones of unsaved work. */
   async clear(): Promise<void> {
     await Promise.allSettled(this.writes.values())
+    const { set } = this.latest.point ?? (await this.loadLatest()) ?? {}
     this.latest.forget()
     for (const name of await namesIn(this.dir, /./)) {
       if (name !== RETURNS) await rm(join(this.dir, name), { recursive: true, force: true })
     }
     await rmdir(this.dir).catch(ignore)
+    if (set) await rm(folderBeside(set, this.dir), { recursive: true, force: true })
   }
 
   private async loadPoint(
