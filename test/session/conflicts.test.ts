@@ -785,3 +785,20 @@ test('a version that the session has no room for still plays in its own Live', a
   })
   deepEqual(volumes(ann, ben), [0.5, 0.25])
 })
+
+test('a deleted track can be had back with a rack of thousands of knobs', async (t) => {
+  const { ann, ben, away, settle } = await song(t)
+  const id = ann.session.sync.ids.toDoc(named(ann, 'Operator'))!
+  const knobs = Array.from({ length: 5000 }, (_, i) => [`n:0a0a0a:0.0:Reverb:${i}`, 0.5])
+  ann.session.client.submit([{ op: 'set', id, props: Object.fromEntries(knobs) }])
+  await settle()
+  await away(async () => {
+    await change(ann, 'Lead', { volume: 0.5 })
+    await ben.do.erase({ id: named(ben, 'Lead') })
+  })
+  conflictsOf(ben).keep('mine', 1)
+  await settle()
+  match(conflictsOf(ann).restore(1), /^Restored /)
+  await settle()
+  deepEqual([has(ann, 'Lead'), has(ben, 'Lead')], [true, true])
+})

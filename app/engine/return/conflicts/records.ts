@@ -66,7 +66,8 @@ export function opsIn(value: Json | undefined): DocOp[] {
   if (!Array.isArray(value)) return []
   const known = read.get(value)
   if (known) return known
-  const parsed = parseOps(value)
+  // A large Drum Rack has more props than one operation may send: they are split when the version is sent.
+  const parsed = parseOps(value, Infinity)
   const ops = typeof parsed === 'string' ? [] : parsed
   read.set(value, ops)
   return ops

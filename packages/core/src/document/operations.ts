@@ -23,11 +23,11 @@ export function tooDeep(value: unknown, max: number): boolean {
   return false
 }
 
-function checkProps(props: unknown, op: 'create' | 'set'): string | null {
+function checkProps(props: unknown, op: 'create' | 'set', most: number): string | null {
   if (!isPlainObject(props)) return `${op}.props must be an object`
   const count = Object.keys(props).length
   if (count === 0 && op === 'set') return 'set.props is empty'
-  if (count > MAX_PROPS_PER_OP) return `${op}.props too large`
+  if (count > most) return `${op}.props too large`
   return tooDeep(props, MAX_DEPTH) ? `${op}.props nested too deeply` : null
 }
 
@@ -38,7 +38,7 @@ const orderOf = (order: string | null | undefined): { order?: string | null } =>
   order === undefined ? {} : { order }
 
 /** The operation with its known fields only, or an English error text. */
-export function parseOp(raw: unknown): DocOp | string {
+export function parseOp(raw: unknown, mostProps = MAX_PROPS_PER_OP): DocOp | string {
   if (!isPlainObject(raw)) return 'op must be an object'
   const { op, id, type, parent, order, props, from, to, points } = raw
   if (!isValidId(id)) return 'op.id invalid'
@@ -47,13 +47,13 @@ export function parseOp(raw: unknown): DocOp | string {
       if (!isNodeType(type)) return 'create.type invalid'
       if (!isValidId(parent)) return 'create.parent invalid'
       if (!isOrder(order)) return 'create.order invalid'
-      const error = checkProps(props, op)
+      const error = checkProps(props, op, mostProps)
       return error ?? { op, id, type, parent, ...orderOf(order), props: props as Props }
     }
     case 'delete':
       return { op, id }
     case 'set':
-      return checkProps(props, op) ?? { op, id, props: props as Props }
+      return checkProps(props, op, mostProps) ?? { op, id, props: props as Props }
     case 'move':
       if (!isValidId(parent)) return 'move.parent invalid'
       if (!isOrder(order)) return 'move.order invalid'
@@ -68,14 +68,14 @@ export function parseOp(raw: unknown): DocOp | string {
   }
 }
 
-/** The batch's operations, or an English error text. */
-export function parseOps(raw: unknown): DocOp[] | string {
+/** The batch's operations, or an English error text. Those of a record may have more props than one message takes. */
+export function parseOps(raw: unknown, mostProps = MAX_PROPS_PER_OP): DocOp[] | string {
   if (!Array.isArray(raw)) return 'ops must be an array'
   if (raw.length === 0) return 'ops is empty'
   if (raw.length > LIMITS.maxOpsPerBatch) return `too many ops (max ${LIMITS.maxOpsPerBatch})`
   const ops: DocOp[] = []
   for (let i = 0; i < raw.length; i++) {
-    const op = parseOp(raw[i])
+    const op = parseOp(raw[i], mostProps)
     if (typeof op === 'string') return `ops[${i}]: ${op}`
     ops.push(op)
   }
