@@ -439,6 +439,33 @@ test('when the last owner leaves, a changed clip plays a guide sound and the per
   assert.equal(scoreOn(ben, track)[0]?.notes.length, 2)
 })
 
+test('whoever works on without plug-ins, over lines that break, reads once how each is heard', async (t) => {
+  const { ann, ben, clock, settle } = await band(t, {
+    people: { ann: owner('Nova', 'Hall'), ben: {} },
+  })
+  await ann.do.load({ track: 'master', device: 'Hall', plugin: true })
+  const track = await ann.do.addTracks({})
+  const devices = [{ className: 'PluginDevice', name: 'Nova', kind: 'instrument' }]
+  await ann.do.load({ track, device: 'Instrument Rack', chains: [{ name: 'A', devices }] })
+  await settle()
+  await addClip(ann, track, 0, 69)
+  await settle()
+  ben.live.inputTracker.hold()
+  await ben.do.cut()
+  await clock.runAsync('3 min')
+  for (let breaks = 0; breaks < 2; breaks++) {
+    ben.computer.network.cut()
+    await clock.runAsync('40 s')
+    ben.computer.network.restore()
+    await settle()
+  }
+  const places = ["is in Hall's place", "is in Nova's place"]
+  assert.deepEqual(
+    places.map((place) => told(ben, place).length),
+    [1, 1],
+  )
+})
+
 test('each kind of limited stand-in gets a Player in its place and one sentence', async (t) => {
   const { ann, ben, settle } = await band(t, { people: { ann: owner('Nova', 'Hall'), ben: {} } })
   const { render } = ben.session.sync

@@ -26,8 +26,9 @@ export class PluginsHere {
     const inner = innerHere(ctx, id)
     if (inner) return inner.arrives || !(inner.plugin?.missing || this.lacksContent(id))
     if (this.live(id)) return !this.isSilent(id)
-    if (ctx.pauseWaits.has(id)) return true
-    return !(ctx.lackedPlugins.has(id) || ctx.failed.has(id) || this.isKeptOut(id))
+    // Live is asked for it again now and then, which may wait for the person's pause, too.
+    if (ctx.lackedPlugins.has(id)) return false
+    return ctx.pauseWaits.has(id) || !(ctx.failed.has(id) || this.isKeptOut(id))
   }
 
   /** Live holds the device, but not its plug-in. */

@@ -118,6 +118,7 @@ export class LimitedHearing {
     if (kind === 'effect' && !inner?.instrument) return this.effectWay(standIn, name)
     const renderers = editorsListing(this.scope.ctx.client.peers, 'can', devices.at(-1)!)
     if (inner && renderers.length > 0) {
+      this.innerHeardFrom.end(key)
       return {
         tag: 'hear-notes',
         text: (where) => limitedInnerInstrumentMadeMessage(where, name, renderers),
