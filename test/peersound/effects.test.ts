@@ -42,6 +42,15 @@ test('an effect on an audio track, and one inside a rack, come back over what ar
   assert.deepEqual(pitchesIn(scoreOn(ben, midi)[0]?.file), [73])
 })
 
+test('what was recorded while the owner of an effect was away is rendered once they are back', async (t) => {
+  const { ann, ben, track, clock, play } = await longClip(t, { ann: quiet('Hall') }, 4)
+  await clock.finish(ann.leave())
+  await play(ben, 4000)
+  await clock.finish(ann.join())
+  await clock.runAsync('10 s')
+  assert.equal(scoreOn(ben, track)[0]?.state, 'current')
+})
+
 test('passages after the twelfth lengthen the joined file, and its former versions are deleted', async (t) => {
   const { ben, track, clock } = await longClip(t, { ann: quiet('Hall') }, 112)
   await ben.do.play({ at: 0 })

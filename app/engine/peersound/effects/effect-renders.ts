@@ -111,6 +111,11 @@ export class EffectRenders {
     }
   }
 
+  /** Live was paired with the document. */
+  paired(): void {
+    this.scope.loop.schedule()
+  }
+
   /** The needed units that this computer renders. */
   words(): readonly string[] {
     return this.published.current?.can ?? []

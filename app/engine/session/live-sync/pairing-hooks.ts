@@ -64,6 +64,7 @@ export function pairingHooks(
       capture.shareWaiting()
       samples.settleLostTakes()
       workers.render.paired()
+      workers.effects.paired()
       workers.content.paired()
       presence.paired()
       set.mark()
