@@ -67,6 +67,16 @@ test("another peer's state is checked in a sandbox, and enters Live only afterwa
   deepEqual([...toldOfContent(ann), ...toldOfContent(ben)], [])
 })
 
+test('the first sound that somebody picks in a plug-in that both play is soon in the other Live', async (t) => {
+  const { ann, ben, settle, clock } = await checkingDuo(t)
+  await synthTrack(ben)
+  const { device } = await synthTrack(ann)
+  await settle(30)
+  await ann.do.pickSound({ id: device, sound: 'bells' })
+  await clock.runAsync('7 s')
+  assertSameSets(ann, ben)
+})
+
 test('a state that could not be kept to a sandbox stays out until it can', async (t) => {
   const { ann, ben, settle } = await checkingDuo(t)
   ben.computer.render.settings.sandbox = 'fails'
@@ -608,6 +618,26 @@ test("a patch that reads its author's own folders stays theirs, and in their Liv
     const { status, author, inLive: there } = contentOn(ann).diagnose(id)!
     deepEqual([status, author, there, toldOfContent(ann)], ['same', true, true, []])
   }
+})
+
+test("a patch of somebody's own samples stays in their Live if they picked it while away, and in a friend's copy", async (t) => {
+  const { ann, ben, settle, clock, sound } = await checkingDuo(t)
+  const { track, device } = await synthTrack(ann)
+  const rack = await ann.do.load({ track: await ann.do.addTracks({}), ...RACK })
+  await settle(30)
+  await clock.finish(ann.leave())
+  for (const plugin of [{ id: device }, { id: rack, inner: '0.0' }])
+    await ann.do.pickSound({ ...plugin, sound })
+  await clock.finish(ann.join())
+  await settle(40)
+  await ben.do.duplicate({ id: ben.session.sync.ids.toLive(track)! })
+  await settle(40)
+  deepEqual(
+    contentOn(ann)
+      .explain()
+      .map(({ status, author, inLive: there, hold }) => [status, author, there, hold]),
+    [true, true, false].map((author) => ['same', author, true, 'none']),
+  )
 })
 
 test('a state whose file goes away under its check is checked again', async (t) => {

@@ -79,16 +79,10 @@ export class CheckQueue {
     return Math.max(entry.notBefore, atOnce ? 0 : entry.since + this.scope.settings.settleMs)
   }
 
-  /** Another peer's change waits for its check, so a short one doesn't wait for the state to settle. */
+  /** Another peer's change waits for its check, which is short for a plug-in that needs nothing besides its state. */
   private isQuick(entry: ContentEntry): boolean {
-    const { entries, sandbox } = this.scope
-    const { unit, plugin } = entry
-    return (
-      entries.isForeign(unit) &&
-      entries.isLight(entry) &&
-      !!plugin &&
-      !!sandbox?.baseManifest(plugin)
-    )
+    const { entries } = this.scope
+    return entries.isForeign(entry.unit) && entries.isLight(entry)
   }
 
   private fetchOf(entry: ContentEntry): Fetch | undefined {

@@ -117,9 +117,10 @@ interface Parts extends Pick<PluginContentParts, 'plugins'> {
   cache: CheckCache
 }
 
+const stateKey = ({ pluginId, state }: ContentUnit): string => [pluginId, state.sha256].join('|')
+
 /** Without the path inside a rack, which changes whenever a device is put before the plug-in. */
-const ownKey = ({ nodeId, pluginId, state }: ContentUnit): string =>
-  [nodeId, pluginId, state.sha256].join('|')
+const authorKey = (unit: ContentUnit): string => [unit.nodeId, stateKey(unit)].join('|')
 
 /** By unit id, in the order in which they were made. */
 export class Entries {
@@ -151,15 +152,16 @@ export class Entries {
     this.byId.delete(id)
   }
 
-  /** This computer gave the session the state. */
+  /** This computer gave the session the state for this very device. */
   isAuthor(unit: ContentUnit): boolean {
-    return this.parts.plugins.authoredOf(unit.slot) === unit.state.sha256 || this.ownDoing(unit)
+    const { plugins, cache } = this.parts
+    return plugins.authoredOf(unit.slot) === unit.state.sha256 || cache.isOwn(authorKey(unit))
   }
 
-  /** And not through an instance that it lent to somebody. */
+  /** It made the state, and not through an instance that it lent. A collaborator may have copied the device since. */
   ownDoing(unit: ContentUnit): boolean {
     const { plugins, cache } = this.parts
-    return plugins.ownDoing(unit.slot, unit.state.sha256) || cache.isOwn(ownKey(unit))
+    return plugins.ownDoing(unit.slot, unit.state.sha256) || cache.isOwn(stateKey(unit))
   }
 
   /**
@@ -167,7 +169,10 @@ export class Entries {
    * sandbox would refuse the person's own patch its folders, and it would be taken out of their Live.
    */
   rememberOwn(unit: ContentUnit): void {
-    if (this.ownDoing(unit)) this.parts.cache.keepOwn(ownKey(unit))
+    const { plugins, cache } = this.parts
+    const keys = [authorKey(unit), stateKey(unit)] as const
+    if (!plugins.ownDoing(unit.slot, unit.state.sha256) && !cache.isOwn(keys[0])) return
+    for (const key of keys) cache.keepOwn(key)
   }
 
   /** It may run only in the sandbox. */

@@ -217,13 +217,20 @@ export class SlotExport {
 
   private async sound(read: SlotRead, wanted: Wanted): Promise<SlotContent> {
     const { plugins } = this.modules
-    const { file, live, docId, against, atPoint } = read
+    const { file, live, docId, against, atPoint, earlier } = read
     const { word, inner, keys } = file
     if (!plugins.available || word === undefined) return {}
     const slot = managerSlot(docId, file)
     if (await this.sameSound(read)) return { note: () => plugins.noteKnown(slot, word) }
     const { state, uid, value } = await plugins.prepare(live, wanted, {}, inner)
-    const note = (): void => plugins.noteApplied(slot, state.sha256, value)
+    const isShared = [against, earlier, this.session(docId)].some(
+      (known) => hashOf(known?.[keys[0]]) === state.sha256,
+    )
+    const note = (): void => {
+      plugins.noteApplied(slot, state.sha256, value)
+      // Otherwise the sandbox would refuse it the person's own samples, and take it out of their Live.
+      if (!isShared) plugins.noteAuthored(slot, state.sha256)
+    }
     if (inner) {
       const sound = { [keys[0]]: state, [keys[1]!]: value }
       return { values: { ...sound, ...lackingLabels(file, this.session(docId)) }, note }
