@@ -61,7 +61,7 @@ function checkOp(op: FlOp, doc: FlDoc): string | null {
 
 /** With the keys, as peers may make up any. */
 const propsSize = (props: [key: string, value: Value][]): number =>
-  valueSize(props.filter(([, value]) => value != null))
+  props.reduce((bytes, prop) => bytes + (prop[1] == null ? 0 : valueSize(prop)), 0)
 const nodeSize = ({ props }: FlNode): number => NODE_BYTES + propsSize(Object.entries(props))
 
 export class FlDoc {
