@@ -158,6 +158,21 @@ test('a file that its owner lacks is missed in every Live until it is back', asy
   deepEqual([bodies(ann), bodies(ben)], [[], []])
 })
 
+test('nobody misses the file of a take before it has ended', async (t) => {
+  const { ann, ben, clock } = await joined(t)
+  const scene = ann.live.set.tree.order('scenes')[0]!
+  for (const place of [{}, { scene }]) {
+    const track = await ann.do.addTracks({ kind: 'audio' })
+    const clip = await ann.do.record({ track, ...place })
+    await clock.runAsync('200 s')
+    deepEqual(bodies(ben), [])
+    await ann.do.finishTake({ clip, seconds: 200 })
+    await ann.do.stop()
+  }
+  await clock.runAsync('2 min')
+  deepEqual(bodies(ben), [])
+})
+
 test('who only watches is promised nothing while offline', async (t) => {
   const { ann, ben, clock } = await apps(t)
   await ann.call('session.host')

@@ -5,8 +5,8 @@ import type { Clock } from '@vantoro/core'
 import { KeyedTimers } from '../../context/index.ts'
 import type { Problem, SyncContext } from '../../context/index.ts'
 
-/** A file gets its name in the session once its owner's computer has read it. */
-const SHARED_WITHIN_MS = 60_000
+/** A file gets its name in the session once its owner's computer has read it: within two looks. */
+const LOOK_MS = 30_000
 
 export class FilelessClips {
   private readonly ctx: Pick<SyncContext, 'client' | 'problem' | 'solved'>
@@ -29,8 +29,25 @@ export class FilelessClips {
     }
     for (const id of clips) {
       if (this.timers.has(id) || this.told.has(id)) continue
-      this.timers.set(id, SHARED_WITHIN_MS, () => this.tell(id))
+      this.look(id)
     }
+  }
+
+  /** A take has no file before it ends. */
+  private look(id: string, isSecond = false): void {
+    this.timers.set(id, LOOK_MS, () => {
+      if (!this.lacksFile(id)) return
+      if (this.mayBeRecording(id)) this.look(id)
+      else if (isSecond) this.tell(id)
+      else this.look(id, true)
+    })
+  }
+
+  /** Who records into a slot only seems to play. */
+  private mayBeRecording(id: string): boolean {
+    const { doc, peers } = this.ctx.client
+    const isInSlot = doc.get(id)!.props.view === 'session'
+    return peers.some(({ focus }) => focus?.recording || (isInSlot && focus?.playing))
   }
 
   private lacksFile(id: string): boolean {
@@ -39,7 +56,6 @@ export class FilelessClips {
   }
 
   private tell(id: string): void {
-    if (!this.lacksFile(id)) return
     const { doc } = this.ctx.client
     const track = doc.get(id)!.parent!
     const message = `${nodePath(doc, track)} isn't whole in your Live yet: an audio file couldn't be shared from the computer that has it.`
