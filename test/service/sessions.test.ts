@@ -444,6 +444,7 @@ test('guests read that a song goes on in another place, also if only its former 
     [true, false],
     [false, true],
     [false, false],
+    [true, false],
   ] as const) {
     await ann.call('session.host', { fresh: true, private: wanted })
     const { former } = await ben.call('session.check', { link: ann.link })

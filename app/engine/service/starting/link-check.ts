@@ -62,7 +62,7 @@ export const needOf = ({
 /** What was private may be read by whoever runs the relay that it crossed, once it is hosted there. */
 const isElsewhere = (address: string, { server }: LinkParts): boolean =>
   URL.parse(address)?.host !== URL.parse(server)?.host ||
-  isPrivateAddress(address) !== isPrivateAddress(server)
+  (isPrivateAddress(address) && !isPrivateAddress(server))
 
 export class LinkCheck implements Flow {
   readonly calls: CallTable = { 'session.check': ({ link }) => this.check(link) }
