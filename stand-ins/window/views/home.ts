@@ -148,7 +148,11 @@ function consequence(
 ): string | null {
   const copy = daw?.id === 'fl' ? 'Save it first if you need it.' : 'A copy of it is kept.'
   if (replaces) return `Joining replaces what is in “${replaces}”. ${copy}`
-  if (former) return `What is in your Set goes to ${server}. Until now, the song was at ${former}`
+  if (former) {
+    const known = URL.parse(former)?.host ?? former
+    const before = known === server ? 'private' : `at ${known}`
+    return `What is in your Set goes to ${server}. Until now, the song was ${before}.`
+  }
   if (!opens) return resume ? 'You go on where you left off.' : null
   if (opens.kind === 'manual') return 'Open a new Set in Live first.'
   const set = opens.kind === 'copy' ? setName(opens.set) : 'a new Set'
