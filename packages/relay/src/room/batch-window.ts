@@ -29,8 +29,12 @@ export class BatchWindow {
   add(record: BatchRecord, size: number, nodes: ReadonlySet<string>): void {
     this.entries.push({ record, size, nodes })
     this.bytes += size
-    // A single message beyond the bound empties the window.
-    while (this.entries.length > this.maxBatches || this.bytes > this.maxBytes) {
+    this.shrinkTo(this.maxBytes)
+  }
+
+  /** A single message beyond the bound empties the window. */
+  shrinkTo(maxBytes: number): void {
+    while (this.entries.length > this.maxBatches || this.bytes > maxBytes) {
       this.bytes -= this.entries.shift()!.size
     }
   }

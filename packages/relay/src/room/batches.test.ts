@@ -314,6 +314,35 @@ test('a document is limited in bytes, its automation and made-up names included'
   assert.equal(taken.length, 6)
 })
 
+test('a full server still takes what adds nothing', () => {
+  let isFull = false
+  const session = new TestSession({ mayGrow: (from, to) => !isFull || to <= from })
+  const ann = session.join('ann1')
+  const [low, high] = [{ volume: 0.25 }, { volume: 0.5 }]
+  const long = { name: 'A much longer name' }
+  ann.submit('b001', [addTrack('t001'), addTrack('t002'), set('t001', { ...high, ...long })])
+  isFull = true
+  const edits: [DocOp[], answer: string][] = [
+    [[set('t001', low), set('t001', high), set('t001', low)], 'batch'],
+    [[{ op: 'delete', id: 't002' }], 'batch'],
+    [[addTrack('t003')], 'reject'],
+    // What is shortened again and again makes no room.
+    [[...Array.from({ length: 50 }, () => set('t001', { name: 'A' })), addTrack('t003')], 'reject'],
+    [[set('t001', { name: `${long.name} still` })], 'reject'],
+  ]
+  for (const [i, [ops, answer]] of edits.entries())
+    assert.equal(ann.submit(`full${i}`, ops)?.t, answer, `${i}`)
+})
+
+test('a full server still takes a merge while somebody else moves a fader', () => {
+  const session = new TestSession()
+  const [ann, ben] = [session.join('ann1'), session.join('ben1')]
+  ann.submit('b001', [addTrack('t001'), addTrack('t002')])
+  Object.defineProperty(session.rooms, 'memory', { value: Infinity })
+  for (let i = 1; i < 10; i++) ben.submit(`fader${i}`, [set('t001', { volume: i / 10 })])
+  assert.equal(ann.submit('m001', [set('t002', { name: 'Ann' })], { merge: 2 })?.t, 'batch')
+})
+
 test('a log with a hole is not loaded', () => {
   const session = new TestSession()
   const record = (seq: number): BatchRecord => ({

@@ -28,6 +28,27 @@ export function growthBy(change: DocChange): number {
   }
 }
 
+/** How much larger operations make a document at most. */
+export function growthOf(ops: readonly DocOp[], doc: Doc): number {
+  let bytes = 0
+  /** Of the properties set so far. What they replace is measured once: it may be as large as a message. */
+  const sizes = new Map<string, number>()
+  for (const op of ops) {
+    if (op.op === 'create') bytes += valueSize(op)
+    if (op.op === 'splice') bytes += valueSize(op.points)
+    if (op.op !== 'set') continue
+    for (const [key, value] of Object.entries(op.props)) {
+      const place = `${op.id} ${key}`
+      const before = sizes.get(place) ?? propSize(key, doc.get(op.id)?.props[key])
+      const size = propSize(key, value)
+      sizes.set(place, size)
+      // What becomes smaller makes no room: somebody else may hold it.
+      bytes += Math.max(0, size - before)
+    }
+  }
+  return bytes
+}
+
 const keySize = (key: string): number => 24 + key.length
 
 const propSize = (key: string, value: unknown): number =>

@@ -247,7 +247,17 @@ export class RoomManager {
 
   /** When all sessions together take what they may, only small ones still grow. */
   private mayGrow(from: number, to: number): boolean {
-    return to <= SMALL_DOCUMENT || (to <= MOST_OF_ONE && this.memory + to - from <= MOST_OF_ALL)
+    // Also for small ones: the latest batches of many take as much as large songs.
+    const hasMemory = this.hasMemoryFor(to - from)
+    return to <= SMALL_DOCUMENT || to <= from || (to <= MOST_OF_ONE && hasMemory)
+  }
+
+  /** The latest batches make way for what people have in their songs. */
+  private hasMemoryFor(bytes: number): boolean {
+    const isFull = (): boolean => this.memory + bytes > MOST_OF_ALL
+    if (!isFull()) return true
+    for (const room of this.loaded.values()) room.forgetBatches()
+    return !isFull()
   }
 
   private get memory(): number {
@@ -257,7 +267,7 @@ export class RoomManager {
   /** Throws when a large session has to wait until others are left. */
   private makeRoomFor(id: string): void {
     const size = this.store.snapshotSize(id)
-    const isFull = (): boolean => size > SMALL_DOCUMENT && this.memory + size > MOST_OF_ALL
+    const isFull = (): boolean => size > SMALL_DOCUMENT && !this.hasMemoryFor(size)
     if (isFull()) this.sweep(this.clock.now() + this.opts.idleUnloadMs - LEFT_MS)
     if (isFull()) throw new Error('too many large sessions are open')
   }

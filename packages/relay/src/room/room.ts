@@ -236,6 +236,10 @@ export class Room {
     return this.sequencer.memory
   }
 
+  forgetBatches(): void {
+    this.sequencer.forgetBatches()
+  }
+
   get isBroken(): boolean {
     return this.sequencer.broken
   }

@@ -20,7 +20,7 @@ import { errorText } from '../logger.ts'
 import { BatchSaver } from './batch-saver.ts'
 import { BatchWindow } from './batch-window.ts'
 import { inOwnName, isOneTooMany } from './conflict-rules.ts'
-import { documentSize, growthBy, opsSize } from './document-size.ts'
+import { documentSize, growthBy, growthOf, opsSize } from './document-size.ts'
 import type { EditLeases } from './edit-leases.ts'
 import { Gesture } from './gesture.ts'
 import { loadDocument } from './load-document.ts'
@@ -74,6 +74,9 @@ const SLOW_BATCHES = 100
 const NO_ROOM = 'The session has as much in it as its server can hold.'
 const TOO_MUCH_WAITS = 'The session server is still busy with earlier changes.'
 
+/** Bytes of the latest batches that stay when memory is short: without them, merges are refused while anybody edits. */
+const LAST_MOMENTS = 64 * 1024
+
 /** Live keeps a point of its own there. */
 const BEFORE_SONG = -63_000_000
 
@@ -119,6 +122,11 @@ export class Sequencer {
 
   get memory(): number {
     return this.size + this.window.bytes + this.waiting
+  }
+
+  /** Whoever comes back is caught up from the disk, or by the whole document. */
+  forgetBatches(): void {
+    this.window.shrinkTo(LAST_MOMENTS)
   }
 
   /** What takes long is done in pieces: whoever joins meanwhile gets the session as it was before. */
@@ -209,7 +217,9 @@ export class Sequencer {
     }
     const seq = this.recentIds.get(b) ?? store.findBatch(id, b)
     if (seq !== null) return { t: 'ack', b, seq, duplicate: true }
-    if (!this.context.opts.mayGrow(this.size, this.size + bytes))
+    const mayGrowBy = (more: number) => this.context.opts.mayGrow(this.size, this.size + more)
+    // Most of an edit replaces what is there. That is only looked at where the whole of it has no room.
+    if (!mayGrowBy(bytes) && !mayGrowBy(growthOf(ops, this.doc)))
       return reject('too_large', NO_ROOM)
     const later = this.saver.refusal(peer, b, bytes)
     if (later) return later

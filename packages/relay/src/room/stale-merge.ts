@@ -14,8 +14,10 @@ export function* staleMerge(
 ): Generator<void, string | null> {
   if (base > seq) return 'the session is not at that point'
   if (base === seq) return null
+  const nodes = yield* nodesOf(doc, ops)
+  // From here on at once: another session may need the window's memory.
   if (!window.reachesBackTo(base)) return 'too much changed since'
-  const changed = window.firstChange(yield* nodesOf(doc, ops), base, clientId)
+  const changed = window.firstChange(nodes, base, clientId)
   return changed === null ? null : `changed by someone else since (#${changed})`
 }
 
