@@ -24,3 +24,15 @@ test("a text of few bytes and many values isn't parsed", async () => {
   assert.ok(await parseLargeJson(bytes, { mostValues: 200 }))
   await assert.rejects(parseLargeJson(bytes, { mostValues: 50 }), RangeError)
 })
+
+test("somebody else's text is only parsed if that can be done in slices", async () => {
+  const names = Array.from({ length: 20 }, (_, i) => `"name ${i}":0`).join()
+  for (const text of [`{"a":{${names}}}`, `{"a":[1],"b":{${names}},"c":[2]}`]) {
+    const parsed = (mostValues?: number) =>
+      parseLargeJson(Buffer.from(text), { sliceBytes: 30, ...(mostValues && { mostValues }) })
+    assert.deepEqual(await parsed(), parseJson(text))
+    await assert.rejects(parsed(200), RangeError)
+  }
+  const points = Buffer.from(`[0,{"points":[${'[0.25,0.5],'.repeat(1_100_000)}[1,1]]}]`)
+  assert.ok(await parseLargeJson(points, { mostValues: 4_000_000 }))
+})

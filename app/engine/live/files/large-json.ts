@@ -7,6 +7,8 @@ import { gunzip } from 'node:zlib'
 const SLICE_BYTES = 256 * 1024
 /** Zipped JSON is seldom smaller than a sixteenth of its text. */
 const RATIO = 16
+/** Of somebody else's text, an item of a list. The points of an automation lane take up to 12 MiB. */
+const LONGEST_ITEM = 13 * 2 ** 20
 const [QUOTE, BACKSLASH, COMMA, LIST] = Buffer.from('"\\,[')
 
 /** What each byte does to the depth of nesting. */
@@ -35,12 +37,18 @@ export async function parseLargeJson(
   // The text without the items of its outermost lists: each holds its own number instead.
   let outline = ''
   let from = 0
+  // What is parsed at once: millions of names would hold the event loop for half a minute.
+  const assertShort = (length: number, most: number): void => {
+    if (mostValues !== undefined && length > most) throw new RangeError('too much of it is no list')
+  }
   for (let at = nextList(bytes, 0); at >= 0; at = nextList(bytes, from)) {
+    assertShort(outline.length + at - from, sliceBytes)
     outline += `${text(from, at)}[${lists.length}`
     const list: unknown[] = []
     lists.push(list)
     do {
       from = sliceEnd(bytes, at + 1, sliceBytes)
+      assertShort(from - at, LONGEST_ITEM)
       const items = JSON.parse(`[${text(at + 1, from)}]`) as unknown[]
       if (items.length === 0 && (bytes[at] === COMMA || bytes[from] === COMMA))
         throw new SyntaxError('a list lacks an item beside a comma')
@@ -49,6 +57,7 @@ export async function parseLargeJson(
       if (bytes[at] === COMMA) await nextTurn()
     } while (bytes[at] === COMMA)
   }
+  assertShort(outline.length + bytes.length - from, sliceBytes)
   return JSON.parse(outline + text(from), (_key, value: unknown) =>
     Array.isArray(value) ? lists[value[0] as number] : value,
   )
