@@ -504,6 +504,13 @@ test('a laptop that was set up from another takes part beside it', async (t) => 
   equal(ann.view.peers.length, 3)
   assertSameSets(ann, ben)
   assertSameSets(ann, laptop)
+  const { id } = laptop.view.peers.find(({ me }) => me)!
+  await ann.call('session.remove', { peerId: id, ban: true })
+  await settle()
+  deepEqual(
+    [ben, laptop].map(({ state }) => state.session !== null),
+    [true, false],
+  )
 })
 
 test("the notice of a file that doesn't come goes when it has come", async (t) => {

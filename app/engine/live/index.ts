@@ -192,6 +192,7 @@ export {
   configDir,
   ensurePeerSecret,
   expandVariables,
+  forgetPeerSecret,
   givenRelay,
   homeFolder,
   hostingOf,

@@ -15,4 +15,4 @@ export {
 } from './hosting.ts'
 export type { Hosting, ReleaseBuild } from './hosting.ts'
 export { machineId } from './machine-id.ts'
-export { ensurePeerSecret } from './peer-secret.ts'
+export { ensurePeerSecret, forgetPeerSecret } from './peer-secret.ts'

@@ -1,6 +1,6 @@
 // The installation's own secret: relays recognise it by a token derived from it. It never leaves this
 // computer.
-import { mkdir, writeFile } from 'node:fs/promises'
+import { mkdir, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { errorCode, newSecret, pause, systemClock } from '@vantoro/core'
 import { PRIVATE_FILE, readStateFile } from '../files/index.ts'
@@ -37,6 +37,10 @@ export async function ensurePeerSecret(
   await writeFile(file, made + '\n', { mode: PRIVATE_FILE })
   return made
 }
+
+/** The next session gets a new one. */
+export const forgetPeerSecret = (folder: string): Promise<void> =>
+  rm(join(folder, SECRET_FILE), { force: true })
 
 function validSecret(text: string | null): string | null {
   const secret = text?.trim() ?? ''

@@ -3,6 +3,7 @@ import { messageOf } from '@vantoro/core'
 import type { SyncError, SyncEvents } from '@vantoro/core'
 import { removedLine, removedNotice } from '../../access/index.ts'
 import type { PassageState } from '../../access/index.ts'
+import { forgetPeerSecret } from '../../live/index.ts'
 import { SessionStore } from '../../session/index.ts'
 import type { Flow, ServiceContext } from '../base/index.ts'
 import type { RecentSessions } from '../home/recent-sessions.ts'
@@ -185,6 +186,8 @@ export class ConnectionEvents implements Flow {
     log.info('another computer joined with the id of this one, which takes a new one', { room })
     try {
       await config.save({ peer: computer.newId() })
+      // Whoever is banned would take the other one along. To be in the session again matters more.
+      await forgetPeerSecret(computer.dataDir).catch(() => {})
       await this.deps.runner.leave()
       await hooks.switcher.openRecent(room)
     } catch (error) {
