@@ -19,7 +19,7 @@ export const KNOWN_FILE = /^(known|made)-([a-z0-9-]{3,64})-(\d{1,15})\.json\.gz$
 /** Friends who host in turn come back within months. */
 const MOST_PASSED_ON = 16
 const MOST_BYTES = 64 * 2 ** 20
-const MOST_UNZIPPED = 2 ** 29 - 24
+export const MOST_UNZIPPED = 2 ** 29 - 24
 /** The largest song has some five million. */
 const MOST_VALUES = 16_000_000
 /** An editor may list any number of them at the relay. */

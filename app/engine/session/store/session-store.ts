@@ -15,7 +15,7 @@ import {
 import type { Computer } from '../../live/index.ts'
 import type { ConflictChoices } from '../../return/index.ts'
 import { asBeside, folderBeside, layBeside, projectWith } from './beside-set.ts'
-import { KNOWN_FILE, KnownSessions } from './known-sessions.ts'
+import { KNOWN_FILE, KnownSessions, MOST_UNZIPPED } from './known-sessions.ts'
 import { LatestPoint } from './latest-point.ts'
 import { pointsAround, withChanges } from './point-changes.ts'
 import { PointEncoder } from './point-encoder.ts'
@@ -346,7 +346,9 @@ export class SessionStore {
     retries?: number,
   ): Promise<ResumePoint | null> {
     try {
-      const stored = await parseZippedJson(await this.read(file, retries))
+      const zipped = await this.read(file, retries)
+      // It may lie beside a Set that came from anybody.
+      const stored = await parseZippedJson(zipped, { limit: MOST_UNZIPPED })
       if (isPoint(stored) && (stored.room ?? this.room) !== this.room) {
         log.warn('ignoring a session state file of another session', { file, room: stored.room })
         return null
