@@ -126,6 +126,17 @@ test('what no viewer needs to say is refused unread, while an editor may say it'
   assert.notEqual(socket.closed, null)
 })
 
+test('what comes too fast is refused unread', (t) => {
+  const { socket } = start({ messageBurst: 3, messagesPerSecond: 0 }).join()
+  const text = JSON.stringify({ ...BATCH, ops: [] })
+  const parse = t.mock.method(JSON, 'parse')
+  const answers = Array.from({ length: 6 }, () => socket.say(text)?.t)
+  assert.deepEqual(new Set(answers), new Set(['reject']))
+  // Her hello was the first of three.
+  const parsed = parse.mock.calls.filter(({ arguments: [one] }) => one === text)
+  assert.equal(parsed.length, 4)
+})
+
 test("a viewer's frames and messages are few and small", () => {
   const { session, join } = start()
   const [ann, vic] = [join(), join({ key: session.viewerKey })]

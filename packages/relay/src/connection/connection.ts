@@ -331,7 +331,7 @@ export class Connection implements RoomPeer {
     fatal: boolean,
   ): void {
     this.metrics.inc('kestrin_messages_rejected_total')
-    const b = fatal ? null : batchIdOf(text)
+    const b = fatal ? null : batchIdOf(text, code === 'rate_limited')
     if (b === null) this.fail(code, message, fatal)
     else this.reject(b, code, message)
   }

@@ -31,9 +31,10 @@ export function isNestedTooDeep(text: string): boolean {
 const BATCH_HEAD = /^\{"t":"ops","b":"([^"\\]*)"/
 
 /** The id of the batch in a text that is refused, so that the answer can name it. */
-export function batchIdOf(text: string): string | null {
-  // A flood of long texts must not cost a parse each: their beginning has to do.
-  const b = text.length > SHORT_TEXT ? BATCH_HEAD.exec(text)?.[1] : parsedBatchId(text)
+export function batchIdOf(text: string, isFlood: boolean): string | null {
+  // Long texts and a flood must not cost a parse each: their beginning has to do.
+  const isParsed = text.length <= SHORT_TEXT && !isFlood
+  const b = isParsed ? parsedBatchId(text) : BATCH_HEAD.exec(text)?.[1]
   return isValidId(b) ? b : null
 }
 
