@@ -119,11 +119,16 @@ test('what is told of a lacking plug-in goes once that is installed or deleted',
   const audio = await ben.do.addTracks({ kind: 'audio', name: 'Voice' })
   await ben.do.load({ track: audio, device: 'Hall', plugin: true })
   await clock.runAsync('1 min')
+  const told = (part: string) => bodies(ann).filter((body) => body.includes(part)).length
+  for (const on of [true, false]) {
+    await ann.do.arm({ track: audio, on })
+    await clock.runAsync('10 s')
+    equal(told('this track is armed'), Number(on))
+  }
   const clip = [...ann.live.set.tree.all()].find(({ type }) => type === 'clip')!.id
   await ben.call('session.leave')
   await ann.do.notes({ clip, add: [{ props: note(72) }] })
   await clock.runAsync('2 min')
-  const told = (part: string) => bodies(ann).filter((body) => body.includes(part)).length
   deepEqual([told('a plain guide sound'), told('Hall') > 0], [1, true])
   await ann.do.installPlugin({ name: 'Nova' })
   await ann.do.rescan()

@@ -41,6 +41,12 @@ export class OnceNotices {
     return true
   }
 
+  /** It no longer holds, but may again: it goes, and isn't said anew. */
+  hide(key: string): void {
+    const problem = this.said.get(key)
+    if (problem) this.ctx.solved(problem)
+  }
+
   /** Clears what was said under these tags of anything but the `subjects`; a key is the tag, ":" and the subject. */
   keepOnly(tags: readonly string[], subjects: Pick<ReadonlySet<string>, 'has'>): void {
     for (const key of this.said.keys()) {

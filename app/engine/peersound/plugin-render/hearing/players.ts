@@ -177,10 +177,13 @@ export class Players {
   /** An effect has nothing to play over what is played into its track. */
   tellArmed({ key, trackId, devices }: StandIn, names: string): void {
     const { _armed, _monitorIn } = this.scope.here.live(trackId)?.props ?? {}
-    if (!this.reported.has(key) || (_armed !== true && _monitorIn !== true)) return
-    this.scope.notices.info(`armed:${key}`, devices[0]!, (where) =>
-      standInArmedMessage(where, names, _monitorIn === true),
-    )
+    const { notices } = this.scope
+    if (_armed !== true && _monitorIn !== true) notices.hide(`armed:${key}`)
+    else if (this.reported.has(key)) {
+      notices.info(`armed:${key}`, devices[0]!, (where) =>
+        standInArmedMessage(where, names, _monitorIn === true),
+      )
+    }
   }
 
   /** True when Live made a new Player. */
