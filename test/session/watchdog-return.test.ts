@@ -1,10 +1,11 @@
 // What the settings watchdog makes of changes that no key carries, after time away.
 import assert from 'node:assert/strict'
-import { readFileSync } from 'node:fs'
+import { readFileSync, renameSync } from 'node:fs'
+import { join } from 'node:path'
 import { test } from 'node:test'
 import { assertSameSets } from '../world/index.ts'
 import type { Musician } from '../world/index.ts'
-import { change, conflictsOf, named, statuses } from './returning.testing.ts'
+import { change, conflictsOf, named, statuses, valueOf } from './returning.testing.ts'
 import { drift, hidden, watched } from './watchdog.testing.ts'
 
 for (const name of ['Saturator', 'Riff']) {
@@ -196,4 +197,36 @@ test('whoever plays their own version of a rack is sent no copy of it', async (t
   await away(() => Promise.all([addInner(ann, 'Reverb'), addInner(ben, 'Delay')]).then(pass))
   await pass()
   assert.deepEqual([statuses(ben), told()], [['open'], []])
+})
+
+test('what was made at home from a drive that is out on the return stays, and is shared once that is back', async (t) => {
+  const { ann, ben, away, save, pass, clock } = await watched(t)
+  await ben.do.load({ track: await ben.do.addTracks({}), device: 'Simpler' })
+  await ben.do.addTracks({ kind: 'audio', name: 'Voice' })
+  const pad = ben.computer.writeFile('pad.wav', 'pad')
+  await ben.do.dropSample({ id: named(ben, 'Simpler'), path: pad })
+  await pass()
+  const drive = join(ben.computer.homeDir, 'Drive')
+  const onDrive = (name: string) => ben.computer.writeFile(join(drive, name), name)
+  await away(async () => {
+    await ben.do.dropSample({ id: named(ben, 'Simpler'), path: onDrive('pad 2.wav') })
+    const props = { view: 'arrangement', start: 0, length: 4, name: 'Verse' }
+    await ben.do.addClips({ track: named(ben, 'Voice'), props, path: onDrive('verse.wav') })
+    await save(ben)
+    renameSync(drive, `${drive}, out`)
+    await clock.finish(ben.restartLive())
+  })
+  await pass()
+  renameSync(`${drive}, out`, drive)
+  await save(ben)
+  await clock.finish(ben.restartLive())
+  await pass()
+  await away(async () => {})
+  await pass()
+  const played = ['Simpler', 'Verse'].map((name) => valueOf(ann, name, '_path'))
+  assert.deepEqual(
+    played.map((path) => readFileSync(String(path), 'utf8')),
+    ['pad 2.wav', 'verse.wav'],
+  )
+  assertSameSets(ann, ben)
 })

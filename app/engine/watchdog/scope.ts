@@ -99,7 +99,9 @@ export class WatchScope {
       isWatchedKind(node) &&
       this.usable(type) &&
       !this.objects.get(id)?.unwatched &&
-      !this.apart.has(id)
+      !this.apart.has(id) &&
+      // The sample that the person chose, whose file is missing, stays.
+      !this.ctx.kept(id, 'file')
     )
   }
 

@@ -67,7 +67,8 @@ export function planContentLoads(
     updates.add(planned(dn.id, { c: 'loopset', id, path: loop.path }, loop.sha))
 
   // A preset brings its own sample.
-  const sample = loads.presetPath === undefined ? deviceSample(deps, dn, ln) : undefined
+  const takesSample = loads.presetPath === undefined && follows('file')
+  const sample = takesSample ? deviceSample(deps, dn, ln) : undefined
   const samplePath = sample && pathOrFetch(p, dn, sample)
   if (samplePath) loads.samplePath = samplePath
   return loads

@@ -274,7 +274,10 @@ class Adoption {
   /** The sound of what was there before would be shared as the take's, or as that of an empty Simpler. */
   private playsOther({ id, props }: DocNode, live: LiveNode): boolean {
     const { played } = this
-    return !!played && !isFileRef(props.file) && played.get(id) !== sampleOf(live)
+    if (!played || isFileRef(props.file)) return false
+    // A clip whose file was missing then plays it once that is found.
+    const wasMissing = live.type === 'clip' && played.get(id) === ''
+    return !wasMissing && played.get(id) !== sampleOf(live)
   }
 
   private paired(docId: Json | undefined): string | null {
