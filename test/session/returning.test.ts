@@ -1370,3 +1370,14 @@ test('the app is killed at any moment of a return, and the next one loses nothin
     await close()
   }
 })
+
+test('notes for a clip that a collaborator has flattened are a conflict, of which nothing else is told', async (t) => {
+  const { ann, ben, away, track } = await song(t)
+  await away(async () => {
+    const note = { pitch: 72, start: 1, duration: 1 }
+    await ben.do.notes({ clip: named(ben, 'Riff'), add: [{ props: note }] })
+    await ann.do.freeze({ id: track })
+    await ann.do.flatten({ id: track })
+  })
+  deepEqual([statuses(ben), ben.problems.map(({ message }) => message)], [['open'], []])
+})

@@ -48,6 +48,8 @@ export function keepUnplaced(
     localOnly.add(liveId)
     if (unplaced.has(shadow.get(liveId)!.parent ?? '')) continue
     const { code, reason } = refusalOf(mine.get(id))
+    // It belongs to something that a collaborator has deleted, which is a conflict by itself.
+    if (code === 'parent_missing') continue
     ctx.problem({ nodeId: id, code, message: `Not shared with the session: ${reason}` })
   }
 }
