@@ -3,6 +3,7 @@ import { deepEqual, equal, match, ok } from 'node:assert/strict'
 import { rmSync } from 'node:fs'
 import { test } from 'node:test'
 import type { TestContext } from 'node:test'
+import { kitPatch } from '../content/checks.testing.ts'
 import { addClip, note, synthTrack } from '../peersound/peer-sound.testing.ts'
 import { apps, trackNames } from './apps.ts'
 import type { App, AppOptions } from './apps.ts'
@@ -189,4 +190,30 @@ test('who only watches is promised nothing while offline', async (t) => {
   await ben.do.addTracks({ name: 'Idea' })
   await clock.runAsync('30 s')
   ok(!trackNames(ben).includes('Idea'))
+})
+
+test("whoever has a rack's plug-in, but not its samples, reads only of those", async (t) => {
+  const rig = { render: true, live: { plugins: ['Nova'] } }
+  const { ann, ben, clock } = await apps(t, { ann: rig, ben: rig }, { onDisk: true })
+  const { sound } = kitPatch(ann.computer, ben.computer)
+  await ann.call('session.host')
+  await ben.call('session.join', { link: ann.link })
+  const track = await ann.do.addTracks({})
+  const nova = { className: 'PluginDevice', name: 'Nova', kind: 'instrument' }
+  const chains = [{ name: 'A', devices: [nova] }]
+  const id = await ann.do.load({ track, device: 'Instrument Rack', chains })
+  await addClip(ann, track, 0, 69)
+  await clock.runAsync('1 min')
+  await ann.do.pickSound({ id, inner: '0.0', sound })
+  await clock.runAsync('5 min')
+  equal(bodies(ben).length, 1, bodies(ben).join('\n'))
+  match(bodies(ben)[0]!, /Kit/)
+  await ann.call('session.leave')
+  await clock.runAsync('3 min')
+  deepEqual(
+    bodies(ben)
+      .filter((body) => !body.includes('Kit'))
+      .map((body) => /“Nova”: .* can play/.exec(body)?.[0]),
+    ['“Nova”: nobody in the session can play'],
+  )
 })

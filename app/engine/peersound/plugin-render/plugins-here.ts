@@ -49,6 +49,11 @@ export class PluginsHere {
     return this.content()?.keptOut(id) === true
   }
 
+  /** They are on this computer, without what their sounds need: the content checks tell of that. */
+  lackOnlyContent(ids: readonly string[]): boolean {
+    return ids.every((id) => this.lacksContent(id) || this.isKeptOut(id))
+  }
+
   /** As Live's browser has it, whatever the device was renamed to. */
   nameOf({ deviceId, name }: Pick<ChainPlugin, 'deviceId' | 'name'>): string {
     return textProp(this.ctx.client.doc.get(deviceId), 'insertName') || name

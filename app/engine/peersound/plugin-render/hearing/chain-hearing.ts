@@ -83,8 +83,7 @@ export class ChainHearing {
     const local = localPlayOf(here.live(trackId)?.props)
     await players.writeScore(standIn, linesPlayedHere(lines, effect, local))
 
-    // Of plug-ins that are here without their content, the content checks tell.
-    const forContent = devices.every((id) => here.lacksContent(id) || here.isKeptOut(id))
+    const forContent = here.lackOnlyContent(devices)
     if (!forContent)
       this.tellNobody(
         standIn,

@@ -64,8 +64,8 @@ export class LimitedHearing {
 
   async hearLimited(standIn: LimitedStandIn): Promise<void> {
     const { players, nobody } = this
-    const { neighbours, notices } = this.scope
-    const { key, trackId, kind, devices, bus } = standIn
+    const { neighbours, notices, here } = this.scope
+    const { key, trackId, kind, devices, inner, bus } = standIn
     const effect = kind === 'effect'
     const first = devices[0]!
     const score = await neighbours.limitedAudio?.scoreFor(trackId, devices.at(-1)!, kind)
@@ -75,10 +75,11 @@ export class LimitedHearing {
     const names = this.namesOf(standIn)
     const way = this.wayOf(standIn, listOfNames(names, 'the plug-in'))
     const isMade = makers.length > 0 || way.tag === 'hear-heard'
+    const forContent = inner !== undefined && here.lackOnlyContent(devices)
     const tellHow = (): void => {
       if (way.undecided?.()) return
-      for (const tag of WAYS) if (tag !== way.tag) notices.clear(`${tag}:${key}`)
-      notices.info(`${way.tag}:${key}`, first, (where) => way.text(where, makers))
+      for (const tag of WAYS) if (forContent || tag !== way.tag) notices.clear(`${tag}:${key}`)
+      if (!forContent) notices.info(`${way.tag}:${key}`, first, (where) => way.text(where, makers))
     }
     const failureText = (where: string, why: string): string =>
       limitedFailedMessage(where, names, effect, why)
@@ -99,7 +100,7 @@ export class LimitedHearing {
     }
     if (!nobody.isTimeToTell(key, devices)) return
     const wasMade = WAYS.filter((tag) => notices.clear(`${tag}:${key}`)).length > 0
-    if (wasMade)
+    if (wasMade || forContent)
       notices.info(`hear-gone:${key}`, first, (where) => limitedNobodyMessage(where, names, effect))
     else if (!notices.has(`hear-gone:${key}`))
       notices.info(`hear:${key}`, first, (where) => way.text(where, []))
