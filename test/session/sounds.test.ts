@@ -431,6 +431,61 @@ test('sounds that were picked one after another are taken back as quickly as one
   assertSameSets(ann, ben)
 })
 
+test('what Live has just taken back in a device is no edit when the change before that is taken back, too', async (t) => {
+  const { ann, ben, clock, settle, track } = await duo(t)
+  const devices = [{ className: 'PluginDevice', name: 'Glass' }]
+  const id = await ann.do.load({ track, device: 'Glass', plugin: true })
+  const chains = [{ name: '', devices }]
+  const rack = await ann.do.load({ track, device: 'Audio Effect Rack', chains })
+  await settle(70)
+  let pan = 0
+  for (const change of [
+    (sound: string) => ann.do.pickSound({ id, sound }),
+    (sound: string) => ann.do.pickSound({ id: rack, inner: '0.0', sound }),
+    (name: string) => ann.do.addChain({ id: rack, chain: { name, devices } }),
+  ]) {
+    const before = describeSet(ann.live)
+    await change('bells')
+    await settle()
+    const first = describeSet(ann.live)
+    // Live's own Undo can't reach what lies below this.
+    await ben.do.set({ id: 'master', props: { pan: (pan += 0.1) } })
+    await settle()
+    await change('gongs')
+    await settle()
+    // What Live takes back meanwhile is shared only after the song.
+    await ann.do.play({})
+    for (let presses = 0; presses < 2; presses++) await clock.finish(ann.session.undo.undoStep())
+    await ann.do.stop()
+    await settle()
+    assertTakenBack(ann, before)
+    await clock.finish(ann.session.undo.redoStep())
+    await settle()
+    assertTakenBack(ann, first)
+    assertSameSets(ann, ben)
+    await clock.finish(ann.session.undo.undoStep())
+    await settle()
+  }
+})
+
+test("a sound that Undo can't reach while the song plays isn't lost as the one before is taken back", async (t) => {
+  const { ann, ben, clock, settle, track } = await duo(t)
+  const id = await ann.do.load({ track, device: 'Glass', plugin: true })
+  await settle()
+  await ann.do.pickSound({ id, sound: 'bells' })
+  await settle()
+  await ann.do.play({})
+  await ann.do.pickSound({ id, sound: 'gongs' })
+  await clock.runAsync('5 s')
+  await ben.do.set({ id: 'master', props: { pan: 0.1 } })
+  await clock.runAsync('3 s')
+  for (let presses = 0; presses < 2; presses++) await clock.finish(ann.session.undo.undoStep())
+  await ann.do.stop()
+  await settle()
+  ok(Buffer.from(ann.live.set.get(id).inside!.sound!).includes('gongs'))
+  assertSameSets(ann, ben)
+})
+
 test('Max data that is drawn twice at once, and once taken back, ends alike everywhere', async (t) => {
   const { ann, ben, clock, settle, track } = await duo(t)
   const id = await ann.do.loadMax({ track, name: 'Shaper' })

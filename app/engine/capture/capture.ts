@@ -369,6 +369,12 @@ export class Capture {
     if (live) this.shares.settling.noteRackSig(live, docId)
   }
 
+  /** The person takes back these contents of a device, also if Live's are yet to be shared. */
+  contentsTakenBack(docId: string, key: string): void {
+    const live = this.scope.liveOf(docId)
+    if (live) this.shares.takenBack(live, docId, key)
+  }
+
   soundRetrying(liveId: string, slot?: string): boolean {
     return this.shares.soundRetrying(liveId, slot)
   }

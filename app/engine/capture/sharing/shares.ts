@@ -1,7 +1,14 @@
 // All share flows of one run, and which of them each of Live's words starts.
-import { followChain, valuesEqual } from '@vantoro/core'
+import { followChain, nestedSoundKey, valuesEqual } from '@vantoro/core'
 import type { DocNode, Json, Props } from '@vantoro/core'
-import { CONTENTS, editLost, fileHash, innerSlot } from '../../context/index.ts'
+import {
+  CONTENTS,
+  editLost,
+  fileHash,
+  innerPlugins,
+  innerSlot,
+  textProp,
+} from '../../context/index.ts'
 import type { FailedShare, ShareKind } from '../../context/index.ts'
 import type { LiveNode } from '../../live/index.ts'
 import type { Copies } from '../intake/copies.ts'
@@ -139,6 +146,23 @@ export class Shares {
       [sounds, blobs, loops, contents].some((kind) => kind?.flow.isChanging({ live, node })) ||
       innerSounds.unshared(live, node).length > 0
     if (isLost) scope.ctx.problem(editLost(node.id, 'device'))
+  }
+
+  /** What the device holds there is no edit any more: the session's takes its place. */
+  takenBack(live: LiveNode, docId: string, key: string): void {
+    const { plugins, presets, blobs, loops } = this.scope.managers
+    const digest = textProp(live, CONTENTS)
+    if (key === 'preset' && digest !== undefined) presets.records.noteKnown(docId, { digest })
+    for (const [file, manager, word] of [
+      ['pluginState', plugins, textProp(live, '_pstate')],
+      ['blob', blobs, textProp(live, '_blobsig')],
+      ['loop', loops, textProp(live, '_loop')],
+    ] as const)
+      if (key === file && word !== undefined) manager?.noteKnown(docId, word)
+    const sig = textProp(live, '_nsig') ?? ''
+    for (const { path, value } of innerPlugins(live))
+      if (key === nestedSoundKey(sig, path, 's') && value !== undefined)
+        plugins.noteKnown(innerSlot(docId, path), value)
   }
 
   watchContents(): void {

@@ -9,6 +9,8 @@ import type { UndoScope } from './scope.ts'
 import type { HistoryStep, StepChange, StepLists } from './step-lists.ts'
 import { followTrimmed } from './trimmed-clips.ts'
 
+type SetChange = Extract<StepChange, { kind: 'set' }>
+
 export function inverseOf(step: HistoryStep, { ctx, workers, lists }: UndoScope): InversePlan {
   const { client } = ctx
   const { doc } = client
@@ -24,7 +26,11 @@ export function inverseOf(step: HistoryStep, { ctx, workers, lists }: UndoScope)
 }
 
 /** What Live has taken back since in the same places, and is yet to tell: a sound is shared later. */
-function untold(step: HistoryStep, { undo, redo }: StepLists, { doc }: SyncClient): StepChange[] {
+export function untold(
+  step: HistoryStep,
+  { undo, redo }: StepLists,
+  { doc }: SyncClient,
+): SetChange[] {
   const placeOf = (one: StepChange): string => (one.kind === 'set' ? `${one.id} ${one.key}` : '')
   const taken = (undo.includes(step) ? redo : undo).flatMap(({ undone = [], changes }) => {
     const told = new Set(undone.length > 0 ? changes.map(placeOf) : [])
@@ -34,7 +40,7 @@ function untold(step: HistoryStep, { undo, redo }: StepLists, { doc }: SyncClien
   const places = new Set(step.changes.map(placeOf))
   const before = new Map<string, Json | undefined>()
   // The latest comes first.
-  const found = taken.filter((one) => {
+  const found = taken.filter((one): one is SetChange => {
     const place = placeOf(one)
     if (one.kind !== 'set' || !places.has(place)) return false
     const now = before.has(place) ? before.get(place) : doc.get(one.id)?.props[one.key]
@@ -43,6 +49,23 @@ function untold(step: HistoryStep, { undo, redo }: StepLists, { doc }: SyncClien
     return true
   })
   return found.reverse()
+}
+
+/** `made` took back what was untold, too. Each step of that makes its own part again. */
+export function shareOut(
+  made: HistoryStep,
+  wereUntold: readonly SetChange[],
+  { undo, redo }: StepLists,
+): void {
+  for (const one of wereUntold.toReversed()) {
+    const { id, key, prev, layout } = one
+    const at = made.changes.findIndex((of) => of.kind === 'set' && of.id === id && of.key === key)
+    const change = made.changes[at]
+    const step = [...undo, ...redo].find(({ undone }) => undone?.includes(one))
+    if (change?.kind !== 'set' || !step || prev === undefined) continue
+    step.changes.push({ ...change, value: prev })
+    made.changes[at] = { ...change, prev, ...(layout !== undefined && { layout }) }
+  }
 }
 
 /** Others have deleted it, and only the person's undecided version has it: an edit would decide. */

@@ -8,7 +8,7 @@ import { LiveUndo } from './live-undo.ts'
 import type { LostWork } from './lost-work.ts'
 import type { UndoScope } from './scope.ts'
 import type { StepFollower } from './step-follower.ts'
-import { inverseOf } from './step-inverse.ts'
+import { inverseOf, shareOut, untold } from './step-inverse.ts'
 import { freshLabel, stepMadeFrom } from './step-lists.ts'
 import type { HistoryStep, StepLists, Which } from './step-lists.ts'
 import type { StepRecorder } from './step-recorder.ts'
@@ -188,6 +188,9 @@ export class UndoRedo {
       return kept > 0 ? drop(isOthers, kept) : drop('That change is already gone.')
     if (coversClips(ops, doc)) return drop(isOthers, kept)
     const made = stepMadeFrom(step, this.now)
+    // Live would share as an edit what its own Undo has just taken back.
+    const wereUntold = untold(step, this.lists, this.scope.ctx.client)
+    for (const { id, key } of wereUntold) this.scope.workers.capture.contentsTakenBack(id, key)
     // What others cut off a clip meanwhile stays in place.
     const aside = moveAside([...ops, ...this.parts.lost.theirs.inside(ops)], doc)
     const results = this.parts.recorder.apply([...besideLocators(ops, doc), ...aside], made)
@@ -199,6 +202,7 @@ export class UndoRedo {
       this.parts.publish()
       return notDone(NOT_NOW, kept)
     }
+    shareOut(made, wereUntold, this.lists)
     made.labelAt = made.changes.length
     this.replace(which, step, made.changes.length > 0 ? made : null)
     return {

@@ -229,7 +229,13 @@ function history({ applyEdits, undoLive = async () => ({ done: false }) }: Answe
   const ctx = { bridge, client, clock, log: noopLogger, pointsInLive: no, failed: new Map() }
   const workers = {
     build: { asPerson: <Result>(work: () => Result) => work() },
-    capture: { isSharing: no, priorValue: no, rackLayout: no, wasRecording: no },
+    capture: {
+      contentsTakenBack: no,
+      isSharing: no,
+      priorValue: no,
+      rackLayout: no,
+      wasRecording: no,
+    },
     gate: { applyEdits: applyEdits ?? ((ops: DocOp[]) => edit(...ops)), shareDone: no },
     presets: { records: { loadedOf: no }, besideOthers: async () => new Map() },
     reconciler: { awaits: no, cutsFor: null },
