@@ -86,13 +86,15 @@ export class Musician {
     return this.current !== undefined
   }
 
-  /** How many commands their Live has been sent, but for the minutely tries of a plug-in that it lacks. */
+  /** How many commands their Live has been sent, but for the minutely tries of a plug-in or of Max that it lacks. */
   get commandCount(): number {
     const { record, rig } = this.live
     return record.filter(({ what, said }) => {
-      const { c, plugin } = fieldsOf(said)
-      const isTry = c === 'create' && plugin && !rig.plugins.includes(textOf(fieldsOf(plugin).name))
-      return what === 'command' && !isTry
+      const { c, plugin, props } = fieldsOf(said)
+      const isLacked = plugin
+        ? !rig.plugins.includes(textOf(fieldsOf(plugin).name))
+        : !rig.max && textOf(fieldsOf(props).className).startsWith('Mx')
+      return what === 'command' && !(c === 'create' && isLacked)
     }).length
   }
 
