@@ -1,6 +1,6 @@
 // Which song is it? The same answers on a computer that only has the project as on the one that was in the session.
 import { deepEqual, equal, ok, rejects } from 'node:assert/strict'
-import { cpSync, mkdirSync, readFileSync, readdirSync, utimesSync } from 'node:fs'
+import { cpSync, mkdirSync, readFileSync, readdirSync, rmSync, utimesSync } from 'node:fs'
 import { dirname, join, relative } from 'node:path'
 import { test } from 'node:test'
 import type { TestContext } from 'node:test'
@@ -159,6 +159,54 @@ for (const hosted of ['Song', 'Song v3'])
     await settle()
     deepEqual(ownTracks(ann), ['Bass', 'Idea'])
   })
+
+test('a song saved beside the last one, which was then put away, is merged with it only if its person says so', async (t) => {
+  const { ann, ben, work, link, room, settle } = await evening(t)
+  const song = pathOf(ben)
+  const path = join(dirname(song), 'Waltz.als')
+  await ben.do.save({ path })
+  await ben.do.erase({ id: ben.live.set.tree.order('tracks').at(-1)! })
+  await work(ben, 'Accordion')
+  rmSync(song)
+  await ann.call('recent.open', { id: room })
+  for (const open of [{ path }, {}]) {
+    await ben.do.open({ save: false, ...open })
+    await settle()
+    for (const begin of [
+      () => ben.call('recent.open', { id: room }),
+      () => ben.call('session.join', { link }),
+    ]) {
+      await begin()
+      equal(ben.state.opening?.merges, 'Waltz')
+    }
+  }
+  await ben.call('opening.confirm', { id: ben.state.opening!.id, merge: false })
+  await settle()
+  deepEqual([ownTracks(ann), ownTracks(ben)], [['Bass'], ['Bass']])
+})
+
+test('whoever saves a new version at home and puts the last one away goes on in it unasked', async (t) => {
+  const { ann, ben, leave, work, link, room, settle } = await evening(t)
+  const made = new Set(['Bass'])
+  for (const version of ['Song v2', 'Song v3']) {
+    for (const app of [ann, ben]) {
+      const last = pathOf(app)
+      await app.do.save({ path: join(dirname(last), `${version}.als`) })
+      rmSync(last)
+      const idea = `${version} by ${app.name}`
+      await work(app, idea)
+      made.add(idea)
+    }
+    await ben.do.open({ save: false })
+    await settle()
+    await ann.call('session.host')
+    await ben.call('recent.open', { id: room })
+    await settle()
+    deepEqual([ann.link, ann.view.id, ben.view.id], [link, room, room])
+    for (const app of [ann, ben]) deepEqual(new Set(ownTracks(app)), made)
+    await leave(ben, ann)
+  }
+})
 
 test('a second computer joins in the project that was synced to it, unless the link leads elsewhere', async (t) => {
   const { ann, ben, add, work, sync, link, room, settle } = await evening(t)

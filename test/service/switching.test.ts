@@ -54,8 +54,6 @@ test('a moved Set is found by its mark, and Live asks about unsaved work for as 
   await ben.call('session.leave')
   const moved = join(dirname(pathOf(ben)), 'Renamed.als')
   renameSync(pathOf(ben), moved)
-  // As Live saves it once more while the app is closed.
-  utimesSync(moved, clock.now() / 1000, clock.now() / 1000 + 60)
   await ben.do.open({ save: false })
   await saveAs(ben, 'Sketch')
   await ben.do.addTracks({ name: 'Unsaved idea' })
@@ -78,9 +76,12 @@ test('a moved Set is found by its mark, and Live asks about unsaved work for as 
   await ben.call('session.leave')
   await ben.do.open({ save: false })
   renameSync(project, `${project} (old)`)
+  const movedAgain = join(`${project} (old)`, name)
+  // As Live saves it once more while the app is closed.
+  utimesSync(movedAgain, clock.now() / 1000, clock.now() / 1000 + 60)
   await ben.call('recent.open', { id: room })
   await settle()
-  equal(pathOf(ben), join(`${project} (old)`, name))
+  equal(pathOf(ben), movedAgain)
 })
 
 test("a song made from the session's Set is merged only if its person says so", async (t) => {

@@ -71,6 +71,8 @@ export interface SwitchHook {
   asksAddress(link: LinkParts, join: () => Promise<void>): Promise<boolean>
   /** The Set in which this session was joined before. */
   locateSessionSet(room: string): Promise<string | null>
+  /** Whether the person is asked if the song went on in another Set, before a new one is made. */
+  asksOfOtherSet(room: string): Promise<boolean>
   canMakeSet(welcome: Welcome): Promise<boolean>
   /** A copied link to this room isn't worth offering. */
   notOffered(room: string): boolean

@@ -75,11 +75,13 @@ export class Songs {
 
   /**
    * That of the song's latest session with a Set here: its person has gone on in that Set. With "made": the latest one
-   * since the session was used whose song was made from this one, or the other way round.
+   * since the session was used whose song was made from this one, or the other way round. With `mayBeGone` also if that Set
+   * isn't where it was.
    */
   async recordWithSet(
     room: string,
     relation: 'same' | 'made' = 'same',
+    mayBeGone = false,
   ): Promise<SessionRecord | undefined> {
     // Where nobody knows whose link it is, the song must not go to them.
     const all = allOf(await this.recordsFor(room))
@@ -88,7 +90,7 @@ export class Songs {
     const own = all.find((record) => record.room === room)
     for (const record of all) {
       if (record === own) return relation === 'same' ? own : undefined
-      if (own && !(await stampOf(record.set!))) continue
+      if (own && !mayBeGone && !(await stampOf(record.set!))) continue
       const found = await this.relation(record.room, room)
       if (found === relation) return record
       // The song went on in that Set: what was merged into it before isn't asked about again.

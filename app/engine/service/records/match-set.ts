@@ -1,5 +1,5 @@
 // Which recorded session a Set belongs to, and whether this Live can take it up.
-import { parse } from 'node:path'
+import { dirname, parse } from 'node:path'
 import { samePath, sameStamp } from '../../live/index.ts'
 import type { FileStamp, LiveSet } from '../../live/index.ts'
 import { kindRefusal, majorRefusal, sessionKindOf, sessionMajorOf } from '../../setup/index.ts'
@@ -89,7 +89,7 @@ async function ownerOf(
   const isMoved =
     path &&
     stamp &&
-    mayHaveMoved(record.set, path, platform) &&
+    mayHaveMoved(record, path, stamp, platform) &&
     ((await isGone(record.set, { platform, stampOf })) ||
       (isLastSaveOf(record, stamp) && !(await stampOf(record.set))))
   return { ...marked, ...(isMoved ? { moved: path } : { original: record.set }) }
@@ -102,11 +102,24 @@ export const isGone = async (
 ): Promise<boolean> =>
   !(await stampOf(path)) && (await stampOf(driveOf(path, platform).root)) !== null
 
-/** A Set is renamed, or its project is. A song that was made from it has another place and another name. */
-export function mayHaveMoved(from: string, to: string, platform: NodeJS.Platform): boolean {
-  const [before, now] = [parse(from), parse(to)]
-  return samePath(before.dir, now.dir, platform) || samePath(before.base, now.base, platform)
+/**
+ * A Set is renamed, or its project is. "Save As" puts a song that is made from it beside it: under a new title, only the last
+ * save tells that it is the Set.
+ */
+export function mayHaveMoved(
+  record: SessionRecord,
+  path: string,
+  stamp: FileStamp,
+  platform: NodeJS.Platform,
+): boolean {
+  const before = record.set ?? ''
+  if (samePath(titleOf(before), titleOf(path), platform)) return true
+  const isLast = !record.saved || isLastSaveOf(record, stamp)
+  return isLast && samePath(dirname(before), dirname(path), platform)
 }
+
+/** "Song v3" goes on from "Song v2". "Jam 3" may be another song than "Jam 2". */
+const titleOf = (path: string): string => parse(path).name.replace(/[\s_.-]*v[\d.]+$/i, '')
 
 /**
  * Whether the session's own Set was like this file when it was saved last. While that may lie on a drive that is

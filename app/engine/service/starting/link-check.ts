@@ -146,7 +146,7 @@ export class LinkCheck implements Flow {
     const path = await switcher.locateSessionSet(room)
     if (path) return { kind: 'copy', path, ...closes }
     const canMake = await switcher.canMakeSet(welcome)
-    const isAsked = canMake && (await this.deps.songs.recordWithSet(room, 'made'))
+    const isAsked = canMake && (await switcher.asksOfOtherSet(room))
     // From a template that was saved from the session's Set: what it lacks, nobody has deleted.
     if (empty && !isAsked) return { kind: 'into', take: stands === 'copy' }
     return { kind: canMake ? 'new' : 'manual', ...closes }

@@ -57,7 +57,7 @@ export class MergeableSets {
     const record = await songs.recordWithSet(session.id, 'made')
     const located = await sets.locate(record)
     const kept = (await sets.newerBeside(record, located)) ?? located
-    const own = kept || other ? undefined : await songs.recordWithSet(session.id)
+    const own = kept || other ? undefined : await songs.recordWithSet(session.id, 'same', true)
     const newer = await sets.newerBeside(own, path)
     if (newer) return { name: setNameOfPath(newer), path: newer }
     if (!kept) return other

@@ -29,7 +29,7 @@ import type { SetSwitcher } from './set-switcher.ts'
 export interface OpenerDeps {
   switches: Pick<CurrentSwitch, 'end' | 'endWait' | 'showStage'>
   switcher: Pick<SetSwitcher, 'prepareSwitch'>
-  sets: Pick<SessionSets, 'locate' | 'follow' | 'record'>
+  sets: Pick<SessionSets, 'locate' | 'follow' | 'record' | 'newerBeside'>
   openSet: Pick<OpenSet, 'standsTo'>
   songs: Pick<Songs, 'ask' | 'recordWithSet' | 'recordsOf'>
   hostWait: Pick<HostWait, 'joinWhenThere'>
@@ -104,6 +104,16 @@ export class SessionOpener implements Flow, SwitchHook {
   async locateSessionSet(room: string): Promise<string | null> {
     const { sets, songs } = this.deps
     return sets.locate(await songs.recordWithSet(room))
+  }
+
+  async asksOfOtherSet(room: string): Promise<boolean> {
+    const made = await this.deps.songs.recordWithSet(room, 'made')
+    return made !== undefined || this.mayBeRenamed(room)
+  }
+
+  private async mayBeRenamed(room: string): Promise<boolean> {
+    const { sets, songs } = this.deps
+    return (await sets.newerBeside(await songs.recordWithSet(room, 'same', true))) !== undefined
   }
 
   async canMakeSet(welcome: Welcome | null): Promise<boolean> {
@@ -223,8 +233,10 @@ export class SessionOpener implements Flow, SwitchHook {
       record.set ? await songs.recordWithSet(record.room) : record,
     )
     if (path) return { path }
-    // Another session has gone on in the file that is there.
-    const isNew = record.set ? await stampOf(record.set) : session.role === 'guest'
+    // Another session has gone on in the file that is there, or the person is asked whether this one did in another file.
+    const isNew = record.set
+      ? (await stampOf(record.set)) || (await this.mayBeRenamed(record.room))
+      : session.role === 'guest'
     if (isNew) return { path: null }
     this.ctx.log.info("a session's Set isn't where it was", { room: session.id, path: record.set })
     return { path: null, missing: record.set ?? null }

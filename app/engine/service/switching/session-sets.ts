@@ -84,7 +84,7 @@ export class SessionSets {
           folders,
           computer.clock,
           {},
-          (path, stamp) => mayHaveMoved(set, path, platform) && fits(stamp),
+          (path, stamp) => mayHaveMoved(record, path, stamp, platform) && fits(stamp),
         )
       const path =
         (await find((stamp) => isLastSaveOf(record, stamp))) ??
@@ -110,19 +110,19 @@ export class SessionSets {
   }
 
   /**
-   * The person may have saved the song's Set, which is at `path`, under another name at home, and gone on in that. `record`
-   * is that of the song's latest session here, whose mark it has.
+   * The person may have given the song's Set, which is or was at `located`, another name at home, and gone on in that.
+   * `record` is that of the song's latest session here, whose mark it has.
    */
   async newerBeside(
     record: SessionRecord | undefined,
-    path: string | null,
+    located: string | null = null,
   ): Promise<string | undefined> {
     const { clock, platform } = this.ctx.computer
+    const path = located ?? record?.set
     if (!record || !path) return undefined
     const own = await stampOf(path)
-    if (!own) return undefined
     // The session has what was in a copy that they saved during it.
-    const since = Math.max(own.mtimeMs, record.usedAt)
+    const since = Math.max(own?.mtimeMs ?? 0, record.usedAt)
     const isNewer = (one: string, { mtimeMs }: FileStamp): boolean =>
       mtimeMs > since && !samePath(one, path, platform) && !isLivesBackup(one)
     return findSetOfRoom(record.room, [dirname(path)], clock, {}, isNewer)
