@@ -1,6 +1,14 @@
 // Which song is it? The same answers on a computer that only has the project as on the one that was in the session.
 import { deepEqual, equal, ok, rejects } from 'node:assert/strict'
-import { cpSync, mkdirSync, readFileSync, readdirSync, rmSync, utimesSync } from 'node:fs'
+import {
+  cpSync,
+  existsSync,
+  mkdirSync,
+  readFileSync,
+  readdirSync,
+  rmSync,
+  utimesSync,
+} from 'node:fs'
 import { dirname, join, relative } from 'node:path'
 import { test } from 'node:test'
 import type { TestContext } from 'node:test'
@@ -95,7 +103,7 @@ test('what was done at home in a new version of the Set is offered, whatever Liv
   await ben.do.save({ path: version })
   await work(ben, 'Idea')
   await ann.call('recent.open', { id: room })
-  equal(await joinWith({}, false), 'Song v2')
+  equal(await joinWith({}), 'Song v2')
   await leave(ben)
   equal(await joinWith({}), undefined)
   deepEqual(ownTracks(ann), ['Bass'])
@@ -125,6 +133,38 @@ test('what was done at home in a new version of the Set is offered, whatever Liv
   await settle()
   deepEqual(ownTracks(ann), ['Bass', 'Idea', 'Another idea'])
   deepEqual(ben.state.notices, [])
+})
+
+test('nobody is asked about mere copies beside the Set, nor twice about another song there', async (t) => {
+  const { ann, ben, leave, work, settle, clock } = await evening(t)
+  const hostAgain = () => ann.call('recent.open', { id: ann.state.recent[0]!.id })
+  const joinNext = async () => {
+    await ann.call('session.host', { fresh: true })
+    await ben.call('session.join', { link: ann.link })
+  }
+  for (const [app, begin] of [
+    [ann, hostAgain],
+    [ben, joinNext],
+  ] as const) {
+    const song = pathOf(app)
+    const asked = []
+    for (const name of ['Song 1 May', 'Waltz', 'Waltz', 'Song v2']) {
+      const path = join(dirname(song), `${name}.als`)
+      if (!existsSync(path)) cpSync(song, path)
+      utimesSync(path, clock.now() / 1000, clock.now() / 1000)
+      await app.do.open({ path, save: false })
+      if (name !== 'Song 1 May') await work(app, `Idea for ${name}`)
+      await app.do.open({ save: false })
+      await settle()
+      await begin()
+      const { id, merges } = app.state.opening ?? {}
+      if (id) await app.call('opening.confirm', { id, merge: false })
+      await settle()
+      asked.push(merges)
+      await leave(...[ben, ann].filter(({ state }) => state.session))
+    }
+    deepEqual(asked, [undefined, 'Waltz', undefined, 'Song v2'])
+  }
 })
 
 test('a backup of the Set that was saved during the session is no work from home', async (t) => {

@@ -12,6 +12,7 @@ export type {
 } from './run/index.ts'
 export type { SetNameView } from './set-name/index.ts'
 export * from './set-names.ts'
+export { compareSetApart, setFileWorker } from './set-thread/index.ts'
 export {
   KnownSessions,
   SessionStore,

@@ -28,6 +28,8 @@ export interface SessionRecord {
   fresh?: boolean
   /** What the person has said of other sessions, one of which was made from the other's Set. */
   songs?: { room: string; isSame: boolean }[]
+  /** Sets beside this one that were made from it and are other songs, as the person has said. */
+  otherSongs?: string[]
 }
 
 export interface JoinedRecord extends SessionRecord {
@@ -109,7 +111,7 @@ function isRecord(
 
 const isJoined = (value: unknown): value is JoinedRecord =>
   isRecord(value, { link: 'string' }, { host: 'string' }) &&
-  isListOf(value.songs, ['room']) &&
+  hasSongs(value) &&
   parseLink(value.link as string) !== null
 
 const isHosted = (value: unknown): value is HostedRecord =>
@@ -125,9 +127,14 @@ const isHosted = (value: unknown): value is HostedRecord =>
     },
   ) &&
   (value.private === undefined || isPrivateRecord(value.private)) &&
-  isListOf(value.songs, ['room']) &&
+  hasSongs(value) &&
   isListOf(value.banned, ['ban', 'token']) &&
   isListOf(value.invites, ['id', 'account', 'email', 'access'])
+
+const hasSongs = ({ songs, otherSongs = [] }: Record<string, unknown>): boolean =>
+  isListOf(songs, ['room']) &&
+  Array.isArray(otherSongs) &&
+  otherSongs.every((path) => typeof path === 'string')
 
 /** Whether it is absent, or a list of records with these texts. */
 const isListOf = (value: unknown, texts: string[]): boolean =>

@@ -16,7 +16,7 @@ import type { SessionSets } from './session-sets.ts'
 export interface MergeableDeps {
   openSet: Pick<OpenSet, 'standsTo' | 'formerOf'>
   songs: Pick<Songs, 'recordWithSet' | 'relation' | 'noteAnswer'>
-  sets: Pick<SessionSets, 'locate' | 'newerBeside'>
+  sets: Pick<SessionSets, 'locate' | 'newerBeside' | 'noteOtherSong'>
 }
 
 export class MergeableSets {
@@ -82,16 +82,17 @@ export class MergeableSets {
     merge: unknown,
     stage?: Opening['stage'],
   ): Promise<void> {
-    const { former } = merges ?? {}
+    const { songs, sets } = this.deps
+    const { former, path } = merges ?? {}
     // Songs that have nothing in common weren't merged after all.
     const isSame = merge === true && this.ctx.current !== null
     const isOther = merge === false && stage === 'ask'
-    if (!former || !(isSame || isOther)) return
-    await this.deps.songs
-      .noteAnswer(session.id, former, isSame)
-      .catch((error: unknown) =>
-        this.ctx.log.warn("couldn't update the session's record", { error: messageOf(error) }),
-      )
+    try {
+      if (former && (isSame || isOther)) await songs.noteAnswer(session.id, former, isSame)
+      else if (path && isOther) await sets.noteOtherSong(session, path)
+    } catch (error) {
+      this.ctx.log.warn("couldn't update the session's record", { error: messageOf(error) })
+    }
   }
 
   /** The switch has happened, and nobody was asked about the Set. `closed` is the path of the one that was open. */

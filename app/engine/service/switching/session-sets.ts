@@ -4,6 +4,7 @@ import { messageOf } from '@vantoro/core'
 import { formatLink } from '../../access/index.ts'
 import { samePath, sameStamp } from '../../live/index.ts'
 import type { FileStamp } from '../../live/index.ts'
+import { compareSetApart, setFileWorker } from '../../session/index.ts'
 import { stampOf } from '../../sets/index.ts'
 import {
   fileReadableHere,
@@ -19,6 +20,7 @@ import type { RecentSessions } from '../home/recent-sessions.ts'
 import type { Songs } from '../home/songs.ts'
 import type { KnownLives } from '../live/known-lives.ts'
 import { isGone, isLastSaveOf, mayHaveMoved } from '../records/match-set.ts'
+import { allOf } from '../records/records.ts'
 import type { SessionRecord } from '../records/records.ts'
 import type { LinkCheck } from '../starting/link-check.ts'
 import { baseName } from '../texts/session-texts.ts'
@@ -117,15 +119,32 @@ export class SessionSets {
     record: SessionRecord | undefined,
     located: string | null = null,
   ): Promise<string | undefined> {
-    const { clock, platform } = this.ctx.computer
+    const { records, computer } = this.ctx
+    const { clock, platform } = computer
     const path = located ?? record?.set
     if (!record || !path) return undefined
     const own = await stampOf(path)
+    const others = allOf(await records.load()).flatMap(({ otherSongs = [] }) => otherSongs)
     // The session has what was in a copy that they saved during it.
     const since = Math.max(own?.mtimeMs ?? 0, record.usedAt)
     const isNewer = (one: string, { mtimeMs }: FileStamp): boolean =>
-      mtimeMs > since && !samePath(one, path, platform) && !isLivesBackup(one)
-    return findSetOfRoom(record.room, [dirname(path)], clock, {}, isNewer)
+      mtimeMs > since &&
+      !isLivesBackup(one) &&
+      ![path, ...others].some((known) => samePath(one, known, platform))
+    const newer = await findSetOfRoom(record.room, [dirname(path)], clock, {}, isNewer)
+    return newer && own && (await this.isCopy(newer, path)) ? undefined : newer
+  }
+
+  /** A backup that was saved after the Set holds no work of its own. */
+  private async isCopy(path: string, of: string): Promise<boolean> {
+    const { computer, log } = this.ctx
+    try {
+      const worker = setFileWorker(computer.env)
+      return (await compareSetApart(path, of, worker, { clock: computer.clock })).same
+    } catch (error) {
+      log.warn("couldn't compare a Set with the one beside it", { path, error: messageOf(error) })
+      return false
+    }
   }
 
   /** Another song's session may have gone on in the file at that place. */
@@ -135,6 +154,15 @@ export class SessionSets {
     if (saved && sameStamp(saved, stamp)) return true
     const stored = await storedRoomOf(set)
     return !stored || stored === room || (await this.deps.songs.relation(stored, room)) === 'same'
+  }
+
+  /** The person has said that what lies at this path, beside the session's Set, is another song. */
+  async noteOtherSong({ id, role }: SwitchRequest['session'], path: string): Promise<void> {
+    const { records, current } = this.ctx
+    const file = records[role === 'host' ? 'hosted' : 'joined']
+    const otherSongs = [...((await file.find(id))?.otherSongs ?? []), path]
+    if (current?.hosting && current.link.room === id) current.hosting.record.otherSongs = otherSongs
+    await file.update(id, { otherSongs })
   }
 
   async record({ id, role }: Omit<SwitchRequest['session'], 'name'>, set: string): Promise<void> {
