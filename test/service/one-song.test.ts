@@ -88,6 +88,22 @@ test('a song that was made from the last one on a laptop takes nothing of that, 
   deepEqual([ben.state.opening, ownTracks(laptop)], [undefined, ['Bass', 'From home']])
 })
 
+test('what somebody did in the last session also comes into the next version if they closed Live without saving', async (t) => {
+  const { ann, ben, room, settle } = await evening(t)
+  const song = pathOf(ben)
+  await ben.call('recent.open', { id: room })
+  await ben.do.addTracks({ name: 'Late' })
+  await settle()
+  await ben.call('session.leave')
+  await ben.do.open({ path: song, save: false })
+  await saveAs(ann, 'Song v2')
+  await ann.call('session.host', { fresh: true })
+  await ben.call('session.join', { link: ann.link })
+  await ben.call('opening.confirm', { id: ben.state.opening!.id, merge: true })
+  await settle()
+  deepEqual(ownTracks(ann), ['Bass', 'Late'])
+})
+
 test('what was done at home in a new version of the Set is offered, whatever Live has open, until it is merged', async (t) => {
   const { ann, ben, leave, work, link, room, settle, clock } = await evening(t)
   const version = join(dirname(pathOf(ben)), 'Song v2.als')
