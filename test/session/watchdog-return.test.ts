@@ -201,14 +201,26 @@ test('whoever plays their own version of a rack is sent no copy of it', async (t
 
 test('what was made at home from a drive that is out on the return stays, and is shared once that is back', async (t) => {
   const { ann, ben, away, save, pass, clock } = await watched(t)
+  const devices = [{ className: 'OriginalSimpler', name: 'Simpler' }]
+  await ben.do.load({
+    track: named(ben, 'Lead'),
+    device: 'Drum Rack',
+    chains: [{ name: 'C', devices }],
+  })
   await ben.do.load({ track: await ben.do.addTracks({}), device: 'Simpler' })
   await ben.do.addTracks({ kind: 'audio', name: 'Voice' })
   const pad = ben.computer.writeFile('pad.wav', 'pad')
+  await ben.do.dropSample({ id: named(ben, 'Drum Rack'), inner: '0.0', path: pad })
   await ben.do.dropSample({ id: named(ben, 'Simpler'), path: pad })
   await pass()
   const drive = join(ben.computer.homeDir, 'Drive')
   const onDrive = (name: string) => ben.computer.writeFile(join(drive, name), name)
   await away(async () => {
+    await ben.do.dropSample({
+      id: named(ben, 'Drum Rack'),
+      inner: '0.0',
+      path: onDrive('kick 2.wav'),
+    })
     await ben.do.dropSample({ id: named(ben, 'Simpler'), path: onDrive('pad 2.wav') })
     const props = { view: 'arrangement', start: 0, length: 4, name: 'Verse' }
     await ben.do.addClips({ track: named(ben, 'Voice'), props, path: onDrive('verse.wav') })
@@ -223,10 +235,14 @@ test('what was made at home from a drive that is out on the return stays, and is
   await pass()
   await away(async () => {})
   await pass()
-  const played = ['Simpler', 'Verse'].map((name) => valueOf(ann, name, '_path'))
+  const { chains: pads } = ann.live.set.get(named(ann, 'Drum Rack')).inside!
+  const played = [
+    pads![0]!.devices[0]!.path,
+    ...['Simpler', 'Verse'].map((name) => valueOf(ann, name, '_path')),
+  ]
   assert.deepEqual(
     played.map((path) => readFileSync(String(path), 'utf8')),
-    ['pad 2.wav', 'verse.wav'],
+    ['kick 2.wav', 'pad 2.wav', 'verse.wav'],
   )
   assertSameSets(ann, ben)
 })

@@ -1,9 +1,10 @@
 // A device whose samples are gone from this computer plays nothing, though the session has them: it loads
-// the session's contents again, which come with copies of their files.
+// the session's contents again, which come with copies of their files. The other way round, the session gets
+// what was missing when the device was shared, as on a drive that was out.
 import { isFileRef, messageOf } from '@vantoro/core'
 import type { DocNode } from '@vantoro/core'
 import { fileHash, presetStanding } from '../context/index.ts'
-import { noteOwnCopy, shareCopy } from './copies.ts'
+import { noteOwnCopy, readCopy, shareCopy } from './copies.ts'
 import type { ReturnCare } from './return-care.ts'
 import type { WatchScope } from './scope.ts'
 import type { WatchLook } from './watched.ts'
@@ -13,17 +14,23 @@ export class LostSamples {
   private readonly care: Pick<ReturnCare, 'has'>
   /** By device: the contents and the missing files for which they were loaded again. */
   private readonly tried = new Map<string, string>()
+  /** By device: the session's contents that were searched for samples that only this computer has. */
+  private readonly searched = new Map<string, string>()
 
   constructor(scope: WatchScope, care: Pick<ReturnCare, 'has'>) {
     this.scope = scope
     this.care = care
   }
 
-  noteLook(node: DocNode, { missing }: WatchLook): void {
+  noteLook(node: DocNode, { missing, present }: WatchLook): void {
     const { scope } = this
     const { ctx, hooks, presets } = scope
     const { id, props } = node
-    if (!missing?.size) return void this.tried.delete(id)
+    if (!missing?.size) {
+      this.tried.delete(id)
+      if (present?.size) void this.shareFound(node, present)
+      return
+    }
     const tried = [fileHash(props.preset), fileHash(props.file), ...missing].join(' ')
     if (this.tried.get(id) === tried) return
     // A sample with a key of its own needs no preset: the planner sees that its file is gone.
@@ -45,6 +52,22 @@ export class LostSamples {
 
   forget(id: string): void {
     this.tried.delete(id)
+    this.searched.delete(id)
+  }
+
+  private async shareFound(node: DocNode, present: ReadonlySet<string>): Promise<void> {
+    const { ctx, presets, samples, canClaim } = this.scope
+    const { id, props } = node
+    const path = isFileRef(props.preset) && samples.cachedPath(props.preset)
+    const { ahead, behind } = presetStanding(presets, node, this.scope.live(id))
+    if (!path || !canClaim || ahead || behind || this.searched.get(id) === path) return
+    this.searched.set(id, path)
+    // The session nearly always has them all, and a large rack's file takes long to read.
+    if (present.values().every((key) => presets.hasFiles(node, new Set([key])))) return
+    const xml = await readCopy(path, ctx).catch(() => null)
+    if (xml === null || presets.contentHere(xml).missing.isDisjointFrom(present)) return
+    ctx.log.info('watchdog: samples that the session lacks are here now: shared', { node: id })
+    if (!(await this.shareEdits(node))) this.forget(id)
   }
 
   private async reload(node: DocNode): Promise<void> {

@@ -60,15 +60,17 @@ export function toTemplate(
  * Both maps give paths by SHA-256: `paths` of local copies, `packFiles` of files in this Live's own
  * packs. A placeholder that neither has stays in the text. Nothing else that a collaborator's text names is
  * found outside what comes with Live: it would read the file, and a copy of this Set would take it along.
+ * `isOwn`: this Live saved the preset, and may find what was missing then once its drive is back.
  */
 export const fillTemplate = (
   template: string,
   paths: ReadonlyMap<string, string> = new Map(),
   packFiles?: ReadonlyMap<string, string>,
+  isOwn = false,
 ): string =>
   replaceEach(template, FILES, ({ 0: element, groups = {} }) => {
     if (groups.harmless) return element
-    if (groups.file) return fileHere(element, paths, packFiles)
+    if (groups.file) return fileHere(element, paths, packFiles, isOwn)
     // A VST2 plug-in's, which Live finds by its id.
     if (element.startsWith('<Path Value='))
       return setField(element, 'Path', bareName(fieldOf(element, 'Path') ?? ''))
@@ -79,6 +81,7 @@ function fileHere(
   element: string,
   paths: ReadonlyMap<string, string>,
   packFiles: ReadonlyMap<string, string> | undefined,
+  isOwn: boolean,
 ): string {
   const block = fieldsOf(element)
   const { path, relPath, relType } = block
@@ -95,7 +98,7 @@ function fileHere(
   const named = inPack === undefined ? path : forwardSlashes(inPack)
   const isKnown = inPack !== undefined || isPlaceholder(path)
   if (!LIBRARIES.has(relType) || !staysInside(relPath))
-    return byPathAlone(element, isKnown ? named : bareName(path))
+    return byPathAlone(element, isKnown || isOwn ? named : bareName(path))
   const found = isKnown ? named : relPath
   return setFields(element, { RelativePathType: relType, RelativePath: relPath, Path: found })
 }

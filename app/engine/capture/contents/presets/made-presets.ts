@@ -40,6 +40,8 @@ export interface PresetRecipe {
    * checked. Undefined: all keep them.
    */
   withStates: ReadonlySet<string> | undefined
+  /** This Live saved it. */
+  isOwn: boolean
 }
 
 export interface MadePreset {
@@ -89,7 +91,7 @@ export class MadePresets {
     }
   }
 
-  private loadableText({ template, name, local, packFiles, withStates }: PresetRecipe): {
+  private loadableText({ template, name, local, packFiles, withStates, isOwn }: PresetRecipe): {
     xml: string
     cut: string[]
   } {
@@ -101,6 +103,7 @@ export class MadePresets {
       withStates ? withoutPluginStates(text, withStates) : text,
       paths,
       packFiles,
+      isOwn,
     )
     if (liveMaxDevicesReady(welcome)) return { xml: filled, cut: [] }
     const { xml, removed, whole } = stripMaxDevices(filled)
@@ -114,7 +117,7 @@ export class MadePresets {
   }
 
   /** Of all that the file and its list of devices depend on. */
-  private keyOf({ preset, name, local, packFiles, withStates }: PresetRecipe): string {
+  private keyOf({ preset, name, local, packFiles, withStates, isOwn }: PresetRecipe): string {
     const { welcome } = this.ctx.bridge
     const edition = liveEdition(welcome)
     const lines = (paths: ReadonlyMap<string, string>, prefix: string): string[] =>
@@ -126,6 +129,7 @@ export class MadePresets {
       name,
       ...lines(packFiles, 'pack:'),
       ...(liveMaxRacksReady(welcome) ? ['max'] : []),
+      ...(isOwn ? ['own'] : []),
       ...(withStates ? [`states:${[...withStates].sort().join()}`] : []),
       ...(off.length > 0 ? [`off:${off.join(',')}`] : []),
       `${edition?.product ?? ''}:${edition?.has.maxForLive ?? ''}`,

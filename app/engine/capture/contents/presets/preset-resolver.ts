@@ -36,6 +36,8 @@ export interface ResolverParts {
   report: ((report: PackReport) => void) | undefined
   /** The plug-ins' states in the preset may not enter Live with it. */
   isStateless: (preset: FileRef) => boolean
+  /** This Live saved it. */
+  isOwn: (preset: FileRef) => boolean
 }
 
 const shownName = (node: DocNode, otherwise: string): string =>
@@ -137,6 +139,7 @@ export class PresetResolver {
       withStates: this.parts.isStateless(preset)
         ? (this.keptStates.get(preset.sha256) ?? new Set())
         : undefined,
+      isOwn: this.parts.isOwn(preset),
     })
     records.notePartial(node.id, preset.sha256, cut)
     this.tellPacks(node, preset, listed, lacking)

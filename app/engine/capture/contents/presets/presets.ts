@@ -115,6 +115,7 @@ export class Presets implements PresetManager {
       dir,
       report,
       isStateless: (preset) => this.isStateless(preset),
+      isOwn: ({ sha256 }) => this.own.has(sha256),
     })
     this.sharing = files && {
       files,
