@@ -57,6 +57,23 @@ test('an installed plug-in lands in Live, and a switch that the person turned of
   assert.ok(ben.state.notices.some(({ body }) => body?.includes('so Vantoro leaves it off')))
 })
 
+test('a plug-in that is installed in mid-session lands in Live though its person works on', async (t) => {
+  const { ann, ben, clock, settle } = await duo(t, {})
+  const { device } = await synthTrack(ann)
+  await settle()
+  // Click after click.
+  t.after(
+    clock.every(500, () => {
+      ben.live.inputTracker.hold()
+      ben.live.inputTracker.release()
+    }),
+  )
+  ben.computer.render.install({ name: 'Nova' })
+  await clock.until(() => ben.live.set.tree.has(device), '11 min')
+  await settle()
+  assert.deepEqual(ben.state.notices, [])
+})
+
 const onMac = { skip: process.platform === 'win32' && "it is a Mac's Player" }
 
 test(

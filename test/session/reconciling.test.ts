@@ -22,8 +22,13 @@ test('a missing plug-in is told once, and stands there within a minute of being 
     people: { ann: { live: { tracks: 1, plugins: ['Synth'] } }, ben: { live: { plugins: [] } } },
   })
   await ann.do.load({ track: firstTrack(ann), device: 'Synth', plugin: true })
+  await settle()
+  let waits = 0
+  ben.session.on('pauseWait', () => waits++)
+  ben.live.inputTracker.hold()
   await clock.runAsync('200 s')
-  assert.deepEqual(codes(ben), ['not_installed'])
+  ben.live.inputTracker.release()
+  assert.deepEqual([codes(ben), waits], [['not_installed'], 0])
   assert.equal(onFirstTrack(ben, 'device').length, 0)
 
   ben.live.rig.plugins = ['Synth']

@@ -63,14 +63,15 @@ export function buildParts(
   })
   const base = { clock, dirty, managers, events }
 
+  const pause = new PauseWaits(ctx, clock, dirty, (count) => events.pauseWait(count), options.pause)
   const waits = {
+    pause,
     waiting: new WaitingSets(ctx, dirty),
     dependents: new Dependents(ctx, clock, dirty),
     retries: new Retries(ctx, clock, dirty),
-    missingPlugins: new MissingPlugins(ctx, clock, dirty, options),
+    missingPlugins: new MissingPlugins(ctx, clock, dirty, pause.gate, options),
     fileless: new FilelessClips(ctx, clock),
     routing: new RoutingWaits(ctx, clock, dirty, () => owner.idle(), options.routeSayMs),
-    pause: new PauseWaits(ctx, clock, dirty, (count) => events.pauseWait(count), options.pause),
   }
   const rechecks = new ValueRechecks(ctx, clock, dirty, options.edgeRecheckMs)
   const writes = {

@@ -94,7 +94,7 @@ export class RunPlanner {
     const deps = this.deps(work)
     const result = plan(work.ids, work.removed, deps)
 
-    missingPlugins.notePlan()
+    missingPlugins.notePlan(result.pauseWaits)
     fileless.notePlan(result.fileless)
     sounds.notePlan(work, result.pauseWaits)
     pause.notePause(work, result.pauseWaits)

@@ -15,6 +15,7 @@ import type { DirtySet } from '../dirty-set.ts'
 import { liveOf, noteFailed } from '../lookups.ts'
 import type { ReconcilerOptions } from '../options.ts'
 import type { PlanDeps } from '../planner/index.ts'
+import type { PauseGate } from './pause-gate.ts'
 
 const PLUGIN_RETRY_MS = 60_000
 
@@ -28,6 +29,7 @@ export class MissingPlugins {
   private readonly ctx: Context
   private readonly clock: Clock
   private readonly dirty: DirtySet
+  private readonly pause: Pick<PauseGate, 'holds'>
   private readonly options: Options
   /** Tried by the next plan. They stay in the failure memo, where others see that they are missing. */
   private readonly due = new Set<string>()
@@ -35,10 +37,17 @@ export class MissingPlugins {
   private readonly told = new Map<string, Problem & { nodeId: string }>()
   private cancelInterval: Cancel | null = null
 
-  constructor(ctx: Context, clock: Clock, dirty: DirtySet, options: Options) {
+  constructor(
+    ctx: Context,
+    clock: Clock,
+    dirty: DirtySet,
+    pause: Pick<PauseGate, 'holds'>,
+    options: Options,
+  ) {
     this.ctx = ctx
     this.clock = clock
     this.dirty = dirty
+    this.pause = pause
     this.options = options
   }
 
@@ -48,8 +57,9 @@ export class MissingPlugins {
     has: (id) => !this.due.has(id) && this.ctx.failed.has(id),
   }
 
-  notePlan(): void {
-    this.due.clear()
+  /** What is held back for the person's pause stays due. */
+  notePlan(held: ReadonlySet<string>): void {
+    for (const id of this.due.difference(held)) this.due.delete(id)
     this.noteFound()
   }
 
@@ -57,7 +67,10 @@ export class MissingPlugins {
     const { pluginRetryMs = PLUGIN_RETRY_MS } = this.options
     noteFailed(this.ctx, docId)
     this.ctx.lackedPlugins.add(docId)
-    this.cancelInterval ??= this.clock.every(pluginRetryMs, () => this.retryPlugins())
+    this.cancelInterval ??= this.clock.every(pluginRetryMs, () => {
+      // They would wait for the person's pause, who would read each time that a collaborator's change does.
+      if (!this.pause.holds()) this.retryPlugins()
+    })
     const device = this.ctx.client.doc.get(docId)
     const name = textProp(device, 'insertName')
     if (!device || !name) return
