@@ -107,6 +107,8 @@ export class Live {
   set: OpenSet
   /** The person has quit Live, or it has crashed. */
   onQuit = (): void => {}
+  /** The app has written this into the status line. */
+  onStatusLine = (_text: string): void => {}
   private forget: (() => void) | null = null
   private readonly waits = new Set<Cancel>()
   private readonly ended: Cancel[] = []

@@ -19,6 +19,7 @@ import type {
 } from '../../app/engine/service/index.ts'
 import type { Live } from '../../stand-ins/live/index.ts'
 import { simulation } from '../world/index.ts'
+import { readWindow } from './window-texts.ts'
 import type {
   SimComputer,
   SimComputerOptions,
@@ -109,7 +110,10 @@ export class App {
   newService(): CollabService {
     const { computer } = this
     // The lock's control server listens on a real port.
-    return new CollabService({ computer, logger: computer.log, lock: false, ...this.options })
+    const options = { computer, logger: computer.log, lock: false, ...this.options }
+    const service = new CollabService(options)
+    readWindow(service, computer.texts)
+    return service
   }
 }
 

@@ -2,6 +2,7 @@
 import { readFileSync } from 'node:fs'
 import { gunzipSync } from 'node:zlib'
 import { fieldsOf, textOf } from '@vantoro/core'
+import { UNSHOWN_PROBLEMS } from '../../../app/engine/context/index.ts'
 import type { Problem } from '../../../app/engine/context/index.ts'
 import { Session, SessionStore } from '../../../app/engine/session/index.ts'
 import type {
@@ -123,6 +124,7 @@ export class Musician {
       setName: { enabled: false },
       confirmReplace: async (ask) => {
         this.asked.push(ask)
+        computer.texts.add({ where: 'question', text: ask.why })
         return this.agreesToReplace === 'with a copy' ? ask.copy !== null : this.agreesToReplace
       },
       replacing: ({ copy }) => {
@@ -133,7 +135,13 @@ export class Musician {
       ...this.options.session,
       ...options,
     })
-    session.on('problem', (problem) => this.killed.has(session) || this.problems.push(problem))
+    session.on('problem', (problem) => {
+      if (this.killed.has(session)) return
+      this.problems.push(problem)
+      const { code, message, nodeId } = problem
+      if (!UNSHOWN_PROBLEMS.has(code))
+        computer.texts.add({ where: 'problem', text: message, about: nodeId })
+    })
     session.on('takeMoved', () => this.takesMoved++)
     session.on('setChanged', ({ kept }) => {
       if (kept && this.agreesToReplace === 'with a copy')

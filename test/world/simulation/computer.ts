@@ -17,6 +17,7 @@ import type { Host } from './host.ts'
 import { agentOf, fetchFrom } from './http.ts'
 import { LaptopClock } from './laptop-clock.ts'
 import type { Link } from './link.ts'
+import { ReadTexts } from './read-texts.ts'
 import { startRelayOn } from './relay.ts'
 import { systemError } from './socket.ts'
 
@@ -69,6 +70,8 @@ export class SimComputer implements Computer {
   readonly loopback: Link
   /** Writes into the simulation's log. */
   readonly log: Logger
+  /** Whatever their person reads: Live's status line, and what a simulation adds of the app's own texts. */
+  readonly texts: ReadTexts
   /** The system commands that exist here, by program. */
   readonly commands = new Map<string, (args: readonly string[]) => CommandOutcome>()
 
@@ -107,6 +110,7 @@ export class SimComputer implements Computer {
     }
     this.dataDir = configDir(this.env, homeDir)
     this.folders = new FolderMemo(this.clock)
+    this.texts = new ReadTexts(clock)
     mkdirSync(this.tempDir, { recursive: true })
   }
 
@@ -200,6 +204,7 @@ export class SimComputer implements Computer {
     })
     this.running = { live, closePort: listener.close }
     live.onQuit = () => this.liveEnded()
+    live.onStatusLine = (text) => this.texts.add({ where: 'status line', text })
     return live.start()
   }
 

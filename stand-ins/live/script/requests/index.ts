@@ -41,7 +41,14 @@ export const NOTIFICATIONS: ReadonlyMap<unknown, NotificationHandler> = new Map<
   unknown,
   NotificationHandler
 >([
-  ['notify', (live, { text }) => live.addToRecord('notify', asText(text).slice(0, 200))],
+  [
+    'notify',
+    (live, message) => {
+      const text = asText(message.text).slice(0, 200)
+      live.addToRecord('notify', text)
+      live.onStatusLine(text)
+    },
+  ],
   ['flash', (live, { by, items }) => live.addToRecord('flash', { by, items })],
   ['presence', (live, { peers, avatars }) => live.addToRecord('presence', { peers, avatars })],
   ['prefs', (live, { t: _, ...prefs }) => live.addToRecord('prefs', prefs)],
