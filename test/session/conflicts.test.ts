@@ -177,6 +177,30 @@ test('both edit over an open conflict while away: it stays open with the newer v
   deepEqual([statuses(ben), volumes(ann, ben)], [['open'], [0.125, 0.75]])
 })
 
+for (const [key, then, what] of [
+  ['pan', 'mute', 'waits until they let go'],
+  ['volume', 'mute', "isn't taken, and its person reads that"],
+  ['pan', 'volume', "isn't taken once they set the volume, too"],
+] as const)
+  test(`a decision on a track's volume while a collaborator moves its ${key} ${what}`, async (t) => {
+    const { ann, ben, settle, clock } = await clash(t)
+    for (const { computer } of [ann, ben]) computer.network.latency = [60, 60]
+    let value = 0.5
+    const letGo = clock.every(40, () => void change(ann, 'Lead', { [key]: (value += 0.001) }))
+    await clock.runAsync('1 s')
+    match(conflictsOf(ben).keep('mine', 1), /^Kept /)
+    await clock.runAsync('3 s')
+    await change(ann, 'Lead', { [then]: then === 'mute' || 0.75 })
+    await ann.do.erase({ id: named(ann, 'Riff') })
+    await clock.runAsync('2 s')
+    letGo()
+    await settle()
+    const told = ben.problems.map(({ message }) => message)
+    if (key === 'pan' && then === 'mute')
+      deepEqual([volumes(ann, ben), statuses(ann), told], [[0.25, 0.25], ['mine'], []])
+    else deepEqual([statuses(ben), told.length], [['open'], 1])
+  })
+
 test('a decision that never reached the relay is merged at the next start', async (t) => {
   const { ann, ben, away, settle, track } = await song(t)
   const glass = await ann.do.load({ track, device: 'Glass', plugin: true })

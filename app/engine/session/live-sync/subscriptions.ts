@@ -119,7 +119,10 @@ function problemOf({ code, message }: SyncEvents['rejected'][0]): Problem {
     const told = `${message} What you add now stays in your Live without being shared.`
     return { nodeId: '', code, message: told }
   }
-  const told = `The session server didn't take a change of yours (${message}).`
+  const told =
+    code === 'stale_base'
+      ? 'Somebody else is changing the same right now. Decide again under Conflicts.'
+      : `The session server didn't take a change of yours (${message}).`
   return { nodeId: '', code: 'rejected', message: told }
 }
 

@@ -29,6 +29,7 @@ import { PendingWrites } from './pending-writes.ts'
 import { Replica } from './replica.ts'
 import type { KeptWork, MissedBatch, OpKind, SyncEvents, UnsharedWork } from './types.ts'
 
+/** Once others change what a decision is about. While they change something else of the same object, it waits for them. */
 const MOST_DECISION_SENDS = 5
 
 /**
@@ -328,6 +329,7 @@ export class DocumentSync {
       changes = this.replica.changesSince(this.rebuildQuietly())
       emit('kept', kept)
     } else changes = this.replica.rebase(message.ops, this.writes, () => this.localOps())
+    this.outbox.noteForeign(message.ops, this.replica.optimistic)
     const { committed } = this.replica
     if (committed.length > 0)
       emit('change', { origin: 'remote', changes, committed, batch: message })
@@ -369,7 +371,9 @@ export class DocumentSync {
     if (!batch) return
     if (code === 'stale_base' && batch.kind === 'decision') {
       batch.attempts++
-      if (!isOutdated(batch.ops) && batch.attempts < MOST_DECISION_SENDS) {
+      const waits = !batch.isContested || batch.attempts < MOST_DECISION_SENDS
+      batch.isContested = false
+      if (!isOutdated(batch.ops) && waits) {
         // A later batch in flight may be committed first: this one then waits for that result.
         if (this.outbox.pending.length === 1) this.scheduler.send(batch)
         else this.outbox.giveBack(batch)

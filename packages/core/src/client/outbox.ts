@@ -1,8 +1,9 @@
 // The person's outgoing operations: queued, split into batches, sent, and kept until the relay
 // acknowledges them. Also the batches that the relay rate-limited.
-import type { DocOp, Props, SetOp } from '../document/index.ts'
+import { claimedKeys } from '../document/index.ts'
+import type { Doc, DocOp, Props, SetOp } from '../document/index.ts'
 import type { OfflineWork } from './offline-merge.ts'
-import type { PendingWrites } from './pending-writes.ts'
+import { PendingWrites } from './pending-writes.ts'
 import type { OpKind } from './types.ts'
 import { MAX_BATCH_TEXT, splitForWire } from './wire-sizes.ts'
 
@@ -16,6 +17,8 @@ export interface Batch {
   merge?: OfflineWork
   /** When it was sent, on the monotonic clock; absent while unsent. */
   sentAt?: number
+  /** Others have changed what this decision is about since it was sent, and not only something else of its object. */
+  isContested?: boolean
   /** How often a decision was refused because the session had moved on. */
   attempts: number
   /** Its place in the order in which the person made things. */
@@ -121,6 +124,19 @@ export class Outbox {
 
   find(b: string): Batch | undefined {
     return this.pending.find((batch) => batch.b === b)
+  }
+
+  /** Others' operations may contest decisions on their way. `doc` is what the person sees, without what those delete. */
+  noteForeign(theirs: readonly DocOp[], doc: Doc): void {
+    for (const batch of this.pending) {
+      if (batch.kind !== 'decision') continue
+      const own = new PendingWrites()
+      own.recount(batch.ops)
+      const isSame = (op: DocOp): boolean =>
+        op.op !== 'delete' &&
+        (!doc.has(op.id) || claimedKeys(op).some((key) => own.has(op.id, key)))
+      batch.isContested ||= theirs.some(isSame)
+    }
   }
 
   /** Takes a pending batch out: it was answered. */
