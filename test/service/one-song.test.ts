@@ -216,6 +216,27 @@ for (const hosted of ['Song', 'Song v3'])
     deepEqual(ownTracks(ann), ['Bass', 'Idea'])
   })
 
+test('whoever says that a song beside the Set is another one is still asked about their work in the Set', async (t) => {
+  const { ann, ben, work, settle } = await evening(t)
+  await work(ben, 'From home')
+  await ben.do.save({ path: join(dirname(pathOf(ben)), 'Waltz.als') })
+  await work(ben, 'Accordion')
+  await ben.do.open({ save: false })
+  await saveAs(ann, 'Song v2')
+  await ann.call('session.host', { fresh: true })
+  const asked = []
+  await ben.call('session.join', { link: ann.link })
+  while (ben.state.opening) {
+    const { id, merges } = ben.state.opening
+    asked.push(merges)
+    await ben.call('opening.confirm', { id, merge: merges === 'Song' })
+    await settle()
+  }
+  deepEqual(asked, ['Waltz', 'Song'])
+  const song = ['Bass', 'From home']
+  deepEqual([ownTracks(ann), ownTracks(ben)], [song, song])
+})
+
 test('a song saved beside the last one, which was then put away, is merged with it only if its person says so', async (t) => {
   const { ann, ben, work, link, room, settle } = await evening(t)
   const song = pathOf(ben)

@@ -31,6 +31,8 @@ export interface Mergeable {
   path?: string
   /** The other session that it comes from. */
   former?: string | undefined
+  /** It lies beside the Set of this session, which is asked about next if this is another song. */
+  beside?: string
   /** Its person has said that this one is of another song. */
   isApart?: true
 }

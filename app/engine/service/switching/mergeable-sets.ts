@@ -8,6 +8,7 @@ import { isLivesBackup } from '../../setup/index.ts'
 import type { ServiceContext } from '../base/index.ts'
 import type { OpenSet } from '../home/open-set.ts'
 import type { Songs } from '../home/songs.ts'
+import type { SessionRecord } from '../records/records.ts'
 import { canResume } from '../starting/set-backup.ts'
 import type { Opening } from '../types/index.ts'
 import type { Mergeable, SwitchPlan, SwitchRequest } from './current-switch.ts'
@@ -18,6 +19,12 @@ export interface MergeableDeps {
   songs: Pick<Songs, 'recordWithSet' | 'relation' | 'noteAnswer'>
   sets: Pick<SessionSets, 'locate' | 'newerBeside' | 'noteOtherSong'>
 }
+
+const besideSetOf = ({ room }: SessionRecord, path: string): Mergeable => ({
+  name: setNameOfPath(path),
+  path,
+  beside: room,
+})
 
 export class MergeableSets {
   private readonly ctx: ServiceContext
@@ -55,11 +62,12 @@ export class MergeableSets {
     }
     if (missing !== undefined) return other
     const record = await songs.recordWithSet(session.id, 'made')
-    const located = await sets.locate(record)
-    const kept = (await sets.newerBeside(record, located)) ?? located
+    const kept = await sets.locate(record)
+    const newer = await sets.newerBeside(record, kept)
+    if (newer) return { ...besideSetOf(record!, newer), former: record!.room }
     const own = kept || other ? undefined : await songs.recordWithSet(session.id, 'same', true)
-    const newer = await sets.newerBeside(own, path)
-    if (newer) return { name: setNameOfPath(newer), path: newer }
+    const newerOwn = await sets.newerBeside(own, path)
+    if (newerOwn) return besideSetOf(own!, newerOwn)
     if (!kept) return other
     const found = { name: setNameOfPath(kept), former: record!.room }
     return mayMerge && this.isOpen(kept) ? found : { ...found, path: kept }
@@ -82,17 +90,27 @@ export class MergeableSets {
     merge: unknown,
     stage?: Opening['stage'],
   ): Promise<void> {
-    const { songs, sets } = this.deps
-    const { former, path } = merges ?? {}
+    const { former, beside } = merges ?? {}
     // Songs that have nothing in common weren't merged after all.
     const isSame = merge === true && this.ctx.current !== null
-    const isOther = merge === false && stage === 'ask'
-    try {
-      if (former && (isSame || isOther)) await songs.noteAnswer(session.id, former, isSame)
-      else if (path && isOther) await sets.noteOtherSong(session, path)
-    } catch (error) {
-      this.ctx.log.warn("couldn't update the session's record", { error: messageOf(error) })
-    }
+    const isOther = merge === false && stage === 'ask' && !beside
+    if (!former || !(isSame || isOther)) return
+    await this.deps.songs
+      .noteAnswer(session.id, former, isSame)
+      .catch((error: unknown) => this.notNoted(error))
+  }
+
+  /** The person has said so of what lies beside the song's Set. False if that can't be remembered. */
+  async noteOtherSong({ path, beside }: Mergeable): Promise<boolean> {
+    if (!path || !beside) return false
+    return this.deps.sets.noteOtherSong(beside, path).catch((error: unknown) => {
+      this.notNoted(error)
+      return false
+    })
+  }
+
+  private notNoted(error: unknown): void {
+    this.ctx.log.warn("couldn't update the session's record", { error: messageOf(error) })
   }
 
   /** The switch has happened, and nobody was asked about the Set. `closed` is the path of the one that was open. */

@@ -156,13 +156,12 @@ export class SessionSets {
     return !stored || stored === room || (await this.deps.songs.relation(stored, room)) === 'same'
   }
 
-  /** The person has said that what lies at this path, beside the session's Set, is another song. */
-  async noteOtherSong({ id, role }: SwitchRequest['session'], path: string): Promise<void> {
-    const { records, current } = this.ctx
-    const file = records[role === 'host' ? 'hosted' : 'joined']
-    const otherSongs = [...((await file.find(id))?.otherSongs ?? []), path]
-    if (current?.hosting && current.link.room === id) current.hosting.record.otherSongs = otherSongs
-    await file.update(id, { otherSongs })
+  /** What lies at this path, beside the session's Set, is another song. False if the session has no record here. */
+  async noteOtherSong(room: string, path: string): Promise<boolean> {
+    const { hosted, joined } = this.ctx.records
+    const file = (await hosted.find(room)) ? hosted : joined
+    const { otherSongs = [] } = (await file.find(room)) ?? {}
+    return file.update(room, { otherSongs: [...otherSongs, path] })
   }
 
   async record({ id, role }: Omit<SwitchRequest['session'], 'name'>, set: string): Promise<void> {

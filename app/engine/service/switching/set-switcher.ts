@@ -33,7 +33,7 @@ export const NOT_LISTED = "That session isn't in the list any more."
 export interface SwitcherDeps {
   switches: CurrentSwitch
   sets: Pick<SessionSets, 'make'>
-  mergeable: Pick<MergeableSets, 'find' | 'noteAnswer' | 'offerLater' | 'offered'>
+  mergeable: Pick<MergeableSets, 'find' | 'noteAnswer' | 'noteOtherSong' | 'offerLater' | 'offered'>
   hostWait: Pick<HostWait, 'joinWhenThere'>
   guards: Pick<
     StartGuards,
@@ -60,6 +60,12 @@ export class SetSwitcher implements Flow {
         return plan.confirmed()
       }
       const { stage, merges } = plan?.view ?? {}
+      // What they did in the song's own Set may be wanted all the same.
+      const isNo = plan?.merges && merge === false && stage === 'ask'
+      if (isNo && (await mergeable.noteOtherSong(plan.merges!))) {
+        switches.end(plan)
+        return this.prepareSwitch(this.ctx.live.welcome, plan, false)
+      }
       // With a copy at hand, nothing else can be confirmed where the session's Set is missing.
       if (plan && merges && (merge === true || (stage === 'missing' && merge !== false)))
         await this.mergeSet(plan)
