@@ -56,6 +56,7 @@ const PROBLEM_HEADINGS = new Map<string, Heading>([
   ['unshared_contents', ['warning', 'Shared without its contents']],
   ['file', ['warning', "An audio file couldn't be transferred"]],
   ['resume', ['info', "The session's version was applied"]],
+  ['unsaved', ['warning', 'Live opened an older Set']],
   ['paired', ['info', "Paired with the session's device"]],
   ['plugin_render_info', ['info', "A plug-in's sound is played as audio"]],
   ['plugin_render', ['warning', "A plug-in's sound"]],
