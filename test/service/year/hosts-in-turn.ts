@@ -1,11 +1,14 @@
-// Four weeks of three friends without a server. Each evening another one hosts, between them everybody works at home,
-// and one has two computers with the same Music folder. At the end the song has all that anybody made, once.
+// Four weeks of three friends without a server. Each evening another one hosts, or always the same session; between them
+// they work at home and tidy up their files, and one has two computers with the same Music folder. At the end the song
+// has all that anybody made, once.
 import { deepEqual, equal, ok } from 'node:assert/strict'
 import { cpSync, existsSync, rmSync } from 'node:fs'
 import { dirname, join, relative } from 'node:path'
 import { HostedRelay } from '../../../stand-ins/cloud/index.ts'
 import { apps, saveAs } from '../apps.ts'
 import type { App } from '../apps.ts'
+import { checkTexts } from '../window-texts.ts'
+import { WITH_FILES, copySet, isOtherSong } from './own-files.ts'
 
 const WEEKS = 4
 const VOLUMES = [0.125, 0.25, 0.375, 0.5, 0.625, 0.75]
@@ -19,7 +22,7 @@ interface Part {
 const partsIn = ({ live }: App): Part[] =>
   live.set.tree.order('tracks').flatMap((id) => {
     const { name, volume } = live.set.get(id).props
-    return typeof name === 'string' && /^part \d/.test(name) ? { id, name, volume } : []
+    return typeof name === 'string' && /^(part|waltz) \d/.test(name) ? { id, name, volume } : []
   })
 
 export async function runHostsInTurn(seed: number): Promise<void> {
@@ -32,6 +35,10 @@ export async function runHostsInTurn(seed: number): Promise<void> {
   const parts = new Map<string, number>()
   /** Their Set is from before the last evening's end. */
   const behind = new Set<App>()
+  /** By name: the Sets that they were made from, and lie beside. */
+  const copies = new Map<string, string>()
+  /** The song's file, of those who have given it another. */
+  const newest = new Map<App, string>()
   let count = 0
   try {
     const add = async (name: string): Promise<App> => {
@@ -50,6 +57,8 @@ export async function runHostsInTurn(seed: number): Promise<void> {
     ]
     /** The computer that each of them uses now. */
     let friends = [ann, ben, desktop]
+    const isOneSession = seed % 3 === 0
+    const keepsCopies = random.pick([ann, ben])
 
     const who = (app: App): string => (app === desktop || app === laptop ? 'cat' : app.name)
     const work = async (app: App): Promise<void> => {
@@ -82,6 +91,19 @@ export async function runHostsInTurn(seed: number): Promise<void> {
       }
     }
 
+    const tidyUp = async (app: App): Promise<void> => {
+      const { path } = app.live.set.record
+      if (!path || behind.has(app)) return
+      const [what, act] = random.pick(Object.entries(WITH_FILES))
+      done.push(`${app.name} ${what}`)
+      const free = (name: string): string => join(dirname(path), `${name} ${++count}.als`)
+      const tidy = async (): Promise<void> => {
+        newest.set(app, await act({ app, path, free, random, work: () => work(app) }))
+      }
+      await (random.chance(0.5) ? app.restart(tidy) : tidy())
+      await clock.runAsync('1 min')
+    }
+
     /** Gives the questions that the friend is asked on the way into the session. */
     const enter = async (app: App, begin: () => Promise<unknown>): Promise<void> => {
       let isOver = false
@@ -95,17 +117,26 @@ export async function runHostsInTurn(seed: number): Promise<void> {
         const { opening, session } = app.state
         const { replace } = session?.joining ?? {}
         if (!replace && opening?.stage !== 'ask') continue
-        ok(++asked < 2, `${app.name} is asked again: ${JSON.stringify(opening ?? replace)}`)
+        const { id, merges = '' } = opening ?? {}
+        const isOther = isOtherSong(merges)
+        // Of the song itself they are asked after that.
+        if (!isOther) asked++
+        ok(asked < 2, `${app.name} is asked again: ${JSON.stringify(opening ?? replace)}`)
         if (replace) {
           ok(replace.merge, `${app.name} may only replace the Set, or stay away`)
           await app.call('session.replace', { id: replace.id, use: false, merge: true })
-        } else await app.call('opening.confirm', { id: opening!.id, merge: true })
+        } else {
+          const isMereCopy = existsSync(copies.get(merges) ?? '')
+          ok(!isMereCopy, `${app.name} is asked whether the copy “${merges}” is to be merged`)
+          await app.call('opening.confirm', { id: id!, merge: !isOther })
+        }
       }
       await entering
       await settle()
       // In an older file somebody may have set anew what they had set since. They answer for it.
       for (const { id, what, decided } of app.view.conflicts) {
         if (decided) continue
+        ok(behind.size > 0, `${app.name} decides about ${what}, which only one has changed`)
         await app.call('conflict.keep', { id, which: what.includes(who(app)) ? 'mine' : 'theirs' })
         await settle()
       }
@@ -125,7 +156,15 @@ export async function runHostsInTurn(seed: number): Promise<void> {
         behind.add(app)
         await app.do.quit({ save: false })
         await clock.finish(app.computer.startLive({ setFile }))
-      } else await app.do.save({})
+      } else {
+        await app.do.save({})
+        const { path } = app.live.set.record
+        if (path && app === keepsCopies) {
+          const name = `Song of evening ${++count}`
+          copySet(app, path, join(dirname(path), `${name}.als`), true)
+          copies.set(name, path)
+        }
+      }
       await clock.runAsync('5 s')
     }
 
@@ -164,16 +203,23 @@ export async function runHostsInTurn(seed: number): Promise<void> {
       for (const app of random.shuffle([...friends])) await leave(app)
 
       for (const app of friends) {
+        if (random.chance(0.4)) continue
         if (random.chance(0.3)) await app.restart(() => work(app))
         else await work(app)
         if (random.chance(0.7)) await app.do.save({})
       }
+      for (const app of [ann, ben]) if (random.chance(0.3)) await tidyUp(app)
       if (seed % 2 === 0 && random.chance(0.6)) await changeComputer()
       await clock.runAsync('3 min')
 
-      const [host, ...guests] = random.shuffle([...friends])
+      const turn = random.shuffle([...friends])
+      const [host, ...guests] = isOneSession ? friends : turn
+      if (!host!.live.set.record.path) {
+        await host!.do.open({ path: newest.get(host!)!, save: false })
+        await clock.runAsync('5 s')
+      }
       const own = host!.state.recent.filter(({ role }) => role === 'host')
-      const again = own.length > 0 && random.chance(0.4) && random.pick(own)
+      const again = own.length > 0 && (isOneSession || random.chance(0.4)) && random.pick(own)
       done.push(`week ${week}: ${host!.name} ${again ? 'resumes a session' : 'starts a new one'}`)
       if (!again && !behind.has(host!) && random.chance(0.3)) {
         const name = `Song v${week + 1}`
@@ -188,10 +234,11 @@ export async function runHostsInTurn(seed: number): Promise<void> {
       )
       const { link } = host!
       for (const guest of guests) {
-        if (week <= WEEKS && random.chance(0.15)) done.push(`${guest.name} can't come`)
+        const isOpen = guest.live.set.record.path !== undefined
+        if (week <= WEEKS && isOpen && random.chance(0.15)) done.push(`${guest.name} can't come`)
         else {
           // Live was just started. Which Set somebody had on another computer isn't known here.
-          if (guest !== friends[2] && random.chance(0.3)) {
+          if (guest !== friends[2] && isOpen && random.chance(0.3)) {
             await guest.do.open({ save: true })
             await clock.runAsync('5 s')
           }
@@ -207,6 +254,7 @@ export async function runHostsInTurn(seed: number): Promise<void> {
         if (here.length === friends.length) deepEqual(volumes, parts, `what ${app.name} has`)
       }
     }
+    await checkTexts([ann, ben, desktop, laptop])
   } catch (error) {
     throw new Error(`the weeks of seed ${seed} went wrong (${done.join(', ')})`, { cause: error })
   } finally {

@@ -100,6 +100,8 @@ export class Member {
     this.start(name, ...params)
     await this.answerAll(wanted)
     await app.computer.clock.runAsync('20 s')
+    // Whoever doesn't get in tries again another time, and is asked again.
+    if (!this.inSession) app.computer.texts.news('ask: ')
     // Its Set may have been opened for a session whose host is away.
     if (!this.inSession && this.path === before) return
     this.song = wanted

@@ -8,7 +8,9 @@ import type { SeededRandom } from '@vantoro/core/testing'
 import { HostedRelay } from '../../../stand-ins/cloud/index.ts'
 import { apps } from '../apps.ts'
 import type { App, Apps } from '../apps.ts'
+import { checkTexts } from '../window-texts.ts'
 import { Member, isBackup } from './member.ts'
+import { copySet } from './own-files.ts'
 import { Songs } from './songs.ts'
 import type { Song } from './songs.ts'
 
@@ -93,13 +95,18 @@ const OUTSIDE: Record<string, [weight: number, Action]> = {
       await member.enter(songs.ofSession.get(view.id)!, 'session.join', { link })
     },
   ],
-  /** Another song begins as this one. */
+  /** Another song begins as this one, or from little of it: in a project of its own, or beside it. */
   saveAsNew: [
     7,
-    async (member, { songs }) => {
-      if (!member.song) return false
+    async (member, { songs, random }) => {
+      const { app, path, song } = member
+      if (!song) return false
+      if (random.chance(0.4))
+        for (const part of member.parts.slice(1)) await app.do.erase({ id: member.trackOf(part) })
       member.song = songs.begin(member.parts)
-      await member.save(newPath(member, member.song))
+      const isBeside = path && !isBackup(path) && random.chance(0.5)
+      const own = newPath(member, member.song)
+      await member.save(isBeside ? join(dirname(path), basename(own)) : own)
     },
   ],
   saveAsVersion: [
@@ -117,7 +124,7 @@ const OUTSIDE: Record<string, [weight: number, Action]> = {
       if (!set) return false
       const song = band.songs.begin(band.songs.partsIn(set[0]))
       const to = newPath(member, song)
-      cpSync(set[0], to, { preserveTimestamps: band.random.chance(0.5) })
+      copySet(member.app, set[0], to, band.random.chance(0.5))
       band.songs.file(to, song)
     },
   ],
@@ -137,6 +144,19 @@ const OUTSIDE: Record<string, [weight: number, Action]> = {
       const set = closedSet(member, band, (path) => !isBackup(path))
       if (!set) return false
       const to = join(dirname(set[0]), `Renamed ${band.random.int(1000)}.als`)
+      renameSync(set[0], to)
+      band.songs.moved(set[0], to)
+    },
+  ],
+  putFileAway: [
+    3,
+    async (member, band) => {
+      const isInUse = (path: string): boolean => path.startsWith(member.music) && !isBackup(path)
+      const set = closedSet(member, band, isInUse)
+      const folder = band.random.pick(['.Trash', join('Music', 'Archive')])
+      const to = set && join(member.app.computer.homeDir, folder, basename(set[0]))
+      if (!to || existsSync(to)) return false
+      mkdirSync(dirname(to), { recursive: true })
       renameSync(set[0], to)
       band.songs.moved(set[0], to)
     },
@@ -234,6 +254,17 @@ const ANYWHERE: typeof OUTSIDE = {
     },
   ],
   save: [2, (member) => member.save()],
+  /** Beside the Set, by Live's own "Save a Copy". */
+  keepCopy: [
+    3,
+    async ({ app, path, song }, { songs, random }) => {
+      if (!path || !song || isBackup(path)) return false
+      const to = path.replace('.als', ` of day ${random.int(1000)}.als`)
+      if (existsSync(to)) return false
+      app.live.write(to)
+      songs.file(to, song)
+    },
+  ],
 }
 
 const INSIDE: typeof OUTSIDE = {
@@ -303,6 +334,7 @@ export async function runRandomYear(seed: number, events = 60): Promise<void> {
     }
     await OUTSIDE.plugInDrive![1](members[0]!, band)
     deepEqual(songs.lost(members), [])
+    await checkTexts(members.map(({ app }) => app))
   } catch (error) {
     const last = done.slice(-12).join(', ')
     throw new Error(`the year of seed ${seed} went wrong (${last})`, { cause: error })
