@@ -182,3 +182,37 @@ test('a take goes with the bars that others move meanwhile, and back with their 
   ])
   await undoes(singer, [])
 })
+
+test('whoever inserts or deletes bars twice while a friend records takes back both', async (t) => {
+  const { singer, producer, clock, settle } = await apps(t, {
+    singer: { env },
+    producer: { env },
+  })
+  await saveAs(singer, 'Song')
+  const track = await singer.do.addTracks({ kind: 'midi', name: 'Beat' })
+  for (let start = 0; start < 320; start += 16)
+    await singer.do.addClips({ track, props: { view: 'arrangement', start, length: 16 } })
+  const vox = await singer.do.addTracks({ kind: 'audio', name: 'Vox' })
+  await singer.call('session.host')
+  await producer.call('session.join', { link: singer.link })
+  await settle()
+  const before = heard(producer, 'Beat')
+  for (const acts of [
+    [insert(200), remove(104)],
+    [insert(200), insert(64)],
+  ]) {
+    singer.live.set.ui.jump(0)
+    const clip = await singer.do.record({ track: vox })
+    for (const act of acts) {
+      await clock.runAsync('20 s')
+      await act(producer)
+    }
+    await clock.runAsync('20 s')
+    await singer.do.finishTake({ clip, seconds: 60 })
+    await singer.do.stop()
+    await settle()
+    for (const _ of acts) await producer.call('session.undo')
+    await settle()
+    for (const app of [singer, producer]) deepEqual(heard(app, 'Beat'), before, app.name)
+  }
+})

@@ -74,10 +74,13 @@ export function noteCuts(
     return isPlace && isArrangementClip(doc.get(change.id))
   }
   if (!committed.some(placesClip)) return
-  const byId = Map.groupBy(committed, idOfChange)
-  const before = (id: string): DocNode | undefined => formerOf(doc.get(id), byId.get(id) ?? [])
-  for (const step of steps) {
-    const cuts: ReadonlyMap<StepChange, CutOff> = cutsIn(step.changes, before)
+  const since = Map.groupBy(committed, idOfChange)
+  const asLeft = (id: string): DocNode | undefined => formerOf(doc.get(id), since.get(id) ?? [])
+  for (const step of steps.toReversed()) {
+    const cuts: ReadonlyMap<StepChange, CutOff> = cutsIn(step.changes, asLeft)
+    // The person's next step may have moved the clip.
+    for (const [id, own] of Map.groupBy(step.changes.filter(placesClip), idOfChange))
+      since.set(id, [...own, ...(since.get(id) ?? [])])
     if (cuts.size === 0) continue
     step.changes = step.changes.map((change) => {
       const cutOff = cuts.get(change)

@@ -213,7 +213,7 @@ export class StepFollower {
     if (time || cuts.length > 0) {
       this.lists.live?.placeAll()
       this.followDrawing(committed)
-    } else if (placed.length > 0) this.lists.live?.placeOverdue()
+    } else this.lists.live?.placeOverdue()
     if (time) this.theirTime.note(time, client.doc)
     this.theirTime.noteLanes(committed)
     if (this.lists.live?.awaitsMoves)
