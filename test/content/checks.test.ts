@@ -28,6 +28,7 @@ import {
   docId,
   inLive,
   install,
+  kitPatch,
   stateChecks,
   toldOfContent,
 } from './checks.testing.ts'
@@ -637,6 +638,30 @@ test("a patch of somebody's own samples stays in their Live if they picked it wh
       .explain()
       .map(({ status, author, inLive: there, hold }) => [status, author, there, hold]),
     [true, true, false].map((author) => ['same', author, true, 'none']),
+  )
+})
+
+test("whoever lacks a plug-in on the main track hears it also beside a rack with a collaborator's own samples", async (t) => {
+  const having = (...plugins: string[]) => ({ ...checking(), live: { plugins } })
+  const people = { ann: having('Nova', 'Hall'), ben: having('Nova') }
+  const { ann, ben, settle, clock } = await band(t, { onDisk: true, people })
+  const { sound } = kitPatch(ann.computer, ben.computer)
+  await ann.do.load({ track: 'master', device: 'Hall', plugin: true })
+  const track = await ann.do.addTracks({})
+  const rack = await ann.do.load({ track, ...RACK })
+  await addClip(ann, track, 0, 69)
+  await settle()
+  await ann.do.pickSound({ id: rack, inner: '0.0', sound })
+  await settle(40)
+  for (let times = 0; times < 2; times++) {
+    await ben.do.play({ at: 0 })
+    await clock.runAsync('10 s')
+    await ben.do.stop()
+    await clock.runAsync('30 s')
+  }
+  deepEqual(
+    scoreOn(ben, 'master').map(({ state }) => state),
+    ['current'],
   )
 })
 

@@ -129,8 +129,9 @@ function* soundStandings(
     yield { ...soundStanding(plugins, node, live), byHand: byHand(node.id, isOpen) }
   }
   const sig = textProp(live, '_nsig') ?? ''
-  for (const { path, value, missing, editor } of innerPlugins(live)) {
-    if (missing) continue
+  for (const { path, value, missing, held, editor } of innerPlugins(live)) {
+    // What is held off is silent, and the session's sound plays in its place.
+    if (missing || held) continue
     const session = {
       file: fileHash(node.props[nestedSoundKey(sig, path, 's')]),
       word: textProp(node, nestedSoundKey(sig, path, 'v')),
