@@ -26,6 +26,10 @@ const SLOPE: [number, number][] = [
   [2, 0.2],
   [9, 0.7],
 ]
+/** In some songs every track has a long clip, of which people copy some bars over others. */
+const SONG_BEATS = 64
+const BAR = 4
+const AT_THE_END: [number, number] = [SONG_BEATS - 1, 0.4]
 const HELPERS = ['devices', 'capture', 'knobs'] as const
 const NO_HELPER = Object.fromEntries(HELPERS.map((name) => [name, 'outdated' as const]))
 
@@ -87,7 +91,12 @@ function heldBy(ann: Musician, guest: Musician, id: string): Map<string, unknown
   )
 }
 
+/** What is drawn on the tracks, and not in their clips. */
+const automationOf = ({ live }: Musician): Map<string, unknown> =>
+  new Map([...describeSet(live)].filter(([key]) => /^[^/]* lane /.test(key)))
+
 export async function runRandomUnlike(seed: number, turns = 24): Promise<void> {
+  const copiesBars = seed % 4 === 0
   const session = { watchdog: {} }
   const group = await band(null, {
     seed,
@@ -150,14 +159,34 @@ export async function runRandomUnlike(seed: number, turns = 24): Promise<void> {
       [],
     )
   }
+  /** Over several tracks at once, whose automation stays where it is in the song. */
+  const copyBars = async (guest: Musician): Promise<void> => {
+    done.push(`${guest.name}: copies bars`)
+    const { tree } = guest.live.set
+    const tracks = tree.order('tracks').filter((id) => tree.get(id)!.props.frozen !== true)
+    const length = BAR * (1 + random.int(3))
+    const to = SONG_BEATS - length * (1 + random.int(2))
+    const before = automationOf(ann)
+    await clock.finish(
+      unlessRefused(() => guest.do.copyOver({ tracks, at: to - length, length, to })),
+    )
+    await settle(30)
+    deepEqual(differencesBetween(before, automationOf(ann)), [])
+  }
   try {
     for (const track of ann.live.set.tree.order('tracks')) {
       const load = async (): Promise<void> => {
         const device = await ann.do.load({ track, ...random.pick(NEWER) })
         await ann.do.set({ id: device, props: { 'p:3': 0.5 } })
-        await ann.do.draw({ id: track, target: `${device}:2`, points: SLOPE })
+        const points = copiesBars ? [...SLOPE, AT_THE_END] : SLOPE
+        await ann.do.draw({ id: track, target: `${device}:2`, points })
       }
       await clock.finish(unlessRefused(load))
+      const props = { view: 'arrangement', start: 0, length: SONG_BEATS }
+      if (copiesBars)
+        await clock.finish(
+          unlessRefused(() => ann.do.addClips({ track, props, notes: [{ pitch: 60 }] })),
+        )
     }
     await settle()
     while (done.length < turns) {
@@ -169,6 +198,10 @@ export async function runRandomUnlike(seed: number, turns = 24): Promise<void> {
         guest.session.client.holds().length === 0
       if (mayCopy && random.chance(0.3)) {
         await copy(guest)
+        continue
+      }
+      if (copiesBars && random.chance(0.3)) {
+        await copyBars(guest)
         continue
       }
       if (random.chance(0.4)) {
