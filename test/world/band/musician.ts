@@ -106,6 +106,8 @@ export class Musician {
   /** Makes a session that isn't started yet; `join` does both. */
   newSession(options: Partial<SessionOptions> = {}): Session {
     const { name, computer, room, role } = this
+    // Whoever comes back may be told again how things are.
+    computer.texts.news()
     const store = SessionStore.forRoom(room.room, computer, computer.log)
     const session: Session = new Session({
       state: mortalStore(store, () => this.killed.has(session)),
@@ -142,6 +144,9 @@ export class Musician {
       if (!UNSHOWN_PROBLEMS.has(code))
         computer.texts.add({ where: 'problem', text: message, about: nodeId })
     })
+    session.on('pauseWait', () =>
+      computer.texts.add({ where: 'notice', text: 'Changes wait until you pause' }),
+    )
     session.on('takeMoved', () => this.takesMoved++)
     session.on('setChanged', ({ kept }) => {
       if (kept && this.agreesToReplace === 'with a copy')

@@ -158,8 +158,14 @@ export async function runRandomBand({
     trouble.end()
     await clock.finish(spells)
     await stopEverything(group)
+    // Nothing new happens from here on, though whoever lacks a plug-in works on without a pause.
+    for (const { computer } of musicians) computer.texts.news()
+    const busy = musicians.find(({ name }) => name === lacking)
+    busy?.live.inputTracker.hold()
     if (everyWorker || slowly) await clock.runAsync('8 min')
+    busy?.live.inputTracker.release()
     await group.settle(60)
+    assertToldOnce(group)
     await removeUnsharedClips(group)
     // What somebody edited in place reaches a Live that lacks the sample only when it has that again.
     if (sampleFiles?.hasEdited) await sampleFiles.openSetsAnew()
@@ -246,6 +252,12 @@ export async function stopEverything({ clock, musicians }: Band): Promise<void> 
     drive?.setPlugged(true)
     if (drive) await clock.finish(drive.findMissingFiles())
   }
+}
+
+/** Nobody was told the same thing again and again. */
+export function assertToldOnce({ musicians }: Band): void {
+  for (const { name, computer } of musicians)
+    deepEqual(computer.texts.repeated, [], `${name} has read that too often`)
 }
 
 /** Each clip that someone drew on their own track is in the Set, once. */
@@ -360,6 +372,7 @@ async function work(
     JSON.stringify(musician.live.set.tree.get(id)?.props.name)?.startsWith(`"${OWN}`) ?? false
   const any = (): Turn['any'] => picker(musician.live, random, reserved)
   const act = async (): Promise<void> => {
+    for (const { computer } of group.musicians) computer.texts.news()
     const [name, action] = random.pick(random.pick(themes))
     // Undo could take back own work, so a person does one or the other.
     if (!undoes && (name === 'undo' || random.chance(0.1))) return unlessRefused(() => own.draw())

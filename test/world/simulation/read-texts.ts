@@ -18,6 +18,11 @@ const MOST_TIMES = 2
 const RIGHT: readonly [RegExp, may: 'repeat' | 'stay', why: string][] = [
   [/^status line: (?!Vantoro)/, 'repeat', 'a collaborator has done something again'],
   [/^status line: Vantoro: (offline|back in sync)/, 'repeat', 'the connection went or came again'],
+  [
+    /^status line: Vantoro: rendering/,
+    'repeat',
+    'a render that failed is tried again, less and less',
+  ],
   [/^notice: Still waiting for/, 'repeat', 'they wait for the host again'],
   [/^notice: “.*” can't be merged/, 'stay', 'what they did there is still in no session'],
 ]
