@@ -26,6 +26,16 @@ for (const guests of [[], ['cat', 'dan']]) {
   })
 }
 
+test('whoever works on without a pause gets what a collaborator changed, and reads once that it waits', async (t) => {
+  const { ann, ben, pass } = await watched(t)
+  let waits = 0
+  ben.session.on('pauseWait', () => waits++)
+  ben.live.inputTracker.hold()
+  await drift(ann, 'Saturator', 3)
+  for (let passes = 0; passes < 4; passes++) await pass()
+  assert.deepEqual([hidden('Saturator', ben), waits], [[3], 1])
+})
+
 test('looks that found nothing new reach the others a few at a time', async (t) => {
   const { ann, ben, clock } = await watched(t)
   const looks: number[] = []

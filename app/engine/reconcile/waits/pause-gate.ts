@@ -4,6 +4,8 @@ import type { LiveInput } from '../../live/index.ts'
 
 const PAUSE_SOFT_MS = 3000
 const PAUSE_HARD_MS = 10_000
+/** Contents that were let go are prepared first: they would find the gate closed again. */
+const LET_GO_MS = 1000
 
 export interface PauseOptions {
   /** The longest wait for a busy person. */
@@ -19,6 +21,7 @@ export class PauseGate {
   private readonly softMs: number
   private readonly hardMs: number
   private since: number | null = null
+  private letGoAt = -Infinity
 
   constructor(input: () => LiveInput | null | undefined, clock: Clock, options: PauseOptions = {}) {
     this.input = input
@@ -30,6 +33,7 @@ export class PauseGate {
   holds(): boolean {
     const input = this.input()
     if (!this.on || !input?.says || !input.busy) return false
+    if (this.clock.monotonic() - this.letGoAt < LET_GO_MS) return false
     const waited = this.waited()
     return waited === null || (waited < this.hardMs && (waited < this.softMs || input.held))
   }
@@ -41,6 +45,7 @@ export class PauseGate {
   }
 
   noteWaiting(any: boolean): void {
+    if (!any && (this.waited() ?? 0) >= this.softMs) this.letGoAt = this.clock.monotonic()
     this.since = any ? (this.since ?? this.clock.monotonic()) : null
   }
 
