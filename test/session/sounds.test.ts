@@ -468,6 +468,30 @@ test('what Live has just taken back in a device is no edit when the change befor
   }
 })
 
+test('the Undo of what is new in a rack leaves its other plug-ins their sounds, also with an edit of others on top', async (t) => {
+  const { ann, ben, clock, settle, track } = await duo(t)
+  const devices = [{ className: 'PluginDevice', name: 'Glass' }]
+  const chains = ['A', 'B'].map((name) => ({ name, devices }))
+  const id = await ann.do.load({ track, device: 'Audio Effect Rack', chains })
+  await settle(70)
+  for (const inner of ['0.0', '1.0']) await ann.do.pickSound({ id, inner, sound: `bells ${inner}` })
+  await settle()
+  const before = describeSet(ann.live)
+  for (const [i, add] of [
+    () => ann.do.addChain({ id, chain: { name: 'C', devices } }),
+    () => ann.do.addInner({ id, at: '0.1', device: devices[0]! }),
+  ].entries()) {
+    await add()
+    await settle()
+    await ben.do.set({ id: 'master', props: { pan: (i + 1) / 10 } })
+    await settle()
+    await clock.finish(ann.session.undo.undoStep())
+    await settle()
+    assertTakenBack(ann, before)
+    assertSameSets(ann, ben)
+  }
+})
+
 test("a sound that Undo can't reach while the song plays isn't lost as the one before is taken back", async (t) => {
   const { ann, ben, clock, settle, track } = await duo(t)
   const id = await ann.do.load({ track, device: 'Glass', plugin: true })

@@ -11,6 +11,7 @@ import {
   cutClips,
   hasPoints,
   isNestedSoundKey,
+  parseNestedSoundKey,
   pointsWithin,
   renamedLanes,
   setOwn,
@@ -146,7 +147,10 @@ class InversePlanner {
       else if (change.kind === 'set') this.takeBackSet(change)
       else this.takeBackMove(change)
     }
-    for (const [rack, layout] of this.layouts) this.followLayout(rack, layout)
+    for (const [rack, layout] of this.layouts) {
+      this.followLayout(rack, layout)
+      this.clearSounds(rack, layout)
+    }
     const ops = this.inOrder()
     return { ops, kept: this.kept }
   }
@@ -356,6 +360,18 @@ class InversePlanner {
       if (now) this.recreated.set(now.id, now)
       this.deletes.push(...deleteOps(this.doc.get(id)!))
     }
+  }
+
+  /** Plug-ins that came with the step's contents go with them. Their sounds, shared later, would pass to others. */
+  private clearSounds(rack: string, layout: string): void {
+    const changed = new Set(this.byId.get(rack)!.map((one) => ('key' in one ? one.key : '')))
+    const left = Object.entries(this.doc.get(rack)!.props).filter(([key, value]) => {
+      const sound = value !== null && parseNestedSoundKey(key)
+      return sound && sound.sig !== layout && !changed.has(key)
+    })
+    if (left.length === 0) return
+    const props = Object.fromEntries(left.map(([key]) => [key, null]))
+    this.edits.push({ op: 'set', id: rack, props })
   }
 
   private takeBackMove({ id, parent, order, prevParent, prevOrder }: Change<'move'>): void {
