@@ -10,6 +10,7 @@ import type { Action, Turn } from './actions.ts'
 import { band, liveFarApart, waitOutThawLimit } from './band.ts'
 import type { Band } from './band.ts'
 import { ClipSettings } from './clip-settings.ts'
+import { singOverSong } from './long-take.ts'
 import type { Musician } from './musician.ts'
 import { EVERY_WORKER, decideConflicts, stopEverything } from './random-band.ts'
 import { assertSameSets } from './same-sets.ts'
@@ -285,6 +286,7 @@ export async function runRandomArranging(seed: number, actions = 25): Promise<vo
   const isInPlace = seed % 3 === 0
   /** Most of that time is taken back. */
   const isUndecided = seed % 5 === 3
+  const endsWithSinging = seed % 3 === 2
   const done: string[] = []
   /** Who does something just as another one arranges: once for each such thing. */
   const atWork: Musician[] = []
@@ -400,6 +402,7 @@ export async function runRandomArranging(seed: number, actions = 25): Promise<vo
       takes.assertThere(musician)
       if (!isDecided) settings.assertThere(musician)
     }
+    if (endsWithSinging) await singOverSong(group)
     deepEqual(
       logged.filter(({ level }) => level === 'error'),
       [],

@@ -2,7 +2,8 @@
 // come back and lose their render program. Once all is quiet, everyone must hear each clip as those who have
 // the plug-in do.
 import { deepEqual } from 'node:assert/strict'
-import { rmSync, writeFileSync } from 'node:fs'
+import { existsSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { pause, textOf } from '@vantoro/core'
 import {
   NOTE_LEVEL,
@@ -16,10 +17,12 @@ import { unlessRefused } from './actions.ts'
 import { band } from './band.ts'
 import type { Band } from './band.ts'
 import type { Musician } from './musician.ts'
-import { decideConflicts } from './random-band.ts'
+import { assertToldOnce, decideConflicts } from './random-band.ts'
 
 const NAMES = ['ann', 'ben', 'cat']
 const PLUGINS = ['Nova', 'Comb', 'Hall']
+const SAMPLER = 'Nova'
+const PATCHES = 5
 /** What is loaded, and the plug-in that it is, or that is in it. */
 type Loaded = Omit<Parameters<Musician['do']['load']>[0], 'track'> & { name?: string }
 
@@ -58,11 +61,14 @@ type LiveObject = ReturnType<Musician['live']['set']['get']>
 
 class Song {
   private readonly group: Band
+  /** People also pick patches that read their own samples. */
+  private readonly withSamples: boolean
   /** In the document. */
   private readonly tracks: string[] = []
 
-  constructor(group: Band) {
+  constructor(group: Band, withSamples: boolean) {
     this.group = group
+    this.withSamples = withSamples
   }
 
   async write(): Promise<void> {
@@ -106,7 +112,7 @@ class Song {
       mute: () => hand.set({ id: clip, props: { muted: random.chance(0.3) } }),
       undo: () => musician.session.undo[random.chance(0.6) ? 'undoStep' : 'redoStep'](),
       erase: () => clips.length > 2 && hand.erase({ id: clip }),
-      patch: () => own.length > 0 && this.pickPatch(musician, random.pick(own).at),
+      patch: () => own.length > 0 && this.pickPatch(musician, random.pick(own)),
       power: () => own.length > 0 && this.drawPower(musician, track, random.pick(own).at.id),
       play: () => this.play(musician, random.int(STRETCHES) * STRETCH_BEATS, random.int(20_000)),
       playAlong: () => this.playAlong(musician, track),
@@ -114,6 +120,20 @@ class Song {
     const [name, action] = random.pick(Object.entries(actions))
     musician.computer.log.debug('does', { action: name, track, clip })
     await unlessRefused(action)
+  }
+
+  /** Where people have samples of their own, they go on choosing among them without the app. */
+  workAtHome(musician: Musician): (() => Promise<void>) | undefined {
+    if (!this.withSamples) return undefined
+    const { live, session } = musician
+    const samplers = this.tracks
+      .flatMap((track) => pluginsOn(musician, session.sync.ids.toLive(track)))
+      .filter(({ name }) => name === SAMPLER && live.rig.plugins.includes(name))
+    return async () => {
+      for (const sampler of samplers)
+        if (this.group.random.chance(0.5))
+          await unlessRefused(() => this.pickPatch(musician, sampler))
+    }
   }
 
   async play({ do: hand }: Musician, at: number, ms: number): Promise<void> {
@@ -132,6 +152,9 @@ class Song {
     const { live, name } = musician
     const { plugins } = live.rig
     return this.tracks.flatMap((track, place) => {
+      const hasSampler = CHAINS[place]!.some((one) => one.name === SAMPLER)
+      // What others hear of those isn't judged: a render that was made without the samples stays silent.
+      if (hasSampler && this.playsSamples(track)) return []
       const id = musician.session.sync.ids.toLive(track)
       const lacked = CHAINS[place]!.findIndex((one) => one.name && !plugins.includes(one.name))
       const ends = [
@@ -175,9 +198,25 @@ class Song {
   }
 
   private timbreOn(track: string, name: string): number {
-    const owner = this.group.musicians.find(({ live }) => live.rig.plugins.includes(name))!
-    const plugins = pluginsOn(owner, owner.session.sync.ids.toLive(track))
-    return timbreOf(name, Buffer.from(plugins.find((one) => one.name === name)!.sound))
+    const [sound] = this.soundsOn(track, name)
+    return timbreOf(name, Buffer.from(sound!))
+  }
+
+  /** In the Lives of those who have the plug-in. */
+  private soundsOn(track: string, name: string): Uint8Array[] {
+    const owners = this.group.musicians.filter(({ live }) => live.rig.plugins.includes(name))
+    return owners.flatMap((owner) =>
+      pluginsOn(owner, owner.session.sync.ids.toLive(track)).flatMap((one) =>
+        one.name === name ? one.sound : [],
+      ),
+    )
+  }
+
+  /** It stays in the Live of whoever has those samples, while the others' may do without. */
+  private playsSamples(track: string): boolean {
+    const sounds = this.soundsOn(track, SAMPLER)
+    if (sounds.length === 0) throw new Error(`${SAMPLER} on ${track} has left everybody's Live`)
+    return sounds.some((sound) => Buffer.from(sound).includes('sample="'))
   }
 
   private async addClip(musician: Musician, place: number, turn: number): Promise<void> {
@@ -201,10 +240,15 @@ class Song {
     return [track, isFree ? start : undefined] as const
   }
 
-  private async pickPatch({ do: hand }: Musician, at: PluginOnTrack['at']): Promise<void> {
+  private async pickPatch(musician: Musician, { at, name }: PluginOnTrack): Promise<void> {
     const { random, clock } = this.group
+    const { do: hand } = musician
     await hand.openWindow(at)
-    await hand.pickSound({ ...at, sound: `Patch ${random.int(5)}` })
+    const patch = `Patch ${random.int(PATCHES)}`
+    const isOwn = this.withSamples && name === SAMPLER && random.chance(0.5)
+    const sample = join(samplesOf(musician), `${patch}.wav`)
+    const sound = isOwn && existsSync(sample) ? `${patch} sample="${sample}"` : patch
+    await hand.pickSound({ ...at, sound })
     await pause(clock, random.pick([0, 4000]))
     await hand.openWindow({ ...at, open: false })
   }
@@ -285,10 +329,25 @@ function heardAt(
   })
 }
 
-async function goAway({ random, clock }: Band, musician: Musician): Promise<void> {
+const samplesOf = ({ computer }: Musician): string => join(computer.homeDir, 'Samples')
+
+/** The drive with somebody's samples is out until the function that comes back is called. */
+function unplugSamples(musician: Musician): () => void {
+  const folder = samplesOf(musician)
+  musician.computer.log.debug('unplugs the samples')
+  renameSync(folder, `${folder}, out`)
+  return () => renameSync(`${folder}, out`, folder)
+}
+
+async function goAway(
+  { random, clock }: Band,
+  musician: Musician,
+  atHome: (() => Promise<void>) | undefined,
+): Promise<void> {
   const how = random.pick(['leave', 'kill'] as const)
   musician.computer.log.debug('does', { action: how })
   await musician[how]()
+  await atHome?.()
   await pause(clock, random.pick([1000, 20_000, 120_000]))
   await musician.join()
   while (!musician.session.sync.isReady || !musician.session.sync.broughtIn) await pause(clock, 100)
@@ -315,7 +374,10 @@ export async function runRandomSounds(seed: number, actions = 10): Promise<void>
   const group = await band(null, { seed, people: Object.fromEntries(people), onDisk: checks })
   const { clock, musicians, random, settle, logged } = group
   try {
-    const song = new Song(group)
+    for (const { name, computer } of musicians)
+      for (let patch = 0; patch < PATCHES; patch++)
+        computer.writeFile(`Samples/Patch ${patch}.wav`, `${name}'s ${patch}`)
+    const song = new Song(group, checks)
     await song.write()
     await settle()
     for (const { session } of musicians) session.undo.clear()
@@ -323,7 +385,8 @@ export async function runRandomSounds(seed: number, actions = 10): Promise<void>
       const { network } = musician.computer
       for (let done = 0; done < actions; done++) {
         await pause(clock, random.pick([0, 300, 1500, 5000, 20_000]))
-        if (random.chance(0.08)) await goAway(group, musician)
+        for (const { computer } of musicians) computer.texts.news()
+        if (random.chance(0.08)) await goAway(group, musician, song.workAtHome(musician))
         else if (random.chance(0.1))
           setProgram(musician, random.pick(['here', 'gone', 'blocked', 'crashes']))
         else if (random.chance(0.05)) {
@@ -334,15 +397,23 @@ export async function runRandomSounds(seed: number, actions = 10): Promise<void>
       }
     }
     for (let hour = 0; hour < HOURS; hour++) {
+      const plugIn =
+        checks && random.chance(0.5) ? unplugSamples(random.pick(musicians)) : undefined
       await clock.finish(Promise.all(musicians.map(evening)), '2 h')
+      plugIn?.()
       // Whoever goes on without it records what their Live plays. Of the main track no Live plays all.
       const keeper = random.pick(musicians.filter(({ live }) => live.rig.plugins.includes('Hall')))
       for (const musician of musicians) {
         const isHere = checks || musician === keeper || random.chance(0.5)
         setProgram(musician, isHere ? 'here' : 'gone')
       }
-      // Until then a patch that couldn't be checked stays out of a Live.
-      if (checks) await clock.runAsync('11 min')
+      if (checks) {
+        const busy = random.pick(musicians)
+        busy.live.inputTracker.hold()
+        // Until then a patch that couldn't be checked stays out of a Live.
+        await clock.runAsync('11 min')
+        busy.live.inputTracker.release()
+      }
       await settle()
       await decideConflicts(group)
       for (const musician of [...musicians, ...musicians]) {
@@ -354,6 +425,7 @@ export async function runRandomSounds(seed: number, actions = 10): Promise<void>
         musicians.flatMap((musician) => song.wrongFor(musician)),
         [],
       )
+      assertToldOnce(group)
     }
     deepEqual(
       logged.filter(({ level }) => level === 'error'),
