@@ -373,16 +373,21 @@ test("whoever opens a former session of the host's Set reads that the song goes 
   for (const app of [cat, ben, ann]) await app.call('session.leave')
   await ann.call('session.host', { fresh: true })
   await ben.call('recent.open', { id: room })
-  await ben.until(({ notices }) => notices.some(({ title }) => /newer session/.test(title)))
+  const isTold = ({ notices }: App['state']) =>
+    notices.some(({ title }) => /newer session/.test(title))
+  await ben.until(isTold)
   const [told] = ben.state.notices
   deepEqual(
     [ben.view.id, told!.action, told!.body.includes(ann.state.profile.name)],
     [room, undefined, true],
   )
 
-  // Anyone else could send them anywhere.
   await cat.call('recent.open', { id: room })
+  await cat.until(isTold)
   await settle()
+  deepEqual(ben.state.notices, [told])
+
+  // Anyone else could send them anywhere.
   const before = ben.state.notices.length
   const { client } = cat.service.activeSession!
   for (const { clientId } of client.peers)

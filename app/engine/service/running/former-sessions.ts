@@ -85,11 +85,9 @@ export class FormerSessions implements Flow {
     const host = run.session.client.peers.find(({ clientId }) => clientId === from)
     if (!isPlainObject(said) || !said.goesOn || !host?.host) return
     const title = `There is a newer session of “${run.view.name}”`
-    this.ctx.store.removeNotices((notice) => notice.title === title)
-    run.notice({
-      level: 'warning',
-      title,
-      body: `${host.name} works there now, with the same Set. Ask ${host.name} for its link.`,
-    })
+    const text = `${host.name} works there now, with the same Set. Ask ${host.name} for its link.`
+    // The host says so again whenever somebody comes or goes.
+    this.ctx.store.removeNotices((notice) => notice.title === title && notice.body !== text)
+    run.notice({ level: 'warning', title, body: text })
   }
 }
