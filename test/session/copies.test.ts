@@ -93,6 +93,10 @@ const ACTS: Record<string, (ben: Musician) => Promise<unknown>> = {
   'copies bars over the last clips': (ben) => copyOver(ben, { at: 18, length: 2, to: 20 }),
   'copies bars over the end of the last clips': (ben) =>
     copyOver(ben, { at: 20, length: 4, to: 22 }),
+  'copies bars over the last clips, and others over those': async (ben) => {
+    await copyOver(ben, { at: 0, length: 8, to: 16 })
+    await copyOver(ben, { at: 4, length: 8, to: 16 })
+  },
 }
 /** Automation of a lacking device follows duplicated time only in the session. */
 const TOGETHER: typeof ACTS = {

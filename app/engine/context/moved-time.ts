@@ -211,6 +211,22 @@ const remainders = (changes: readonly DocChange[], doc: Song) =>
     return { track: clip.parent, from, to }
   })
 
+/** By track: how far behind the end of the clips that are gone or cut the new ones end. */
+function movedEnds(changes: readonly DocChange[], doc: Song): Map<string | null, number> {
+  const [former, now] = [new Map<string | null, number>(), new Map<string | null, number>()]
+  const note = (ends: typeof now, clip: DocNode, length = clip.props.length): void => {
+    const end = Number(clip.props.start) + Number(length)
+    if (isArrangementClip(clip)) ends.set(clip.parent, Math.max(end, ends.get(clip.parent) ?? 0))
+  }
+  for (const change of changes) {
+    if (change.kind === 'create') note(now, doc.get(change.node.id) ?? change.node)
+    if (change.kind === 'delete') note(former, change.node)
+    const clip = change.kind === 'set' && change.key === 'length' && doc.get(change.id)
+    if (clip) note(former, clip, change.prev)
+  }
+  return new Map(Array.from(now, ([track, end]) => [track, end - (former.get(track) ?? NaN)]))
+}
+
 /** Null unless all clips that moved did so by the same: also what was cut off others on the way. */
 function movedAlike(
   changes: readonly DocChange[],
@@ -229,10 +245,12 @@ function movedAlike(
     ({ track, from, to }) =>
       !originals.some((one) => one.track === track && spansOverlap([one.from, one.to], [from, to])),
   )
+  // Without others, time has moved the end of the track as far. Bars that are copied over others leave it in place.
+  const ends = moves.length === 0 ? movedEnds(changes, doc) : null
   // What was cut off may have been moved again since.
-  const isWithOthers = (by: number): boolean =>
-    moves.length === 0 || Math.abs(by - moves[0]!.by) < SAME_BEAT
-  moves.push(...cuts.filter(({ by }) => isWithOthers(by)))
+  const isWithOthers = ({ track, by }: (typeof cuts)[number]): boolean =>
+    Math.abs(by - (ends ? ends.get(track)! : moves[0]!.by)) < SAME_BEAT
+  moves.push(...cuts.filter(isWithOthers))
   const [first] = moves
   if (!first || first.by === 0 || !moves.some(({ id }) => doc.has(id))) return null
   if (moves.some(({ by }) => Math.abs(by - first.by) > SAME_BEAT)) return null
@@ -244,7 +262,7 @@ function movedAlike(
       doc.get(change.id)?.type === 'locator' &&
       Math.abs(Number(change.value) - Number(change.prev) - by) < SAME_BEAT,
   )
-  const isRest = cuts.some(({ id }) => id === first.id) && stayed.every((one) => one.from < from)
+  const isRest = cuts.some(({ id }) => id === first.id)
   return { from, by, ids: moves.map(({ id }) => id), isEverywhere, isRest }
 }
 
