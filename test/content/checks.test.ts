@@ -665,6 +665,34 @@ test("whoever lacks a plug-in on the main track hears it also beside a rack with
   )
 })
 
+for (const place of ['on a track', 'inside a rack'])
+  test(`a new patch of somebody's own samples ${place} is heard, whoever else has the plug-in`, async (t) => {
+    const people = { ann: checking(), ben: checking(), cy: { ...checking(), live: {} } }
+    const { ann, ben, cy, settle } = await band(t, { onDisk: true, people })
+    const idOf = ({ session }: Musician): string => session.client.clientId!
+    // Of two who can render it, the first does.
+    const [first, author] = idOf(ann) < idOf(ben) ? [ann, ben] : [ben, ann]
+    const track = await author.do.addTracks({})
+    const inRack = place === 'inside a rack'
+    const nova = { className: 'PluginDevice', name: 'Nova', kind: 'instrument' }
+    const synth = inRack
+      ? { device: 'Instrument Rack', chains: [{ name: 'A', devices: [nova] }] }
+      : { device: 'Nova', plugin: true }
+    const id = await author.do.load({ track, kind: 'instrument', ...synth })
+    await addClip(author, track, 0, 69)
+    await settle()
+    const [common, own] = ['Common', 'Own'].map((name) => join(author.computer.homeDir, name))
+    contentOn(first).setAllowed([common!])
+    for (const folder of [common!, own!]) {
+      install(author.computer, folder, KIT)
+      const sound = `drums sample="${join(folder, 'kick.wav')}"`
+      await author.do.pickSound({ id, ...(inRack && { inner: '0.0' }), sound })
+      await settle(40)
+      const [line] = scoreOn(cy, cy.session.sync.ids.toLive(docId(author, track))!)
+      deepEqual([line?.state, pitchesIn(line?.file)], ['current', [69]])
+    }
+  })
+
 test('a state whose file goes away under its check is checked again', async (t) => {
   const { ann, ben, settle, sound } = await checkingDuo(t)
   const { computer } = ann

@@ -63,6 +63,7 @@ class Song {
   private readonly group: Band
   /** People also pick patches that read their own samples. */
   private readonly withSamples: boolean
+  samplesWereOut = false
   /** In the document. */
   private readonly tracks: string[] = []
 
@@ -153,8 +154,9 @@ class Song {
     const { plugins } = live.rig
     return this.tracks.flatMap((track, place) => {
       const hasSampler = CHAINS[place]!.some((one) => one.name === SAMPLER)
-      // What others hear of those isn't judged: a render that was made without the samples stays silent.
-      if (hasSampler && this.playsSamples(track)) return []
+      const isSampled = hasSampler && this.playsSamples(track)
+      // What is rendered while the samples' drive is out stays silent.
+      if (isSampled && this.samplesWereOut) return []
       const id = musician.session.sync.ids.toLive(track)
       const lacked = CHAINS[place]!.findIndex((one) => one.name && !plugins.includes(one.name))
       const ends = [
@@ -170,8 +172,11 @@ class Song {
         const start = clip.props.start as number
         return ends.flatMap(({ on, tone }) => {
           const [heard, expected] = [heardAt(musician, on, start, notes), levelsOf(notes, tone)]
+          // The colour of a sampler follows what is in its samples: there each note has only to be heard.
           const isSame = (level: number, i: number): boolean =>
-            Math.abs(level - expected[i]!) < NOTE_LEVEL / 50
+            isSampled
+              ? i % 2 === 1 || level > NOTE_LEVEL / 50
+              : Math.abs(level - expected[i]!) < NOTE_LEVEL / 50
           if (heard?.every(isSame)) return []
           const where = on === id ? `track ${place}` : 'the main track'
           return `${name}, ${where}, beat ${start}: heard ${short(heard)}, not ${short(expected)}`
@@ -401,6 +406,7 @@ export async function runRandomSounds(seed: number, actions = 10): Promise<void>
         checks && random.chance(0.5) ? unplugSamples(random.pick(musicians)) : undefined
       await clock.finish(Promise.all(musicians.map(evening)), '2 h')
       plugIn?.()
+      song.samplesWereOut ||= plugIn !== undefined
       // Whoever goes on without it records what their Live plays. Of the main track no Live plays all.
       const keeper = random.pick(musicians.filter(({ live }) => live.rig.plugins.includes('Hall')))
       for (const musician of musicians) {

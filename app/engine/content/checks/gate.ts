@@ -1,7 +1,7 @@
 // Whether a state may be loaded into Live or rendered here.
 import type { ContentEntry } from './entries.ts'
 import type { ContentScope } from './options.ts'
-import { unitOf } from './units.ts'
+import { soundOf, unitOf } from './units.ts'
 
 export function allows(scope: ContentScope, id: string, sha: string): boolean {
   const { ctx, entries, loop, tool } = scope
@@ -47,10 +47,13 @@ export const provisional = ({ entries }: ContentScope, entry: ContentEntry): boo
 const hasSandbox = ({ entries, sandbox }: ContentScope, { unit, result }: ContentEntry): boolean =>
   !entries.isForeign(unit) || (sandbox?.isHere === true && !result?.sandboxFailed)
 
-export const rendersHere = (scope: ContentScope, entry: ContentEntry): boolean =>
-  !entry.lacking &&
-  hasSandbox(scope, entry) &&
-  (entry.status !== 'checking' ||
-    entry.settled === 'same' ||
-    scope.entries.isLight(entry) ||
-    provisional(scope, entry))
+/** What a device's last patch needed says nothing of a collaborator's new one, whose samples may not be here. */
+export function rendersHere(scope: ContentScope, entry: ContentEntry): boolean {
+  const { ctx, entries } = scope
+  // The document may hold another patch since the last pass.
+  const unit = unitOf(ctx.client.doc, entry.id) ?? entry.unit
+  const isChecked = entry.status !== 'checking' && entry.sound === soundOf(unit)
+  // Also one that a borrower made with this computer's plug-in.
+  const isFromHere = entries.ownDoing(unit) || entries.isAuthor(unit)
+  return !entry.lacking && hasSandbox(scope, entry) && (isChecked || isFromHere)
+}
