@@ -35,6 +35,8 @@ export function installerConfig({ folder, resources, fl, release }: InstallerOpt
     icon: own('icon.png'),
     // A manifest's file names hold no spaces.
     artifactName: '${name}-${version}-${os}-${arch}.${ext}',
+    // Into the manifest, from which the app shows them.
+    releaseInfo: { releaseNotesFile: own('release-notes.txt') },
     forceCodeSigning: release !== undefined,
     protocols: fl ? [] : [{ name: 'Vantoro session link', schemes: ['kestrin'] }],
     // With a feed it writes app-update.yml, without which a copy doesn't update itself.
