@@ -1,7 +1,7 @@
 // What the window tells its person, for the texts that their computer's simulation keeps.
 import { deepEqual } from 'node:assert/strict'
 import type { AppState, CollabService } from '../../app/engine/service/index.ts'
-import { mootNotices } from '../world/index.ts'
+import { outdatedNotices } from '../world/index.ts'
 import type { ReadText, ReadTexts } from '../world/index.ts'
 import type { App } from './apps.ts'
 
@@ -49,6 +49,6 @@ export async function checkTexts(apps: readonly App[]): Promise<void> {
   for (const { name, state, computer } of apps) {
     deepEqual(computer.texts.repeated, [], `what ${name} was told again and again`)
     const standing = state.notices.map(({ title, body }) => `${title}: ${body}`)
-    deepEqual(mootNotices(standing), [], `what ${name} still reads`)
+    deepEqual(outdatedNotices(standing), [], `what ${name} still reads`)
   }
 }

@@ -31,7 +31,7 @@ const isRight = (line: string, what: 'repeat' | 'stay'): boolean =>
   RIGHT.some(([pattern, may]) => may === what && pattern.test(line))
 
 /** Of the notices that are there at the end, those whose reason is gone. */
-export const mootNotices = (texts: readonly string[]): string[] =>
+export const outdatedNotices = (texts: readonly string[]): string[] =>
   texts.filter((text) => !isRight(`notice: ${text}`, 'stay'))
 
 export class ReadTexts {
