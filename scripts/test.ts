@@ -2,6 +2,7 @@
 // first: those in `test/` take the longest, and at the end no core should wait for another that still has one of them.
 import { globSync } from 'node:fs'
 import { availableParallelism } from 'node:os'
+import { relative } from 'node:path'
 import { run } from 'node:test'
 import { spec } from 'node:test/reporters'
 
@@ -9,7 +10,7 @@ import { spec } from 'node:test/reporters'
 const AT_ONCE = Math.ceil(1.25 * availableParallelism())
 const LIMIT_MS = 10 * 60_000
 
-const asked = process.argv.slice(2)
+const asked = process.argv.slice(2).map((path) => relative('', path))
 const files = globSync('{app,packages,stand-ins,test}/**/*.test.ts', {
   exclude: ['**/node_modules'],
 }).filter((file) => asked.length === 0 || asked.some((one) => file.startsWith(one)))
