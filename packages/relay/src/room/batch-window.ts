@@ -22,10 +22,6 @@ export class BatchWindow {
     this.maxBytes = maxBytes
   }
 
-  get size(): number {
-    return this.entries.length
-  }
-
   add(record: BatchRecord, size: number, nodes: ReadonlySet<string>): void {
     this.entries.push({ record, size, nodes })
     this.bytes += size
