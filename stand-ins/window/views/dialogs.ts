@@ -31,7 +31,7 @@ export function localDialog(page: Page, state: AppState): View | null {
       return show(
         'How the others see you',
         [profile(page, state), accountView(page, state)],
-        [button('Done', close, 'primary')],
+        [button('Done', close)],
       )
     case 'invite':
       return show('Invite people', inviteView(page, state), [button('Done', close)])
