@@ -29,7 +29,7 @@ import { PendingWrites } from './pending-writes.ts'
 import { Replica } from './replica.ts'
 import type { KeptWork, MissedBatch, OpKind, SyncEvents, UnsharedWork } from './types.ts'
 
-/** Once others change what a decision is about. While they change something else of the same object, it waits for them. */
+/** Of a decision that others contest. While they only change something else of its object, it is sent again and again. */
 const MOST_DECISION_SENDS = 5
 
 /**
