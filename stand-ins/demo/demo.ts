@@ -28,7 +28,8 @@ export interface MusicianView {
   tray: string
   /** The last e-mail to the address that is signing in. */
   mail: string | undefined
-  inSession: boolean
+  /** How many are in their session; 0 outside of one. */
+  people: number
   /** Another person's edit has reached this app. */
   heardOthers: boolean
   live: LiveView
@@ -121,7 +122,7 @@ function musicianView({ name, color, desktop, shell, live }: Musician, cloud: Cl
     windowUrl: desktop.url,
     tray: desktop.system.tray?.labels[0] ?? '',
     mail: cloud.accounts.mails.findLast(({ to }) => to === account?.emailCode?.email)?.text,
-    inSession: Boolean(session && !session.joining),
+    people: session && !session.joining ? session.peers.length : 0,
     heardOthers:
       session?.activity.some(({ kind, actor }) => kind === 'edit' && !actor?.me) ?? false,
     live: viewOf(live),

@@ -106,6 +106,15 @@ test(
     await ben.reads('You joined')
     await ann.fader('6-MIDI').waitFor()
 
+    await ben.press('Leave')
+    await ben.press('Leave session')
+    await ben.press('Start a new one')
+    await page
+      .getByLabel("Ben's computer")
+      .getByText(/: In sync$/)
+      .waitFor()
+    await page.locator('.steps [aria-current]', { hasText: 'Ben joins' }).waitFor()
+
     process.kill(-demo.pid!, 'SIGINT')
     assert.deepEqual(await ended, [0, null])
     await page.getByText('The demo has ended').waitFor()

@@ -14,8 +14,9 @@ let musicians: MusicianView[] = []
 function steps(): TemplateResult {
   const [ann, ben] = musicians
   const done = [
-    ann?.inSession || ben?.inSession,
-    ann?.inSession && ben?.inSession,
+    ann?.people || ben?.people,
+    // Each may also host a session alone.
+    ann && ben && Math.min(ann.people, ben.people) > 1,
     ann?.heardOthers || ben?.heardOthers,
   ]
   const current = done.findIndex((is) => !is)
