@@ -61,6 +61,17 @@ async function evening(t: TestContext, { isOnline = true } = {}) {
   return { ann, ben, add, leave, work, sync, link, room, settle, clock }
 }
 
+test('whoever comes as soon as there is a link brings along what they did at home', async (t) => {
+  const { ann, ben, work, settle } = await evening(t)
+  await work(ben, 'From home')
+  const hosting = ann.service.call('session.host', { fresh: true })
+  await ann.until(({ session }) => session?.invite.edit)
+  await ben.call('session.join', { link: ann.link })
+  await settle()
+  await hosting
+  deepEqual(ownTracks(ann), ['Bass', 'From home'])
+})
+
 test('a song that was made from the last one on a laptop takes nothing of that, nor its place', async (t) => {
   const { ann, ben, add, leave, work, sync, settle } = await evening(t)
   await work(ben, 'From home')
