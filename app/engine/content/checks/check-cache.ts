@@ -10,7 +10,8 @@ import type { ContentResult, FoundPlugin } from '../../render/index.ts'
 const CHECKS_KEPT = 4
 export const MAX_HELD = 128
 const MAX_KEPT = 64
-const MAX_OWN = 2048
+/** Two of each state. Without them, the person's patches with samples of their own are taken out of their Live. */
+const MAX_OWN = 8192
 const SAVE_MS = 1000
 
 export interface CheckResult {
@@ -69,7 +70,7 @@ export class CheckCache {
   /** Oldest first. */
   private readonly results = new Map<string, CheckResult>()
   private readonly light = new Map<string, boolean>()
-  /** Oldest first. */
+  /** The latest used comes last. */
   private own = new Set<string>()
   private readonly droppedUnread = new Set<string>()
   private cancelSave: Cancel | undefined
@@ -105,9 +106,9 @@ export class CheckCache {
   }
 
   keepOwn(key: string): void {
-    if (this.own.has(key)) return
+    const isKnown = this.own.delete(key)
     this.own.add(key)
-    this.saveSoon()
+    if (!isKnown) this.saveSoon()
   }
 
   /** False while the file can't be read. */
