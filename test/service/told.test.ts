@@ -147,22 +147,30 @@ test('a sound is uploaded by whoever picked it, and downloaded by the others alo
   deepEqual([moved(ann), moved(ben)], [[['Glass sound.bin', 'up']], [['Glass sound.bin', 'down']]])
 })
 
-test('a file that its owner lacks is missed in every Live until it is back', async (t) => {
-  const { ann, ben, clock } = await apps(t)
-  const track = await ann.do.addTracks({ kind: 'audio', name: 'Guitar' })
-  const write = () => ann.computer.writeFile('Samples/take.wav', Buffer.alloc(100_000, 'a'))
-  const path = write()
-  await ann.do.addClips({ track, path, props: { view: 'arrangement', start: 0, length: 4 } })
-  rmSync(path)
-  await ann.call('session.host')
-  await ben.call('session.join', { link: ann.link })
-  await clock.runAsync('3 min')
-  match(bodies(ann).join(), /^take.wav couldn't be shared yet/)
-  match(bodies(ben).join(), /^“Guitar” isn't whole in your Live yet/)
-  write()
-  await clock.runAsync('5 min')
-  deepEqual([bodies(ann), bodies(ben)], [[], []])
-})
+for (const isPlayed of [false, true])
+  test(`a file that its owner lacks is missed in every Live until it is back${isPlayed ? ', also while they play on' : ''}`, async (t) => {
+    const { ann, ben, clock } = await apps(t)
+    const track = await ann.do.addTracks({ kind: 'audio', name: 'Guitar' })
+    const write = () => ann.computer.writeFile('Samples/take.wav', Buffer.alloc(100_000, 'a'))
+    const path = write()
+    const scene = ann.live.set.tree.order('scenes')[0]!
+    const place = isPlayed ? { view: 'session', scene } : { view: 'arrangement', start: 0 }
+    await ann.do.addClips({ track, path, props: { ...place, length: 4 } })
+    rmSync(path)
+    await ann.call('session.host')
+    await ben.call('session.join', { link: ann.link })
+    for (let songs = isPlayed ? 8 : 1; songs > 0; songs--) {
+      if (isPlayed) await ann.do.play({})
+      await clock.runAsync('3 min')
+      if (isPlayed) await ann.do.stop()
+      await clock.runAsync('25 s')
+    }
+    match(bodies(ann).join(), /^take.wav couldn't be shared yet/)
+    match(bodies(ben).join(), /^“Guitar” isn't whole in your Live yet/)
+    write()
+    await clock.runAsync('5 min')
+    deepEqual([bodies(ann), bodies(ben)], [[], []])
+  })
 
 test('nobody misses the file of a take before it has ended', async (t) => {
   const { ann, ben, clock } = await joined(t)

@@ -33,11 +33,11 @@ export class FilelessClips {
     }
   }
 
-  /** A take has no file before it ends. */
+  /** A take has no file before it ends. Two looks count in which nobody records, however far apart: people hardly pause. */
   private look(id: string, isSecond = false): void {
     this.timers.set(id, LOOK_MS, () => {
       if (!this.lacksFile(id)) return
-      if (this.mayBeRecording(id)) this.look(id)
+      if (this.mayBeRecording(id)) this.look(id, isSecond)
       else if (isSecond) this.tell(id)
       else this.look(id, true)
     })
