@@ -641,6 +641,20 @@ test("a patch of somebody's own samples stays in their Live if they picked it wh
   )
 })
 
+test('a friend who lacks the samples of a sound in a rack copies it all the same', async (t) => {
+  const { ann, ben, settle, sound } = await checkingDuo(t)
+  const track = await ann.do.addTracks({ name: 'Kit' })
+  const rack = await ann.do.load({ track, ...RACK })
+  await settle(30)
+  await ann.do.pickSound({ id: rack, inner: '0.0', sound })
+  await settle(40)
+  const copy = await ben.do.duplicate({ id: ben.session.sync.ids.toLive(track)! })
+  await settle(40)
+  const onCopy = ann.live.set.tree.order(`devices:${ann.session.sync.ids.toLive(docId(ben, copy))}`)
+  const soundIn = (id: string) => ann.live.set.get(id).inside!.chains![0]!.devices[0]!.sound
+  deepEqual([onCopy.map(soundIn), toldOfContent(ben)], [[soundIn(rack)], []])
+})
+
 test("whoever lacks a plug-in on the main track hears it also beside a rack with a collaborator's own samples", async (t) => {
   const having = (...plugins: string[]) => ({ ...checking(), live: { plugins } })
   const people = { ann: having('Nova', 'Hall'), ben: having('Nova') }

@@ -6,6 +6,7 @@ import {
   CONTENTS,
   devicesBefore,
   devicesOn,
+  innerPlugins,
   isAlike,
   isSameDevice,
   isSamePlace,
@@ -242,7 +243,10 @@ export class Copies {
   private isPart({ id, props: { preset } }: DocNode): boolean {
     const { presets } = this.scope.managers
     if (!isFileRef(preset)) return false
-    return !presets.available || presets.isTooNew(preset) || presets.records.partialOf(id) !== null
+    // A plug-in inside that lacks the samples of its sound has another one here.
+    const isHeldOff = innerPlugins(this.scope.liveOf(id)).some(({ held }) => held)
+    const isPartial = presets.records.partialOf(id) !== null
+    return isHeldOff || isPartial || !presets.available || presets.isTooNew(preset)
   }
 }
 
