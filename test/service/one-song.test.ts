@@ -252,6 +252,8 @@ test('a song saved beside the last one, which was then put away, is merged with 
   const { ann, ben, work, link, room, settle } = await evening(t)
   const song = pathOf(ben)
   const path = join(dirname(song), 'Waltz.als')
+  const former = 'Documents/Vantoro/Former Project/Song.als'
+  utimesSync(ben.computer.writeFile(former, readFileSync(song)), 0, 0)
   await ben.do.save({ path })
   await ben.do.erase({ id: ben.live.set.tree.order('tracks').at(-1)! })
   await work(ben, 'Accordion')

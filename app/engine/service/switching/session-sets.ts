@@ -88,9 +88,12 @@ export class SessionSets {
           {},
           (path, stamp) => mayHaveMoved(record, path, stamp, platform) && fits(stamp),
         )
-      const path =
-        (await find((stamp) => isLastSaveOf(record, stamp))) ??
-        ((await isGone(set, { platform, stampOf })) ? await find(() => true) : undefined)
+      let path = await find((stamp) => isLastSaveOf(record, stamp))
+      if (!path && (await isGone(set, { platform, stampOf }))) {
+        // A former version lacks what the person has done since in a Set that they gave another name.
+        const since = (await this.newerBeside(record)) ? record.usedAt : 0
+        path = await find(({ mtimeMs }) => mtimeMs > since)
+      }
       if (path) log.info("a session's Set was found at another path", { room, path })
       return path ?? null
     } catch (error) {
