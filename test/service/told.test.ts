@@ -187,6 +187,25 @@ test('nobody misses the file of a take before it has ended', async (t) => {
   deepEqual(bodies(ben), [])
 })
 
+test('whoever can’t have a clip’s settings reads so when somebody changes one, not with each clip', async (t) => {
+  const { ann, ben, clock } = await joined(t, { ben: { live: { services: { fades: 'lost' } } } })
+  const { link } = ann
+  const told = () => bodies(ben).filter((body) => body.includes('Sample-box')).length
+  const track = await ann.do.addTracks({ kind: 'audio' })
+  const path = ann.computer.writeFile('riff.wav', 'riff')
+  const id = await ann.do.addClips({ track, path, props: { view: 'arrangement', start: 0 } })
+  await clock.runAsync('1 min')
+  equal(told(), 0)
+  await ben.call('session.leave')
+  await ann.do.set({ id, props: { 'ws:preserve': 3 } })
+  for (const times of [1, 0]) {
+    await ben.call('session.join', { link })
+    await clock.runAsync('1 min')
+    equal(told(), times)
+    await ben.call('session.leave')
+  }
+})
+
 test('who only watches is promised nothing while offline', async (t) => {
   const { ann, ben, clock } = await apps(t)
   await ann.call('session.host')

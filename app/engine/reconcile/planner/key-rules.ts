@@ -44,7 +44,7 @@ import {
 } from '../../context/index.ts'
 import { notAKnobNow, paramKeyIndex } from '../../live/index.ts'
 import { deviceSample } from './content-loads.ts'
-import { CLIP_SETTINGS_NOT_APPLIED, FADES_NOT_APPLIED } from './messages.ts'
+import { FADES_NOT_APPLIED } from './messages.ts'
 import type { NodeDiff } from './node-diff.ts'
 import { PARAM_WAITS, nestedNotHere, paramNameAt } from './param-checks.ts'
 import { isPlanned } from './planned-keys.ts'
@@ -126,12 +126,7 @@ const KEY_RULES: readonly KeyRule[] = [
       d.p.notice({ docId: d.dn.id, code: 'fades_native', message: FADES_NOT_APPLIED })
     return true
   }),
-  rule('clip setting not reported', ['clip'], (d, key, value) => {
-    if (!key.startsWith('ws:') || d.reports(key)) return false
-    const message = CLIP_SETTINGS_NOT_APPLIED
-    if (value !== null) d.p.notice({ docId: d.dn.id, code: 'clipset_native', message })
-    return true
-  }),
+  rule('clip setting not reported', ['clip'], (d, key) => key.startsWith('ws:') && !d.reports(key)),
   rule('song setting not reported', ['song'], (d, key) => {
     return (
       !d.reports(key) && (SONG_DOC_KEYS.has(key) || isNoteToolKey(key) || isStacksChordsKey(key))

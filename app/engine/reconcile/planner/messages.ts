@@ -9,11 +9,6 @@ export const FADES_NOT_APPLIED =
   "A collaborator set fades on an audio clip that this Live can't apply: Vantoro's in-Live module " +
   "for clip fades isn't running here (see docs/FADES.md)"
 
-export const CLIP_SETTINGS_NOT_APPLIED =
-  'A collaborator changed Sample-box settings of an audio clip (Preserve, grain size, HiQ...) that ' +
-  "this Live can't apply: Vantoro's in-Live module for them isn't running here (see " +
-  'docs/CLIP-SETTINGS-RE.md)'
-
 export const ORDER_NOT_APPLIED =
   'A collaborator moved a scene or a return track: this Live keeps them where they are, as Vantoro ' +
   "can't move them in it (restart Live if Vantoro was just updated)"

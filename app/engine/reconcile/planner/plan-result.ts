@@ -29,7 +29,6 @@ export interface PlanNotice {
   docId: string
   code:
     | 'clipenv_native'
-    | 'clipset_native'
     | 'edition_device'
     | 'fades_native'
     | 'order_native'

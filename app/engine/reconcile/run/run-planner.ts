@@ -25,7 +25,6 @@ const NOTES_AT_ONCE = 10_000
 /** Told only when this field of the welcome says that the script's module for it isn't running. */
 const NEEDS_MODULE: Partial<Record<PlanNotice['code'], string>> = {
   fades_native: 'fades',
-  clipset_native: 'clipSettings',
 }
 
 /** Rules that leave keys out of nearly every plan, or to a pass of their own: not worth a log line. */

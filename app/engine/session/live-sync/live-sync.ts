@@ -21,7 +21,7 @@ import { createContext } from './create-context.ts'
 import { Notices } from './notices.ts'
 import type { LiveSyncEvents, LiveSyncOptions } from './options.ts'
 import { followSetPath, pairingHooks } from './pairing-hooks.ts'
-import { subscribeWorkers } from './subscriptions.ts'
+import { subscribeWorkers, tellOfClipSettings } from './subscriptions.ts'
 import { Workers } from './workers.ts'
 import type { Run } from './workers.ts'
 
@@ -46,7 +46,7 @@ export class LiveSync extends Emitter<LiveSyncEvents> {
   private readonly questions: Questions
   private readonly pairing: Pairing
   private readonly persistence: Persistence | undefined
-  private subscriptions: Cancel[] = []
+  private readonly subscriptions: Cancel[] = []
   /** Of an earlier run. */
   private lastPoint: ResumePoint | undefined
   private lastWords: ReadonlyMap<string, string> = new Map()
@@ -89,6 +89,7 @@ export class LiveSync extends Emitter<LiveSyncEvents> {
       run,
       () => this.workers,
     ))
+    this.subscriptions.push(tellOfClipSettings(ctx))
     const set = (this.set = new PairedSet(ctx, options.marker))
     const workers = (this.workers = new Workers(ctx, options, run))
     this.folder = new FolderRuntime(
@@ -172,7 +173,7 @@ export class LiveSync extends Emitter<LiveSyncEvents> {
     if (this.started) return
     const { ctx, workers, set } = this
     this.started = true
-    this.subscriptions = [
+    this.subscriptions.push(
       ctx.bridge.on('set', () => followSetPath(set, this.run)),
       ctx.bridge.on('disconnected', (reason) => this.liveLost(reason)),
       this.on('ready', () => this.persistence?.start()),
@@ -182,7 +183,7 @@ export class LiveSync extends Emitter<LiveSyncEvents> {
       ...this.folder.subscribe(this),
       ...subscribeWorkers(ctx, workers, this.run),
       ...followSetName(ctx, workers.setName, (listener) => this.on('ready', listener)),
-    ]
+    )
     workers.presence.onPeers(ctx.client.peers)
     workers.watchdog?.onPeers(ctx.client.peers)
     workers.resync.onPeers(ctx.client.peers)

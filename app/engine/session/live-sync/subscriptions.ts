@@ -8,6 +8,19 @@ import { missingFiles } from '../../storage/index.ts'
 import { JustPlaced } from './just-placed.ts'
 import type { Run, Workers } from './workers.ts'
 
+const CLIP_SETTINGS_NOT_APPLIED =
+  'A collaborator changed Sample-box settings of an audio clip (Preserve, grain size, HiQ...) that ' +
+  "this Live can't apply: Vantoro's in-Live module for them isn't running here (see " +
+  'docs/CLIP-SETTINGS-RE.md)'
+
+/** From the start on: what others changed while this person was away comes before any worker listens. */
+export const tellOfClipSettings = ({ bridge, client, problem }: SyncContext): Cancel =>
+  client.on('change', ({ origin, changes }) => {
+    if (origin === 'local' || bridge.welcome?.clipSettings !== false) return
+    if (!changes.some(isClipSettingChanged)) return
+    problem({ nodeId: '', code: 'clipset_native', message: CLIP_SETTINGS_NOT_APPLIED })
+  })
+
 export function subscribeWorkers(ctx: SyncContext, workers: Workers, run: Run): Cancel[] {
   const { client, bridge } = ctx
   const { samples, presets, capture, build, reconciler, presence, owedLoops } = workers
@@ -94,6 +107,10 @@ export function subscribeWorkers(ctx: SyncContext, workers: Workers, run: Run): 
     }),
   ]
 }
+
+/** The first value is what a Live gave the clip: nobody changed that. */
+const isClipSettingChanged = (change: DocChange): boolean =>
+  change.kind === 'set' && change.key.startsWith('ws:') && change.prev !== undefined
 
 const isNewClip = (change: DocChange): boolean =>
   change.kind === 'create' && change.node.type === 'clip'
