@@ -595,6 +595,16 @@ test("a plug-in that Live holds but can't load gets the Player's effect behind i
   assert.equal(told(ben, 'so it plays for nobody').length, 1)
 })
 
+test('a synth is heard also before an effect that was loaded without the helper, whose sound never comes', async (t) => {
+  const live = { plugins: ['Hall'], services: { devices: 'unsupported' } } as const
+  const { ann, ben, track, clip, settle } = await duo(t, { live })
+  await ben.do.load({ track, device: 'Hall', plugin: true })
+  await settle()
+  await ann.do.notes({ clip, add: [{ props: note(72) }] })
+  await settle(40)
+  assert.deepEqual(pitchesIn(scoreOn(ben, track)[0]?.file), [69, 72])
+})
+
 test('a peer who will render soon holds back the notice that nobody can, for two minutes', async (t) => {
   const { ann, ben, clock } = await band(t, { people: { ann: owner('Nova'), ben: {} } })
   ann.session.sync.render.setContent(

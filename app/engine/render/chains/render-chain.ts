@@ -62,6 +62,8 @@ export function chainOf(doc: Doc, trackId: string): RenderChain {
   for (const device of devices.slice(first)) {
     if (!isPluginDevice(device)) break
     const plugin = pluginOf(device)
+    // Of an effect that was loaded in a Live without the helper, no sound ever comes.
+    if (!plugin && plugins.length > 0 && !device.props.pluginId) break
     if (!plugin) {
       const name = textProp(device, 'name') || 'a plug-in'
       return refuse('pending', `the sound of ${name} isn't shared yet`)
