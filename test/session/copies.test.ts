@@ -131,6 +131,25 @@ test('what may be a copy of a rack, or a new one, stays as it is, and its person
   )
 })
 
+test('a track that is copied without the helper has its sounds and what is in its racks for the others', async (t) => {
+  const { ann, ben, settle, track } = await duo(t, { ben: { services: { devices: 'lost' } } })
+  const synth = await ann.do.load({ track, device: 'Glass', plugin: true, kind: 'instrument' })
+  await ann.do.load({ track, device: 'Audio Effect Rack', chains: [inside('Far', 'Reverb')] })
+  await ann.do.pickSound({ id: synth, sound: 'Bells' })
+  await ann.do.rename({ id: track, name: 'Lead' })
+  await settle()
+  await ben.do.duplicate({ id: named(ben, 'Lead') })
+  await settle()
+  const { tree } = ann.live.set
+  const [original, copy] = tree.order('tracks').map((id) =>
+    tree.order(`devices:${id}`).map((one) => {
+      const { sound, chains } = tree.get(one)!.inside!
+      return sound ?? chains?.length
+    }),
+  )
+  deepEqual(copy, original)
+})
+
 test('a device that an older Live lacks comes once its person has updated Live', async (t) => {
   const { ann, ben, clock, settle, track } = await duo(t, { ben: { liveVersion: '12.0.5' } })
   await ann.do.load({ track, device: 'Drum Sampler' })

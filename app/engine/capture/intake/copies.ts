@@ -97,7 +97,7 @@ export class Copies {
     const { scope } = this
     const before = devicesBefore(scope.ctx.shadow, live).at(-1)
     const node = before?.parent === live.parent && isAlike(live, before) && scope.nodeOf(before)
-    if (!node || !this.isPart(node)) return
+    if (!node || !isFileRef(node.props.preset) || !this.isPart(node)) return
     const message = `The copy of ${scope.pathOf(node.id)} lacks what is inside it, which this Live can't load`
     scope.ctx.problem({ nodeId: node.id, code: 'unshared_contents', message })
   }
@@ -240,8 +240,9 @@ export class Copies {
   }
 
   /** This Live holds less of the device than the session does. */
-  private isPart({ id, props: { preset } }: DocNode): boolean {
-    const { presets } = this.scope.managers
+  private isPart({ id, props: { preset, pluginState } }: DocNode): boolean {
+    const { presets, plugins } = this.scope.managers
+    if (isFileRef(pluginState) && !plugins.available) return true
     if (!isFileRef(preset)) return false
     // A plug-in inside that lacks the samples of its sound has another one here.
     const isHeldOff = innerPlugins(this.scope.liveOf(id)).some(({ held }) => held)
