@@ -147,7 +147,7 @@ test('a track that is copied without the helper has its sounds and what is in it
       return sound ?? chains?.length
     }),
   )
-  deepEqual(copy, original)
+  deepEqual([copy, codes(ben).includes('unshared_contents')], [original, false])
 })
 
 test('a device that an older Live lacks comes once its person has updated Live', async (t) => {

@@ -1,4 +1,5 @@
 // An object of Live that the document lacks: created, paired with a node that waits, or left alone.
+import { isFileRef } from '@vantoro/core'
 import {
   KeyedTimers,
   PLUGIN_ID_HOLD_MS,
@@ -66,7 +67,10 @@ export class NewObjects {
     const path = fileToShare(live)
     if (path) scope.managers.samples.share(docId, path)
     if (live.type !== 'device') return
-    noteUnshared(scope, live)
+    // A copy may get in the same step what this Live lacks of it.
+    scope.ctx.clock.after(0, () => {
+      if (!isFileRef(scope.nodeOf(live)?.props.preset)) noteUnshared(scope, live)
+    })
     shares.wordsChanged(live)
     healReturnNames(scope, live)
   }
