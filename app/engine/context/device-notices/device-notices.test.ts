@@ -28,7 +28,10 @@ test('only devices that the others get incomplete have a notice', () => {
     [{ className: 'Hybrid', 'x:ir_category_index': 2 }, null],
     [{ className: 'Hybrid', 'x:ir_category_index': 9 }, /without its own impulse response/],
     [{ className: 'DrumCell' }, /the others get an empty Drum Sampler/],
-    [{ className: 'DrumGroupDevice' }, /^X is shared as an empty Drum Rack: .* not its pads/],
+    [
+      { className: 'DrumGroupDevice' },
+      /^X is shared as an empty Drum Rack: .* not its pads.* in this Live\)$/,
+    ],
   ]
   for (const [props, expected] of cases) says(unsharedMessage('X', props), expected)
   says(

@@ -85,7 +85,7 @@ export function emptyMessage(
   }
   if (!device) return null
   return device.holds === 'chains'
-    ? `${where} was added as an empty ${device.name}: Vantoro copies a rack's name and macro settings, not ${device.left}`
+    ? `${where} was added as an empty ${device.name}: its name and macro settings were shared, not ${device.left}`
     : `${where} was added without ${device.left}: Live gives Vantoro no way to load a sample into a ${device.name}`
 }
 

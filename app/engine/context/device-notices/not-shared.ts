@@ -49,7 +49,7 @@ export function unsharedMessage(
     case 'samples':
       return `${where}: the others get an empty ${name}, because Live gives Vantoro no way to load a sample into one${because}`
     case 'chains':
-      return `${where} is shared as an empty ${name}: the others get its name and macro settings, not ${left} (Vantoro doesn't copy those yet)${because}`
+      return `${where} is shared as an empty ${name}: the others get its name and macro settings, not ${left}${because || " (Vantoro doesn't run fully in this Live)"}`
   }
 }
 
