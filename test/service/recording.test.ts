@@ -183,7 +183,7 @@ test('a take goes with the bars that others move meanwhile, and back with their 
   await undoes(singer, [])
 })
 
-test('whoever inserts or deletes bars twice while a friend records takes back both', async (t) => {
+test('whoever inserts or deletes bars twice while a friend records takes back both, and the take goes along', async (t) => {
   const { singer, producer, clock, settle } = await apps(t, {
     singer: { env },
     producer: { env },
@@ -197,10 +197,16 @@ test('whoever inserts or deletes bars twice while a friend records takes back bo
   await producer.call('session.join', { link: singer.link })
   await settle()
   const before = heard(producer, 'Beat')
-  for (const acts of [
-    [insert(200), remove(104)],
-    [insert(200), insert(64)],
-  ]) {
+  for (const [acts, take] of [
+    [
+      [insert(200), insert(64)],
+      [
+        [0, 64, 0],
+        [64, 120, 64],
+      ],
+    ],
+    [[insert(200), remove(104)], [[0, 120, 0]]],
+  ] as const) {
     singer.live.set.ui.jump(0)
     const clip = await singer.do.record({ track: vox })
     for (const act of acts) {
@@ -213,6 +219,7 @@ test('whoever inserts or deletes bars twice while a friend records takes back bo
     await settle()
     for (const _ of acts) await producer.call('session.undo')
     await settle()
-    for (const app of [singer, producer]) deepEqual(heard(app, 'Beat'), before, app.name)
+    for (const app of [singer, producer])
+      deepEqual([heard(app, 'Beat'), heard(app, 'Vox')], [before, take], app.name)
   }
 })

@@ -239,7 +239,9 @@ export class StepFollower {
       const key = placeKey(node)
       // Locators go along with time.
       const isPlaced = change.kind === 'set' && change.key === key && !(time && key === 'time')
-      return node && key && (isPlaced || change.kind === 'create') ? node : []
+      // A take's first part counts as new: whoever had moved time lacked the take.
+      const isNew = change.kind === 'create' || (!time && apart.has(id))
+      return node && key && (isPlaced || isNew) ? node : []
     })
     return { time, cuts, placed }
   }
