@@ -14,7 +14,9 @@ const MOST_SECONDS = 180
 
 /** Of what the track plays from the take: where in the song its first beat would be. */
 function beginnings({ live: { set } }: Musician, track: string, path: string): number[] {
-  const clips = set.tree.children(track, 'clip').filter(({ props }) => props._path === path)
+  const clips = set.tree
+    .children(track, 'clip')
+    .filter(({ props }) => props._path === path && !props.take)
   const begins = clips.map(({ props }) => Number(props.start) - Number(props.startMarker))
   return [...new Set(begins.map((beat) => Number(beat.toFixed(3))))]
 }
