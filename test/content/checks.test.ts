@@ -437,6 +437,18 @@ test("a plug-in that the person puts back stays, and they're told once", async (
   equal(contentOn(ann).diagnose(id)!.author, true, "Ann's sound is still the session's")
 })
 
+test('a plug-in that comes back with a Set saved earlier is taken out again, as nobody put it back', async (t) => {
+  const { ann, ben, settle, clock, sound } = await checkingDuo(t)
+  const { device } = await synthTrack(ann)
+  await settle(30)
+  await ben.do.save({ path: join(ben.computer.homeDir, 'Song.als') })
+  await ann.do.pickSound({ id: device, sound })
+  await settle(40)
+  await clock.finish(ben.restartLive())
+  await settle(40)
+  equal(inLive(ben, docId(ann, device)), undefined)
+})
+
 test('a lacking plug-in inside a rack is held off, let go with its library, and left on by hand', async (t) => {
   const { ann, ben, settle, kit, sound } = await checkingDuo(t)
   contentOn(ben).setAllowed([kit])

@@ -53,6 +53,8 @@ export class KeptOut {
   /** Once in every pass. */
   follow(entry: ContentEntry): void {
     const { ctx, entries, hooks } = this.scope
+    // Until Live is paired, nothing in it is known, and what was there all along would seem put back.
+    if (!ctx.status.ready) return
     const { unit } = entry
     const standing = this.standingOf(entry)
     const here = entries.inLive(unit)
