@@ -719,6 +719,27 @@ for (const place of ['on a track', 'inside a rack'])
     }
   })
 
+test("a patch of somebody's own samples is heard, also if it comes just before a render of the last one", async (t) => {
+  const people = { ann: checking(), ben: checking(), cy: { ...checking(), live: {} } }
+  const { ann, ben, cy, settle, clock } = await band(t, { onDisk: true, people })
+  const idOf = ({ session }: Musician): string => session.client.clientId!
+  const author = idOf(ann) < idOf(ben) ? ben : ann
+  const { track, device, clip } = await synthTrack(author)
+  const own = join(author.computer.homeDir, 'Own')
+  install(author.computer, own, KIT)
+  for (const [round, ms] of [900, 1100, 1300].entries()) {
+    await author.do.pickSound({ id: device, sound: 'bells' })
+    await settle(40)
+    await author.do.set({ id: clip, props: { start: 4 + round } })
+    await clock.runAsync(`${ms} ms`)
+    const sound = `drums ${ms} sample="${join(own, 'kick.wav')}"`
+    await author.do.pickSound({ id: device, sound })
+    await settle(40)
+    const [line] = scoreOn(cy, cy.session.sync.ids.toLive(docId(author, track))!)
+    deepEqual(pitchesIn(line?.file), [69])
+  }
+})
+
 test('a state whose file goes away under its check is checked again', async (t) => {
   const { ann, ben, settle, sound } = await checkingDuo(t)
   const { computer } = ann
