@@ -19,7 +19,7 @@ import {
 } from '../peersound/peer-sound.testing.ts'
 import { statuses } from '../session/returning.testing.ts'
 import { assertSameSets, band } from '../world/index.ts'
-import type { Musician } from '../world/index.ts'
+import type { Band, Musician } from '../world/index.ts'
 import {
   KIT,
   checking,
@@ -36,6 +36,15 @@ import {
 const RACK = {
   device: 'Instrument Rack',
   chains: [{ name: 'A', devices: [{ className: 'PluginDevice', name: 'Nova' }] }],
+}
+
+async function playTwice({ do: hand }: Musician, clock: Band['clock']): Promise<void> {
+  for (let times = 0; times < 2; times++) {
+    await hand.play({ at: 0 })
+    await clock.runAsync('10 s')
+    await hand.stop()
+    await clock.runAsync('30 s')
+  }
 }
 
 test("another peer's state is checked in a sandbox, and enters Live only afterwards", async (t) => {
@@ -679,12 +688,27 @@ test("whoever lacks a plug-in on the main track hears it also beside a rack with
   await settle()
   await ann.do.pickSound({ id: rack, inner: '0.0', sound })
   await settle(40)
-  for (let times = 0; times < 2; times++) {
-    await ben.do.play({ at: 0 })
-    await clock.runAsync('10 s')
-    await ben.do.stop()
-    await clock.runAsync('30 s')
-  }
+  await playTwice(ben, clock)
+  deepEqual(
+    scoreOn(ben, 'master').map(({ state }) => state),
+    ['current'],
+  )
+})
+
+test('whoever lacks an effect behind their own samples, which play with a groove, hears the main track too', async (t) => {
+  const having = (...plugins: string[]) => ({ ...checking(), live: { plugins } })
+  const people = { ann: having('Nova', 'Hall'), ben: having('Nova') }
+  const { ann, ben, settle, clock } = await band(t, { onDisk: true, people })
+  await ann.do.load({ track: 'master', device: 'Hall', plugin: true })
+  const { device, clip } = await synthTrack(ann, 'Hall')
+  await ann.do.add({ type: 'groove', props: { name: 'Swing' } })
+  await ann.do.set({ id: clip, props: { groove: 'Swing' } })
+  await settle(40)
+  install(ben.computer, 'Own', KIT)
+  const sound = `drums sample="${join(ben.computer.homeDir, 'Own/kick.wav')}"`
+  await ben.do.pickSound({ id: ben.session.sync.ids.toLive(docId(ann, device))!, sound })
+  await clock.runAsync('3 min')
+  await playTwice(ben, clock)
   deepEqual(
     scoreOn(ben, 'master').map(({ state }) => state),
     ['current'],

@@ -210,10 +210,11 @@ export class EffectRenders {
       if (at === m && plan.notes.get(instrument)) plan.can.push(deviceId)
       if (at === m) return
     }
-    if (m < chain.first || pluginRenderable(chain, m, doc)) return
+    if (m < chain.first) return
     const run = await this.runUpTo(chain, m, plan)
     if (run.length === 0 || this.scope.leavesToBackup(deviceId)) return
-    plan.can.push(deviceId)
+    // What is rendered from notes is listed elsewhere. A groove, though, is only in what Live has recorded.
+    if (!pluginRenderable(chain, m, doc)) plan.can.push(deviceId)
     if (this.scope.isCurrent(chain)) await this.planEffects(chain, m, run, plan)
   }
 
