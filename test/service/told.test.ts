@@ -206,6 +206,14 @@ test('whoever can’t have a clip’s settings reads so when somebody changes on
   }
 })
 
+test('on a Mac people read what Live’s own Undo takes back', async (t) => {
+  const live = { services: { undo: 'unsupported' }, nativeHelper: 'unsupported-os' } as const
+  const { ann, clock } = await apps(t, { ann: { platform: 'darwin', live } })
+  await ann.call('session.host')
+  await clock.runAsync('10 s')
+  match(bodies(ann).join('\n'), /^Cmd\+Z in Live takes back what was changed last, whoever did it/m)
+})
+
 test('who only watches is promised nothing while offline', async (t) => {
   const { ann, ben, clock } = await apps(t)
   await ann.call('session.host')

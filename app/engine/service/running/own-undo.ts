@@ -15,6 +15,7 @@ type Keys = NonNullable<UndoView['keys']>
 
 const unavailable = (note: string): Keys => ({ state: 'unavailable', note })
 const OUTDATED = unavailable('restart Live to finish updating Vantoro.')
+const UNSUPPORTED = unavailable("Vantoro can't do this on this system yet.")
 const NOT_FULLY = unavailable("Vantoro doesn't run fully in Live.")
 
 /** By the state that Live answers when it is asked to arm its keys. */
@@ -22,7 +23,7 @@ const ARMING = new Map<string, [keys: Keys, retryMs?: number]>([
   ['ready', [{ state: 'on' }]],
   ['starting', [{ state: 'starting' }, 1000]],
   ['outdated', [OUTDATED]],
-  ['unsupported', [unavailable("Vantoro can't do this on this system yet.")]],
+  ['unsupported', [UNSUPPORTED]],
   ['lost', [NOT_FULLY, 3000]],
 ])
 
@@ -135,9 +136,20 @@ export class OwnUndo implements Flow {
     const answer = await run.session.bridge.undoKeys(true)
     if (arming !== this.armings) return
     const [keys, retryMs] = ARMING.get(answer?.state ?? 'starting') ?? [NOT_FULLY]
+    // Live connects anew with every Set that it opens.
+    if (keys === UNSUPPORTED && run.view.undo.keys !== keys) this.warnOfLivesUndo(run)
     this.showKeys(run, keys)
     if (retryMs)
       this.cancelRetry = this.ctx.computer.clock.after(retryMs, () => this.armUndoKeys(run), true)
+  }
+
+  private warnOfLivesUndo(run: RunningSession): void {
+    const key = this.ctx.computer.platform === 'darwin' ? 'Cmd+Z' : 'Ctrl+Z'
+    run.notice({
+      level: 'warning',
+      title: "Live's own Undo takes back others' work too",
+      body: `${key} in Live takes back what was changed last, whoever did it, and for everyone: just after you have joined or come back, that is all that the others have done. Use Undo in Vantoro's window, which takes back only what you did.`,
+    })
   }
 
   private showKeys({ view }: RunningSession, keys: Keys | undefined): void {
