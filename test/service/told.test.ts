@@ -5,7 +5,7 @@ import { test } from 'node:test'
 import type { TestContext } from 'node:test'
 import { kitPatch } from '../content/checks.testing.ts'
 import { addClip, note, synthTrack } from '../peersound/peer-sound.testing.ts'
-import { apps, trackNames } from './apps.ts'
+import { apps, saveAs, trackNames } from './apps.ts'
 import type { App, AppOptions } from './apps.ts'
 
 const bodies = ({ state }: App): string[] => state.notices.map(({ body }) => body)
@@ -206,12 +206,17 @@ test('whoever can’t have a clip’s settings reads so when somebody changes on
   }
 })
 
-test('on a Mac people read what Live’s own Undo takes back', async (t) => {
+test('on a Mac people read once what Live’s own Undo takes back, and what is off there', async (t) => {
   const live = { services: { undo: 'unsupported' }, nativeHelper: 'unsupported-os' } as const
   const { ann, clock } = await apps(t, { ann: { platform: 'darwin', live } })
+  const path = await saveAs(ann, 'Song')
   await ann.call('session.host')
   await clock.runAsync('10 s')
   match(bodies(ann).join('\n'), /^Cmd\+Z in Live takes back what was changed last, whoever did it/m)
+  for (const { id } of ann.state.notices) await ann.call('notice.dismiss', { id })
+  await ann.do.open({ path })
+  await clock.runAsync('1 min')
+  deepEqual(bodies(ann), [])
 })
 
 test('who only watches is promised nothing while offline', async (t) => {

@@ -34,6 +34,8 @@ export class ScriptCheck implements Flow {
   private cure: ScriptCure | null = null
   /** The Live that was asked to restart. */
   private asked: { pid: number | undefined } | null = null
+  /** Of which Live the person was told what. It connects anew with every Set that it opens. */
+  private told = ''
 
   constructor(ctx: ServiceContext) {
     this.ctx = ctx
@@ -105,6 +107,9 @@ export class ScriptCheck implements Flow {
     const { native } = welcome
     if (!native || native.state === 'off' || native.state === 'starting') return
     const warn = (logged: string, notice: { title: string; body: string }): void => {
+      const telling = `${welcome.pid} ${notice.title}`
+      if (this.told === telling) return
+      this.told = telling
       this.ctx.log.warn(logged, { state: native.state, detail: native.detail })
       this.ctx.store.notice({ level: 'warning', ...notice })
     }
