@@ -219,6 +219,29 @@ test('on a Mac people read once what Live’s own Undo takes back, and what is o
   deepEqual(bodies(ann), [])
 })
 
+test('without the helper people are asked to save while there is automation to merge', async (t) => {
+  const live = { services: { automation: 'unsupported' } } as const
+  const { ann, ben, clock, track } = await joined(t, { ann: { live }, ben: { live } })
+  const asked = () =>
+    ben.live.record.filter(({ said }) => String(said).includes('to merge it')).length
+  const draw = async (app: App, id: string, points: [number, number][] | null) => {
+    await app.do.draw({ id, target: 'mixer:pan', points })
+    await app.do.save({})
+    await clock.runAsync('20 s')
+  }
+  for (const app of [ann, ben]) await saveAs(app, 'Song')
+  for (const times of [1, 2]) {
+    await draw(ann, track, [[4, 0.5]])
+    deepEqual([ben.view.automation.state, asked()], ['needs-save', times])
+    await draw(ann, track, null)
+    await draw(ben, ben.live.set.tree.order('tracks')[1]!, [[times, 0.5]])
+    equal(ben.view.automation.state, 'watching')
+  }
+  await ann.do.erase({ id: ann.live.set.tree.order('tracks')[1]! })
+  await clock.runAsync('20 s')
+  deepEqual([ben.view.automation.state, asked()], ['watching', 2])
+})
+
 test('who only watches is promised nothing while offline', async (t) => {
   const { ann, ben, clock } = await apps(t)
   await ann.call('session.host')

@@ -1,7 +1,7 @@
 // Keeps the document's automation lanes and clip envelopes in step with Live, apart from the planner.
 // It works in cycles, one at a time: read Live's lanes, share what the person drew, write what
 // collaborators drew. An `AutomationIo` does the reading and writing.
-import { Emitter, messageOf, noopLogger } from '@vantoro/core'
+import { Emitter, hasPoints, messageOf, noopLogger } from '@vantoro/core'
 import type {
   ApplyResult,
   Cancel,
@@ -52,6 +52,8 @@ export interface AutomationEvents {
   /** What Live had before the session's lanes were written into it. */
   found: [lanes: LaneRecord[]]
   pending: []
+  /** Through a file: nothing is left to merge. */
+  inStep: []
   /** Comes before `agreedLanes` has them. */
   merged: [{ lanes: number; reloading: boolean }]
   problem: [text: string]
@@ -394,7 +396,11 @@ export class ArrangementAutomation extends Emitter<AutomationEvents> {
     const { doc } = this.client
     const wanted = this.docLanes.under(doc, read.owners)
     const changed = this.baseline.changedLanes(doc, read, wanted)
-    if (changed.size === 0) return
+    if (changed.size === 0) {
+      this.pendingNotified = false
+      if (run.io.mode === 'save') this.emit('inStep')
+      return
+    }
     if (onlyAnnounce || this.options.autoMerge === false) {
       this.announcePending()
       return
@@ -492,7 +498,7 @@ export class ArrangementAutomation extends Emitter<AutomationEvents> {
     // A local change that no read brought is the person's undo, or their decision of a conflict.
     const isToWrite = touchesLanes && !this.former
     if (this.current?.mode === 'save') {
-      if (touchesLanes && change.origin !== 'local')
+      if (touchesLanes && change.origin !== 'local' && this.leavesLanes(change))
         this.announcePending(change.origin === 'remote' ? change.batch.actor.name : undefined)
       return
     }
@@ -504,6 +510,15 @@ export class ArrangementAutomation extends Emitter<AutomationEvents> {
     )
     if (!isToWrite && !endsWait) return
     this.refreshIn(this.options.writeDelayMs ?? 30)
+  }
+
+  /** Lanes that went with their track or clip leave nothing to merge. */
+  private leavesLanes({ changes }: SyncChange): boolean {
+    const { doc } = this.client
+    return changes.some((change) => {
+      const node = 'node' in change ? change.node : doc.get(change.id)
+      return node && hasPoints(node.type) && doc.has(node.parent!)
+    })
   }
 
   private readLater(): void {

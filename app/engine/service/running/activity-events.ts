@@ -148,6 +148,7 @@ export class ActivityEvents implements Flow {
     }
     const reloading = kind === 'merged' && detail.includes('reloading')
     run.view.automation = { state: reloading ? 'reloading' : 'watching', at }
+    if (kind === 'inStep') return
     if (reloading || !run.session.automation?.isRealTime) {
       run.pushActivity(
         { kind: 'automation', text: `Arrangement automation: ${detail}` },

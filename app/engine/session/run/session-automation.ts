@@ -51,7 +51,7 @@ export interface SessionAutomationOptions {
 }
 
 export interface AutomationReport {
-  kind: 'captured' | 'pending' | 'merged'
+  kind: 'captured' | 'pending' | 'merged' | 'inStep'
   detail: string
 }
 
@@ -259,6 +259,7 @@ export class SessionAutomation {
         detail: `save in Live (${saveKeys(deps.computer.platform)}) to merge`,
       })
     })
+    lanes.on('inStep', () => deps.report({ kind: 'inStep', detail: '' }))
     lanes.on('merged', ({ reloading }) => {
       // A save until now may lack them.
       deps.sync.lookForSave()
