@@ -121,8 +121,12 @@ test('the file is left alone unless it holds everything that Live has', async (t
 
   await save()
   await read()
+  const props = { view: 'arrangement', _recording: true }
+  sync.shadow.upsert({ id: 'take', type: 'clip', parent: 'liveKeys', props })
+  assert.equal(await refusal(), 'a take would end with its Set')
   sync.lastChangeAt = clock.now()
   assert.equal(await refusal(), 'Live changed after the save')
+  sync.shadow.remove('take', new Set())
 
   const meanwhile = [
     () => (sync.lastChangeAt = clock.now()),

@@ -182,6 +182,9 @@ export class AlsFileIO implements AutomationIo {
     if (savedAt === null) return afterNextSave('merging waits for a save')
     // Opening the file again would throw away whatever Live holds beyond it.
     if (sync.lastChangeAt > savedAt) return afterNextSave('Live changed after the save')
+    if (sync.shadow.exceptNotes().some(({ props }) => props._recording === true)) {
+      return afterNextSave('a take would end with its Set')
+    }
 
     // Before the file is touched: a text that doesn't parse must never replace the Set.
     const set = parseAls(xml)
