@@ -1965,7 +1965,11 @@ test('what a track that was unfrozen too often refused goes in once it is unfroz
     await settle(40)
   }
   for (const start of [0, 4, 8, 12, 16]) await offline(() => draw(start))
-  assert.ok(codes(ben).includes('frozen'))
+  const told = ben.problems.filter(({ code }) => code === 'frozen')
+  assert.deepEqual(
+    told.map(({ message }) => /^“.*” is frozen in your Live/.test(message)),
+    [true],
+  )
   await ann.do.set({ id: track, props: { frozen: false } })
   await settle()
   assertSameSets(ann, ben)

@@ -4,7 +4,7 @@ import type { Clock } from '@vantoro/core'
 import { KeyedTimers, LINK_LIMITED_MESSAGE, isInstrument } from '../../context/index.ts'
 import type { SyncContext } from '../../context/index.ts'
 import { listed } from '../../setup/index.ts'
-import { increment, liveOf, noteFailed } from '../lookups.ts'
+import { increment, isStrip, liveOf, noteFailed } from '../lookups.ts'
 import { linkSignature } from '../planner/index.ts'
 import type { PlanDeps } from '../planner/index.ts'
 import type { Dependents } from '../waits/dependents.ts'
@@ -110,6 +110,7 @@ export class Refusals {
       return this.tell(docId, 'automation_unplaced', message)
     }
     if (kind === 'delete' && says("Couldn't delete track")) return this.refusedDeleteLater(outcome)
+    if (code === 'frozen') return this.tellFrozen(outcome)
     const told = code === 'missing' && !says('Groove Pool') ? 'no_such_object' : code
     this.tell(docId, told, error ?? 'Live refused the change')
   }
@@ -154,6 +155,16 @@ export class Refusals {
     this.refusedLater.set(docId, REFUSED_DELETE_MS, () => {
       if (liveOf(ctx, docId) && !ctx.client.doc.has(docId)) this.tell(docId, code, error)
     })
+  }
+
+  /** Others go on in the track where their Lives don't show that it is frozen. */
+  private tellFrozen({ node, before, docId }: Outcome): void {
+    const { client, ids } = this.ctx
+    let at = node ?? client.doc.get(ids.toDoc(before?.parent ?? docId))
+    while (at && !isStrip(at.type)) at = client.doc.get(at.parent ?? '')
+    const where = at ? nodePath(client.doc, at.id) : 'A track'
+    const message = `${where} is frozen in your Live: what others change there comes some minutes after you unfreeze it`
+    this.tell(at?.id ?? docId, 'frozen', message)
   }
 
   private tell(nodeId: string, code: string | undefined, message: string): void {
