@@ -52,7 +52,7 @@ export const cannotRenderMessage = (where: string, why: string): string =>
 export const soundlessMessage = (where: string, here: boolean): string =>
   here
     ? `${where}: Live could not load this plug-in on this computer, and nobody else in the session has given its sound, so it plays for nobody. Once it loads in somebody's Live, Vantoro shares its sound`
-    : `${where}: nobody in the session has given this plug-in's sound (it may not have loaded in the Live of whoever put it on the track), so nothing can play it here yet and the track plays without it`
+    : `${where}: nobody in the session has given this plug-in's sound (it may not have loaded in the Live of whoever put it on the track, or Vantoro can't read it there, as on a Mac), so nothing can play it here yet and the track plays without it`
 
 export const damagedRenderMessage = (where: string): string =>
   `${where}: the render of this clip is not a whole sound file, so that clip is silent here until it is rendered again`
