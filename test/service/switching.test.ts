@@ -338,6 +338,29 @@ test('joining with another song open makes a new Set, and leaves that song alone
   deepEqual(readFileSync(song), before)
 })
 
+test('a Live without the helper opens a Set for the session, with its racks and samples, or takes the session if it opens none', async (t) => {
+  const { ann, add, settle } = await apps(t, { ann: {} })
+  await saveAs(ann, 'Jam')
+  const path = ann.computer.writeFile('Samples/kick.wav', 'a kick')
+  const chains = [{ name: 'Kick', devices: [{ className: 'OriginalSimpler', name: '', path }] }]
+  const track = await ann.do.addTracks({ name: 'Drums' })
+  await ann.do.load({ track, device: 'Drum Rack', chains })
+  await ann.call('session.host')
+  const live = { nativeHelper: 'unsupported-os', services: { devices: 'unsupported' } } as const
+  const openInLive = async (path: string): Promise<void> => ben.live.openFor(path)
+  const ben: App = await add('ben', { live, service: { openInLive, joinCopy: { openInLive } } })
+  const refusing = async (): Promise<void> => Promise.reject(new Error('no such program'))
+  const cem = await add('cem', { live, service: { openInLive: refusing } })
+  for (const guest of [ben, cem]) await guest.call('session.join', { link: ann.link })
+  await settle()
+  // Live's own Undo takes nothing back of what came with the Set's file.
+  await ben.do.undo()
+  await settle()
+  assertSameSets(ann, ben)
+  ok(existsSync(join(dirname(pathOf(ben)), 'Samples/Imported/Vantoro/kick.wav')))
+  deepEqual([pathOf(cem), trackNames(cem)], [undefined, trackNames(ann)])
+})
+
 test('a session that only says that it is of the open song neither gets nor replaces it', async (t) => {
   const { ben, room, add, relay, clock } = await joined(t)
   const song = trackNames(ben)

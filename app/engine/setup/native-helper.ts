@@ -1,7 +1,9 @@
 // The Remote Script's native part is made for certain builds of Live on Windows. Other Lives sync fewer
 // features.
 import type { LiveInfo } from '@vantoro/core'
+import type { Welcome } from '../live/index.ts'
 import { listed } from './listed.ts'
+import { liveInfoOf } from './live-info.ts'
 import { compareLive, parseLiveVersion } from './live-version.ts'
 
 export const HELPER_LIVES = ['12.4.6', '12.4.7', '12.4.15', '12.4.16', '12.4.17'] as const
@@ -36,6 +38,12 @@ const helperMadeFor = (version: unknown): boolean | null =>
 
 export const helperStatus = (state: string | null | undefined): HelperStatus | null =>
   state ? (STATUS.get(state) ?? 'off') : null
+
+/** Nobody has made the native part for this Live. */
+export function isWithoutHelper(welcome: Welcome): boolean {
+  const status = helperStatus(liveInfoOf(welcome)?.helper)
+  return status === 'mac' || status === 'build'
+}
 
 export function helperOffReason(live: LiveInfo, whose: 'you' | 'their'): string | null {
   const status = helperStatus(live.helper)

@@ -4,7 +4,7 @@ import { isPrivateAddress, parseInvite, parseLink, shareSite } from '../../acces
 import type { LinkParts } from '../../access/index.ts'
 import type { Welcome } from '../../live/index.ts'
 import { UNTITLED, setNameOfPath } from '../../session/index.ts'
-import { liveSupportRefusal } from '../../setup/index.ts'
+import { isWithoutHelper, liveSupportRefusal } from '../../setup/index.ts'
 import type { LiveNeed } from '../../setup/index.ts'
 import {
   RelayApi,
@@ -146,9 +146,9 @@ export class LinkCheck implements Flow {
     const path = await switcher.locateSessionSet(room)
     if (path) return { kind: 'copy', path, ...closes }
     const canMake = await switcher.canMakeSet(welcome)
-    const isAsked = canMake && (await switcher.asksOfOtherSet(room))
+    const opens = canMake && (isWithoutHelper(welcome) || (await switcher.asksOfOtherSet(room)))
     // From a template that was saved from the session's Set: what it lacks, nobody has deleted.
-    if (empty && !isAsked) return { kind: 'into', take: stands === 'copy' }
+    if (empty && !opens) return { kind: 'into', take: stands === 'copy' }
     return { kind: canMake ? 'new' : 'manual', ...closes }
   }
 

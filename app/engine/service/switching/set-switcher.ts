@@ -3,7 +3,7 @@
 import { messageOf } from '@vantoro/core'
 import type { Welcome } from '../../live/index.ts'
 import { UNTITLED, setNameOfPath } from '../../session/index.ts'
-import { findFactorySet } from '../../setup/index.ts'
+import { NewSetError, findFactorySet, isWithoutHelper } from '../../setup/index.ts'
 import { ServiceError, refuse } from '../base/index.ts'
 import type { CallTable, Flow, ServiceContext } from '../base/index.ts'
 import { refOf, refusalFor } from '../live/known-lives.ts'
@@ -20,6 +20,7 @@ import { LiveControl } from './live-control.ts'
 import type { MergeableSets } from './mergeable-sets.ts'
 import type { SessionSets } from './session-sets.ts'
 import {
+  LiveNotAsked,
   LiveStillOpen,
   OpenCancelled,
   OpenTimedOut,
@@ -114,7 +115,9 @@ export class SetSwitcher implements Flow {
     const template = path
       ? undefined
       : await findFactorySet((to ?? lives.liveTarget(welcome)).program)
-    if (!path && empty && !to && !(merges && template)) return this.enter(request, { take: true })
+    // Without the helper, Live saves no Set by itself: only one that has a file gets the samples beside it, and whole racks.
+    const opens = template && (merges || (welcome && isWithoutHelper(welcome)))
+    if (!path && empty && !to && !opens) return this.enter(request, { take: true })
     if (!path && !template) {
       this.ctx.log.info("no new Set can be made here: Live's own new Set wasn't found")
       switches.showStage(session, { stage: 'manual', after })
@@ -183,7 +186,13 @@ export class SetSwitcher implements Flow {
     try {
       own = await this.switchLive(plan, welcome)
     } catch (error) {
-      return this.failed(plan, error)
+      const isUnopened = error instanceof NewSetError || error instanceof LiveNotAsked
+      const isNewOpen = welcome && !plan.path && !plan.to && !plan.view.closes
+      if (!isUnopened || !isNewOpen) return this.failed(plan, error)
+      const instead = "no Set was opened for the session: it comes into Live's new one"
+      this.ctx.log.warn(instead, { error: messageOf(error) })
+      switches.end(plan)
+      return this.enter(plan, { take: true })
     }
     switches.end(plan)
     if (plan.to) this.assertSwitched(plan.to)

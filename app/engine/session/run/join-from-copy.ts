@@ -8,6 +8,7 @@ import { replaceFile, samePath } from '../../live/index.ts'
 import type { Computer, FileStamp, LiveBridge } from '../../live/index.ts'
 import { ResyncError, openInLive, stampOf } from '../../sets/index.ts'
 import type { CopyProgress, FetchedCopy, SetResync } from '../../sets/index.ts'
+import { isWithoutHelper } from '../../setup/index.ts'
 
 const MIN_NODES = 64
 const CLOSE_MS = 30_000
@@ -44,8 +45,12 @@ export interface JoinCopyDeps {
 
 export async function joinFromCopy(deps: JoinCopyDeps, options: JoinCopyOptions): Promise<void> {
   const { bridge, client, computer, log } = deps
-  const path = bridge.welcome?.set.path
-  if (!path || client.doc.size < (options.minNodes ?? MIN_NODES)) return
+  const { welcome } = bridge
+  const path = welcome?.set.path
+  if (!path) return
+  // Piece by piece, racks come empty without the helper, and Live's Undo takes the whole session back.
+  const least = options.minNodes ?? (isWithoutHelper(welcome) ? 0 : MIN_NODES)
+  if (client.doc.size < least) return
   const began = computer.clock.monotonic()
   // A viewer can't share the copy's files.
   const giver = pickGiver(deps.resync.candidates().filter(({ role }) => role !== 'viewer'))
