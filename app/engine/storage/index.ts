@@ -11,6 +11,7 @@ export {
   plainReason,
   safeFileName,
   sha256File,
+  shareTrouble,
   transferTrouble,
   wroteWhole,
 } from './files/index.ts'

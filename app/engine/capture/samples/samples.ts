@@ -8,7 +8,7 @@ import { KeyedTimers, fileHash, mediaMissingMessage, textProp } from '../../cont
 import type { FailedShare, Problem, SyncContext } from '../../context/index.ts'
 import { foldPath, isDeleted } from '../../live/index.ts'
 import type { IdMap, LiveNode } from '../../live/index.ts'
-import { fileToShare, missingFiles, transferTrouble } from '../../storage/index.ts'
+import { fileToShare, missingFiles, shareTrouble } from '../../storage/index.ts'
 import type { FileSync, TransferTrouble } from '../../storage/index.ts'
 import { announce } from '../contents/index.ts'
 import { EditedSamples } from './edited-samples.ts'
@@ -104,7 +104,7 @@ export class Samples {
     // Peers can ask for it while it uploads.
     announced.then(name, () => {})
     const failed = (error: unknown): void => {
-      const trouble = transferTrouble(error)
+      const trouble = shareTrouble(error, ctx.computer.platform)
       // Otherwise the document names it already, and only its upload failed.
       const isUnnamed = this.sharing.get(docId) === path
       const known = trouble.kind === 'not-found' && isUnnamed ? this.namedBefore(path) : undefined

@@ -5,7 +5,7 @@ import { ApiError } from '../../access/index.ts'
 import { PlaceGoneError } from '../place/index.ts'
 import { WrongContent } from '../relay/index.ts'
 import { lockedFile, retryable, transferTrouble } from './index.ts'
-import { plainReason, troubleDetail } from './transfer-trouble.ts'
+import { plainReason, shareTrouble, troubleDetail } from './transfer-trouble.ts'
 
 const coded = (code: string): Error => Object.assign(new Error(code), { code })
 const missing = { why: 'drive', drive: 'E:', path: 'E:\\Files', code: 'ENOENT' } as const
@@ -43,6 +43,8 @@ test('each failure has its message, and is retried only where that can help', ()
     plainReason(new ApiError(0, 'Cannot reach http://relay:8787', coded('ENETUNREACH'))),
     'the connection to the session server failed',
   )
+  const denied = shareTrouble(coded('EPERM'), 'darwin')
+  assert.deepEqual([denied.kind, /Files and Folders/.test(denied.text)], ['blocked', true])
   // Windows says "denied" of a file that is only in use.
   assert.deepEqual(
     (['win32', 'darwin'] as const).map((system) => lockedFile(coded('EPERM'), system)),

@@ -26,6 +26,8 @@ const BLOCKED: TransferTrouble = {
   text: "it couldn't be saved on this computer (another program, such as a security program, may be holding it)",
 }
 const HELD = 'another program, such as a security program, may be holding its file'
+const DENIED =
+  "macOS doesn't let Vantoro into its folder (see System Settings > Privacy & Security > Files and Folders)"
 const NOT_FOUND: TransferTrouble = {
   kind: 'not-found',
   text: "it isn't there on this computer (it may have been moved or deleted, or its drive isn't connected)",
@@ -96,6 +98,13 @@ export function transferTrouble(error: unknown): TransferTrouble {
     if (refusal) return refusal
   }
   return error instanceof WrongContent ? DAMAGED : NETWORK
+}
+
+/** Of a file that was only to be read. */
+export function shareTrouble(error: unknown, platform: NodeJS.Platform): TransferTrouble {
+  const trouble = transferTrouble(error)
+  if (trouble !== BLOCKED) return trouble
+  return { ...trouble, text: platform === 'darwin' ? DENIED : HELD }
 }
 
 /** Why something couldn't be shared, for a person, to whom the system's own words ("ENOSPC: …") say nothing. */
