@@ -138,6 +138,20 @@ test('a value that one Live clamps ends clamped everywhere, after one correction
   assert.equal(ann.session.client.seq - before, 2)
 })
 
+test("a take that isn't warped is as long as its sound in another tempo, at once and in every Live", async (t) => {
+  const { ann, ben, clock, settle } = await band(t, { people: { ann: {}, ben: {} } })
+  const track = await ann.do.addTracks({ kind: 'audio' })
+  const props = { view: 'arrangement', start: 0, length: 60, warping: false }
+  const path = ann.computer.writeFile('take.wav', 'sound')
+  const id = await ann.do.addClips({ track, props, path })
+  await settle()
+  await ann.do.set({ id: 'song', props: { tempo: 140 } })
+  await clock.until(() => ben.live.set.song.props.tempo === 140)
+  assert.equal(ben.live.set.get(ben.session.sync.ids.toLive(id)).props.length, 70)
+  await settle()
+  assertSameSets(ann, ben)
+})
+
 test('of two instruments put on one track at once, the later stays everywhere', async (t) => {
   const { ann, ben, cat, clock, settle } = await band(t, { people: THREE })
   ben.computer.network.latency = [100, 100]

@@ -45,6 +45,7 @@ import { slots } from './slots.ts'
 import { soundBack, soundNoise, soundOther, soundRewrites } from './sounds.ts'
 import { swapLoses } from './swap-loses.ts'
 import { takes } from './takes.ts'
+import { unwarped } from './unwarped.ts'
 
 const HABITS = {
   plainInterface,
@@ -62,6 +63,7 @@ const HABITS = {
   routing,
   grooves,
   lengths,
+  unwarped,
   slots,
   laneCut,
   locators,

@@ -1,5 +1,6 @@
 // The planner's entry: a walk over the dirty nodes, then their commands in the one order that Live can
 // carry out in a single pass.
+import { SONG_ID } from '@vantoro/core'
 import type { DocNode } from '@vantoro/core'
 import { emitChildMoves } from './child-order.ts'
 import { emitCreates } from './creates.ts'
@@ -26,6 +27,9 @@ export function plan(
   const { touched, updates } = found
   const deletes = new Deletes(p, found)
 
+  // In another tempo Live makes clips that aren't warped longer or shorter: what is written of them comes after that.
+  const tempo = updates.values().find(setsTempo)
+  if (tempo && updates.delete(tempo)) p.emit(tempo)
   deletes.emitFirst()
   for (const retype of found.retypes) if (!p.deleting.has(retype.cmd.id)) p.emit(retype)
 
@@ -60,6 +64,9 @@ export function plan(
   holdFreezes(p)
   return p.result
 }
+
+const setsTempo = ({ docId, cmd }: PlannedCommand): boolean =>
+  docId === SONG_ID && cmd.c === 'set' && 'tempo' in cmd.props
 
 const isRouted = (updates: Iterable<PlannedCommand>, track: string): boolean =>
   Iterator.from(updates).some(
