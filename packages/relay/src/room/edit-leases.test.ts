@@ -163,6 +163,24 @@ test('one gesture is refused whole, unless it brings music that exists nowhere e
   assert.equal(dropped(ben, [{ op: 'delete', id: 'c005' }, addClip('c006', 8)])?.length, 2)
 })
 
+test('another tempo is taken or refused with the lengths that clips have in it', () => {
+  const { session, ann, ben } = start()
+  dropped(ann, [addClip('c001', 0), addClip('c002', 8)])
+  session.clock.run(2000)
+  const tempo = (bpm: number): DocOp[] => [
+    set('song', { tempo: bpm }),
+    set('c001', { length: bpm / 30 }),
+    set('c002', { length: bpm / 30 }),
+  ]
+  dropped(ann, [set('c001', { start: 1 })])
+  assert.equal(dropped(ben, tempo(140))?.length, 3)
+  session.clock.run(2000)
+  assert.equal(dropped(ben, tempo(140)), undefined)
+  // By now Ann has seen where the clips end, but Ben may still be turning the tempo.
+  session.clock.run(1000)
+  assert.equal(dropped(ann, tempo(126))?.length, 3)
+})
+
 test('nobody splits or consolidates a clip without the notes that others write or change there, or erases it unheard', () => {
   const { session, ann, ben } = start()
   const write = (id: string, parent = 'c001'): DocOp => {

@@ -104,10 +104,10 @@ export class EditLeases {
   ): DocOp | null {
     const ofGesture = gestureHolder(op)
     if (op.op === 'set') {
+      const isPart = (key: string): boolean =>
+        PLACE_KEYS.has(key) || gesture.deletes(op.id) || (key === 'tempo' && gesture.includes(op))
       const holderOf = (key: string): string | null =>
-        PLACE_KEYS.has(key) || gesture.deletes(op.id)
-          ? ofGesture
-          : this.holderOf(peer, op, key, now)
+        isPart(key) ? ofGesture : this.holderOf(peer, op, key, now)
       return admitSet(op, i, holderOf, dropped)
     }
     // A clip gives way to no other that somebody keeps from its slot.

@@ -6,6 +6,7 @@ import {
   type DocNode,
   type DocOp,
   type Props,
+  SONG_ID,
   isFileRef,
 } from '@vantoro/core'
 
@@ -93,6 +94,8 @@ export class Gesture {
 
   /** Whether the operation is a part of it. What is gone already may play on in another clip. */
   includes(op: DocOp): boolean {
+    // Clips that aren't warped are longer or shorter in another tempo.
+    if (op.id === SONG_ID && sets(op, 'tempo')) return this.arranges
     if (op.op === 'delete') return this.arranges || !this.doc.has(op.id)
     // A Session clip lies in a slot, and not in time. Dragged onto another, it replaces that for nothing if it is gone.
     if (isNewClip(op) && op.props.view === 'session') return false

@@ -120,7 +120,7 @@ export class RefusedGestures {
     now: number,
   ): string | null {
     for (const op of parts) {
-      const keys = [op.op === 'splice' ? POINTS : PLACE]
+      const keys = [op.op === 'splice' ? POINTS : sets(op, 'tempo') ? 'tempo' : PLACE]
       if (gesture.losesNotes(op) || gesture.cutsForNothing(op)) keys.push(CONTENTS)
       if (gesture.replaces(op)) keys.push(SETTINGS)
       for (const key of keys) {
