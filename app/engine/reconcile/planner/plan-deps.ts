@@ -93,6 +93,8 @@ export interface PlanDeps extends Abilities, ContentDeps, EditionDeps {
   /** The `signature` that a node had when its last command failed. */
   failed: Pick<ReadonlyMap<string, string>, 'get' | 'has'>
   held?: HeldKeys
+  /** Tracks that this Live can't turn into the session's kind: a new one takes their place. */
+  toRemake?: Has
   /** This Live has no room for the track, return or scene that the node is in. */
   isInRoomless?: (docId: string) => boolean
   /** The device may not be in this Live. */

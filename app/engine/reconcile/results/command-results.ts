@@ -124,10 +124,11 @@ const RULES: readonly Rule[] = [
   ofKind('link', (outcome, { refusals }) => {
     if (!outcome.result.ok) refusals.link(outcome)
   }),
-  ofKind('retype', (outcome, { successes, refusals, retries }) => {
+  ofKind('retype', (outcome, { successes, refusals, retries, dirty }) => {
     if (outcome.result.ok) return successes.afterRetype(outcome)
-    const { work, result } = outcome
-    refusals.retype(outcome, result.code === 'frozen' && retries.retry('frozen', outcome, work))
+    const { work, result, docId } = outcome
+    const isFrozen = result.code === 'frozen' && retries.retry('frozen', outcome, work)
+    if (refusals.retype(outcome, isFrozen)) dirty.mark(docId)
   }),
   ofKind('pstate', (outcome, { sounds }) => sounds.afterSound(outcome)),
   ofKind('clipcopy', (outcome, { contents }) => contents.afterClipCopy(outcome)),

@@ -40,6 +40,8 @@ export class Refusals {
   private readonly refusedLater: KeyedTimers
   private readonly linkRefused = new Set<string>()
   private readonly roomUntold = new Map<RoomReason, string[]>()
+  /** Tracks that Live can't turn from MIDI into audio or back. */
+  private readonly toRemake = new Set<string>()
   private linksLimited = false
 
   constructor(
@@ -53,8 +55,9 @@ export class Refusals {
     this.refusedLater = new KeyedTimers(clock)
   }
 
-  planDeps(): Pick<PlanDeps, 'linksLimited' | 'linkRefused'> {
-    return { linksLimited: this.linksLimited, linkRefused: this.linkRefused }
+  planDeps(): Pick<PlanDeps, 'linksLimited' | 'linkRefused' | 'toRemake'> {
+    const { linksLimited, linkRefused, toRemake } = this
+    return { linksLimited, linkRefused, toRemake }
   }
 
   /** Live carried out a command of the node. */
@@ -74,11 +77,17 @@ export class Refusals {
     this.tell('', code, LINK_LIMITED_MESSAGE)
   }
 
-  retype({ docId, result: { code, error } }: Outcome, triesAgain: boolean): void {
+  /** True when it is to be planned anew, and then made anew. */
+  retype({ docId, result: { code, error } }: Outcome, triesAgain: boolean): boolean {
+    if (code === 'unavailable' && !this.toRemake.has(docId)) {
+      this.toRemake.add(docId)
+      return true
+    }
     this.waiting.add('kind', docId)
-    if (triesAgain) return
+    if (triesAgain) return false
     const told = code === 'holds' || code === 'frozen' ? 'retype_wait' : code
     this.tell(docId, told, error ?? "Live refused to make the track the session's kind")
+    return false
   }
 
   /** Any refusal that has no rule of its own. */
