@@ -1772,6 +1772,7 @@ async function throughFiles(t: TestContext) {
       role,
       live: {
         demo: true,
+        plugins: ['Glass'],
         habits: { swapLoses: true },
         ...(!helper && { services: { automation: 'unsupported' } }),
       },
@@ -1786,7 +1787,17 @@ async function throughFiles(t: TestContext) {
     await settle()
     return [who, path]
   }
-  return { clock, arrive, settle }
+  /** Their next evening: without the helper they save for the return, and in the session. */
+  const comeBack = async (who: Musician): Promise<void> => {
+    const joined = who.join({ automation: { openInLive: async (file) => who.live.openFor(file) } })
+    await clock.runAsync('5 s')
+    await who.do.save()
+    await clock.finish(joined)
+    await settle()
+    await who.do.save()
+    await settle(40)
+  }
+  return { clock, arrive, comeBack, settle }
 }
 
 test('a join whose file is read only after a save gives way then, but for what was drawn since', async (t) => {
@@ -1873,6 +1884,50 @@ test('without the helper, a lane reaches Live through the Set file after a save'
     [saved],
   )
   assert.deepEqual([ben.session.automation?.lanes.current?.savesSeen, messages(ben)], [1, []])
+})
+
+test('automation of mixers, sends, macros, plug-ins and the tempo crosses between a Live with the helper and one without', async (t) => {
+  const { clock, arrive, comeBack, settle } = await throughFiles(t)
+  const glassOf = (who: Musician) => who.live.set.tree.order(`devices:${trackOf(who)}`).at(-1)!
+  const prepare = async (who: Musician) => {
+    await who.do.load({ track: trackOf(who), device: 'Glass', plugin: true })
+    await who.do.turnKnob({ id: glassOf(who), knob: 7, value: 0.25, configure: true })
+  }
+  const [ann] = await arrive('ann', 'host', { helper: true, prepare })
+  const [ben] = await arrive('ben', 'editor', { prepare })
+  const places = (who: Musician): [target: string, id: string][] => {
+    const { tree } = who.live.set
+    return [
+      [VOLUME, trackOf(who)],
+      ['mixer:Tempo', 'master'],
+      [`mixer:send:${tree.order('returns')[0]}`, trackOf(who)],
+      [`${tree.order('devices:master')[0]}:3`, 'master'],
+      [`${glassOf(who)}:1`, trackOf(who)],
+    ]
+  }
+  const drawAt = (who: Musician, place: number, points: Point[] | null) =>
+    draw(who, places(who)[place]![0], points, places(who)[place]![1])
+  const lengths = (who: Musician) =>
+    places(who).map(([target, id]) => laneOf(who, target, id)?.points.length)
+  for (const place of [0, 1, 2, 3, 4]) await drawAt(place % 2 ? ann : ben, place, ramp(3 + place))
+  await ben.do.save()
+  await settle(40)
+  assertSameSets(ann, ben)
+  assert.deepEqual(lengths(ben), [3, 4, 5, 6, 7])
+
+  // Each goes on with what the other one drew, and takes one away.
+  await clock.finish(ben.leave())
+  for (const [who, edited, deleted] of [
+    [ann, 0, 2],
+    [ben, 1, 4],
+  ] as const) {
+    await drawAt(who, edited, ramp(9))
+    await drawAt(who, deleted, null)
+  }
+  await ben.do.save()
+  await comeBack(ben)
+  assertSameSets(ann, ben)
+  assert.deepEqual(lengths(ann), [9, 9, undefined, 6, undefined])
 })
 
 test("without the helper, a rack's automation outlasts the loads, merges and returns of one Live", async (t) => {

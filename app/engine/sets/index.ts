@@ -2,6 +2,7 @@
 export {
   AlsFileIO,
   KEPT_LANES,
+  MIXER_NAMES,
   deleteOps,
   isDefaultPoint,
   isTrivial,

@@ -1,6 +1,6 @@
 // Chooses how arrangement automation reaches Live: in real time through the script's helper when Live
 // offers that, else through the saved Set file.
-import { errorCode, messageOf } from '@vantoro/core'
+import { errorCode, laneId, messageOf } from '@vantoro/core'
 import type { Logger, SyncChange, SyncClient } from '@vantoro/core'
 import { KeyedTimers } from '../../context/index.ts'
 import type { Problem } from '../../context/index.ts'
@@ -175,7 +175,7 @@ export class SessionAutomation {
   }
 
   fileIO(path: string): AutomationIo {
-    const { computer, log, bridge, sync } = this.deps
+    const { computer, log, bridge, client, sync } = this.deps
     const { fileIO, backupDir = backupRoot(computer), settleMs, reloadTimeoutMs } = this.options
     if (this.file?.path === path && (fileIO || this.lanes.current === this.file.io))
       return this.file.io
@@ -186,6 +186,7 @@ export class SessionAutomation {
       new AlsFileIO(path, sync, {
         computer,
         openInLive: this.options.openInLive ?? askLive,
+        hasLane: (owner, target) => client.doc.has(laneId(owner, target)),
         backupDir,
         notify: (text) => bridge.notify(text),
         logger: log,

@@ -18,7 +18,7 @@ import { parseAls } from './parse-als.ts'
 import { SMALL_SET, liveOfSmallSet } from './small-set.testing.ts'
 
 const WANTED: DesiredLanes = new Map([
-  ['retA', [{ parent: 'retA', target: 'mixer:Volume', kind: 'float', points: [[0, 0.5]] }]],
+  ['retA', [{ parent: 'retA', target: 'mixer:volume', kind: 'float', points: [[0, 0.5]] }]],
 ])
 
 async function begin(t: TestContext) {

@@ -24,7 +24,7 @@ import { parseAls } from './parse-als.ts'
 import type { ParsedSet } from './parse-als.ts'
 import { SaveWatcher, stampOf } from './save-watcher.ts'
 import { mapSet, mappedOwners } from './set-mapping.ts'
-import type { SetMapping } from './set-mapping.ts'
+import type { HasLane, SetMapping } from './set-mapping.ts'
 
 const HOLD_MAX_MS = 15_000
 const MISMATCH_TRIES = 4
@@ -49,6 +49,7 @@ export interface AlsFileOptions {
   computer: Computer
   /** Fulfilled once Live was asked. */
   openInLive: (path: string) => Promise<void>
+  hasLane?: HasLane
   backupDir?: string | undefined
   /** A line for the person in Live. */
   notify?: (text: string) => void
@@ -226,7 +227,7 @@ export class AlsFileIO implements AutomationIo {
     const set = parseAls(xml)
     if (!xml.includes('<Ableton')) throw new Error('it is not a Live Set')
     this.watcher.noteRead(stamp)
-    const map = mapSet(set, this.sync.shadow, this.sync.ids)
+    const map = mapSet(set, this.sync.shadow, this.sync.ids, this.options.hasLane)
     if (typeof map === 'string') {
       if (!this.last) this.earlier ??= allPoints(set)
       return map

@@ -26,13 +26,20 @@ test('lanes are read under the ids of what Live has at their place; a send by it
       [FIRST, 0.5],
       [4, 1, 0.2, 0, 1, 1],
     ]),
-    lane('keys', 'mixer:Speaker', [[0, 1]], 'bool'),
+    lane('keys', 'mixer:speaker', [[0, 1]], 'bool'),
     lane('master', 'mixer:TimeSignature', [[FIRST, 201]], 'enum'),
     lane('master', 'mixer:Tempo', [
       [FIRST, 120],
       [8, 90],
     ]),
   ])
+})
+
+test('a lane that the session has by its path, as version 1.1.1 shared it, keeps that name', () => {
+  const map: SetMapping = { ...smallMap, hasLane: (_, target) => target === 'mixer:Speaker' }
+  const former = extractLanes(small, map).filter(({ target }) => /speaker/i.test(target))
+  assert.deepEqual(former, [lane('keys', 'mixer:Speaker', [[0, 1]], 'bool')])
+  assert.deepEqual(patchLanes(SMALL_SET, small, map, byOwner(former)).unresolved, [])
 })
 
 test('a path inside a device holds none of the ids that differ between two files', () => {
@@ -54,14 +61,14 @@ for (const lineBreak of ['\n', '\r\n']) {
       lane('keys', 'rack:Band[1]', [[1e-7, 2.5]], 'enum'),
       lane(
         'keys',
-        'mixer:Speaker',
+        'mixer:speaker',
         [
           [0, 0.5],
           [1, 0.4],
         ],
         'bool',
       ),
-      lane('retB', 'mixer:Volume', [[0, 0.25, 0.1, 0.2, 0.3, 0.4]]),
+      lane('retB', 'mixer:volume', [[0, 0.25, 0.1, 0.2, 0.3, 0.4]]),
     ]
     const patched = patchLanes(text, parseAls(text), smallMap, byOwner([...wanted, missing]))
     assert.deepEqual([patched.changedTracks, patched.unresolved], [3, [missing]])
@@ -72,7 +79,7 @@ for (const lineBreak of ['\n', '\r\n']) {
     assert.deepEqual(extractLanes(after, smallMap), [
       lane(
         'keys',
-        'mixer:Speaker',
+        'mixer:speaker',
         [
           [0, 1],
           [1, 0],
@@ -145,7 +152,7 @@ for (const { name, xml: read } of realFiles('als')) {
         'master',
         [
           ...lanes,
-          lane('master', 'mixer:Pan', [
+          lane('master', 'mixer:pan', [
             [FIRST, 0],
             [4, -0.5],
           ]),

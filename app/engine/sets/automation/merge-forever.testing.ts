@@ -23,7 +23,7 @@ for (let round = 1; ; round++) {
   await io.read()
   const points = Array.from({ length: 2000 }, (_, time) => [time, round])
   await io.write(
-    new Map([['retA', [{ parent: 'retA', target: 'mixer:Volume', kind: 'float', points }]]]),
+    new Map([['retA', [{ parent: 'retA', target: 'mixer:volume', kind: 'float', points }]]]),
   )
   process.send!(round)
 }

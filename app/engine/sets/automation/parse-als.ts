@@ -3,6 +3,7 @@
 import { attr, attrNumber, scanXml } from '../../live/index.ts'
 import type { XmlHandler } from '../../live/index.ts'
 import { ElementStack } from './element-stack.ts'
+import { KnobPlaces } from './knob-places.ts'
 
 export interface ParsedSet {
   tracks: ParsedTrack[]
@@ -32,9 +33,15 @@ export interface EnvelopesRange {
   indent: string
 }
 
-export type LaneTarget =
-  | { scope: 'mixer'; path: string }
-  | { scope: 'device'; device: number; path: string }
+export type LaneTarget = { scope: 'mixer'; path: string } | DeviceTarget
+
+export interface DeviceTarget {
+  scope: 'device'
+  device: number
+  path: string
+  /** Where Live lists the knob, if the file tells. */
+  place?: number
+}
 
 export interface ParsedEnvelope {
   pointeeId: number
@@ -107,7 +114,7 @@ class SetParser implements XmlHandler {
   private track: ParsedTrack | null = null
   private trackDepth = 0
   /** The mixer or top-level device that the scan is in. */
-  private container: { depth: number; device: number | null } | null = null
+  private container: { depth: number; device: number | null; places?: KnobPlaces } | null = null
   private envelope: ParsedEnvelope | null = null
   private envelopesStart: number | null = null
 
@@ -121,14 +128,17 @@ class SetParser implements XmlHandler {
     stack.push(name, attrs)
     if (!track) this.openOutsideTrack(name, attrs, depth)
     else if (container) {
+      const { device, places } = container
+      places?.read(name, attrs)
       const id = name === 'AutomationTarget' ? attrNumber(attrs, 'Id') : null
       if (id === null) return
-      const { device } = container
       const path = stack.pathBelow(container.depth)
-      track.targets.set(
-        id,
-        device === null ? { scope: 'mixer', path } : { scope: 'device', device, path },
-      )
+      if (device === null) track.targets.set(id, { scope: 'mixer', path })
+      else {
+        const target: DeviceTarget = { scope: 'device', device, path }
+        places?.add(target)
+        track.targets.set(id, target)
+      }
     } else if (this.envelope) this.openInEnvelope(this.envelope, name, attrs)
     else if (depth - this.trackDepth === 2 && this.isAt('AutomationEnvelopes', 'Envelopes')) {
       if (selfClosing) track.envelopesRange = this.range(start, end, true)
@@ -141,7 +151,10 @@ class SetParser implements XmlHandler {
     stack.pop()
     if (!track) return
     const level = stack.length - this.trackDepth
-    if (this.container?.depth === stack.length) this.container = null
+    if (this.container?.depth === stack.length) {
+      this.container.places?.end()
+      this.container = null
+    }
     if (level === 0) {
       this.track = this.envelope = this.envelopesStart = null
     } else if (level === 3 && envelope && name === 'AutomationEnvelope') {
@@ -185,7 +198,7 @@ class SetParser implements XmlHandler {
         if (this.isAt('DeviceChain', 'DeviceChain', 'Devices', name)) {
           const index = track.devices.length
           track.devices.push({ tag: name, index })
-          this.container = { depth, device: index }
+          this.container = { depth, device: index, places: new KnobPlaces() }
         }
     }
   }

@@ -10,21 +10,34 @@ export interface SetMapping {
   main: string | null
   /** By the document id of their owner. */
   devices: Map<string, (string | null)[]>
+  hasLane?: HasLane | undefined
 }
+
+/** Whether the session has a lane of that name. */
+export type HasLane = (owner: string, target: string) => boolean
 
 const MAIN = 'master'
 const SEND_PATH = /^Sends\/TrackSendHolder#(\d+)\/Send$/
+/** What the helper in Live calls a mixer's controls, by their paths. It has the paths for the others. */
+export const MIXER_NAMES: ReadonlyMap<string, string> = new Map([
+  ['Volume', 'volume'],
+  ['Pan', 'pan'],
+  ['SplitStereoPanL', 'panL'],
+  ['SplitStereoPanR', 'panR'],
+  ['Speaker', 'speaker'],
+])
 
 /** A text says why the file is not what Live has open. */
 export function mapSet(
   set: ParsedSet,
   shadow: Pick<Shadow, 'orders' | 'prop'>,
   ids: Pick<IdMap, 'toDoc'>,
+  hasLane?: HasLane,
 ): SetMapping | string {
   const order = (key: string): readonly string[] => shadow.orders.get(key) ?? []
   const matching = (liveId: string | undefined, key: string, value: string): string | null =>
     liveId !== undefined && shadow.prop(liveId, key) === value ? ids.toDoc(liveId) : null
-  const map: SetMapping = { tracks: [], returns: [], main: MAIN, devices: new Map() }
+  const map: SetMapping = { tracks: [], returns: [], main: MAIN, devices: new Map(), hasLane }
   const mapDevices = (liveId: string, { devices }: ParsedTrack): void => {
     const chain = order(`devices:${liveId}`)
     const mapped = devices.map(({ tag }, i) => matching(chain[i], 'className', tag))
@@ -61,14 +74,20 @@ export function owners(set: ParsedSet, map: SetMapping): [ParsedTrack, string][]
 export const mappedOwners = (set: ParsedSet, map: SetMapping): Set<string> =>
   new Set(owners(set, map).map(([, id]) => id))
 
-/** The lane target in the document; null when its device or return has no match. */
+/**
+ * The lane target in the document; null when its device or return has no match. Up to version 1.1.1, lanes from
+ * files went by their paths alone: one that the session has keeps that name.
+ */
 export function targetString(target: LaneTarget, owner: string, map: SetMapping): string | null {
-  if (target.scope === 'device') {
-    const device = map.devices.get(owner)?.[target.device]
-    return device == null ? null : `${device}:${target.path}`
+  const { scope, path } = target
+  const send = scope === 'mixer' && SEND_PATH.exec(path)
+  if (send) {
+    const returnId = map.returns[Number(send[1])]
+    return returnId == null ? null : `mixer:send:${returnId}`
   }
-  const send = SEND_PATH.exec(target.path)
-  if (!send) return `mixer:${target.path}`
-  const returnId = map.returns[Number(send[1])]
-  return returnId == null ? null : `mixer:send:${returnId}`
+  const head = scope === 'mixer' ? scope : map.devices.get(owner)?.[target.device]
+  if (head == null) return null
+  const name = scope === 'mixer' ? MIXER_NAMES.get(path) : target.place
+  const byPath = `${head}:${path}`
+  return name === undefined || map.hasLane?.(owner, byPath) ? byPath : `${head}:${name}`
 }
