@@ -1825,21 +1825,31 @@ test('a join whose file is read only after a save gives way then, but for what w
 
 for (const helper of [true, false]) {
   test(`a joiner ${helper ? 'with' : 'without'} the helper keeps the lanes that the session names the other way`, async (t) => {
-    const { arrive, settle } = await throughFiles(t)
+    const { clock, arrive, comeBack, settle } = await throughFiles(t)
     const knobOf = (who: Musician): string =>
       `${who.live.set.tree.order(`devices:${trackOf(who)}`)[0]}:1`
-    const prepare = (who: Musician) => draw(who, knobOf(who), ramp(3))
-    await arrive('ann', 'host', { helper: !helper, prepare })
+    const prepare = (who: Musician) =>
+      Promise.all([
+        draw(who, knobOf(who), ramp(3)),
+        draw(who, 'mixer:crossfade', ramp(5), 'master'),
+      ])
+    const [ann] = await arrive('ann', 'host', { helper: !helper, prepare })
     const [ben] = await arrive('ben', 'editor', {
       helper,
       prepare: async (who) => [await prepare(who), await draw(who, 'mixer:pan', ramp(2))],
     })
     await ben.do.save()
     await settle()
-    assert.deepEqual(
-      [VOLUME, knobOf(ben), 'mixer:pan'].map((target) => laneOf(ben, target)?.points.length),
-      [2, 3, undefined],
-    )
+    const lengths = () => [
+      ...[VOLUME, knobOf(ben), 'mixer:pan'].map((target) => laneOf(ben, target)?.points.length),
+      laneOf(ben, 'mixer:crossfade', 'master')?.points.length,
+    ]
+    assert.deepEqual(lengths(), [2, 3, undefined, 5])
+    await clock.finish(ben.leave())
+    await draw(ann, 'mixer:pan', ramp(4))
+    await ann.do.save()
+    await comeBack(ben)
+    assert.deepEqual(lengths(), [2, 3, 4, 5])
   })
 }
 

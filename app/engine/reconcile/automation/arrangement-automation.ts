@@ -260,7 +260,7 @@ export class ArrangementAutomation extends Emitter<AutomationEvents> {
   returnMerged(): void {
     const read = this.returnHold?.read
     this.returnHold = null
-    if (read) this.baseline.rebase(this.agreed.asKnown(read), read.owners)
+    if (read) this.baseline.giveWay(this.client.doc, this.agreed.asKnown(read), read.owners)
     this.areEarlier = true
     this.refresh()
   }
