@@ -1940,6 +1940,27 @@ test('automation of mixers, sends, macros, plug-ins and the tempo crosses betwee
   assert.deepEqual(lengths(ann), [9, 9, undefined, 6, undefined])
 })
 
+test('without the helper, people are told to save for what a save brings them, also after a return', async (t) => {
+  const { clock, arrive, comeBack, settle } = await throughFiles(t)
+  const [ann] = await arrive('ann', 'host', { helper: true })
+  const [ben] = await arrive('ben', 'editor')
+  const told = () =>
+    ben.computer.texts.all.filter(({ text }) => text.endsWith('to merge it')).length
+  await draw(ann, `${ann.live.set.tree.order(`devices:${trackOf(ann)}`)[0]}:1`, ramp(3))
+  await draw(ann, VOLUME, ramp(3), clipOf(ann, 'arrangement'))
+  await settle()
+  assert.equal(told(), 0)
+  await draw(ann, 'mixer:pan', ramp(3))
+  await settle()
+  assert.equal(told(), 1)
+  await ben.do.save()
+  await settle(40)
+  await clock.finish(ben.leave())
+  await draw(ann, 'mixer:pan', ramp(4))
+  await comeBack(ben)
+  assert.equal(told(), 2)
+})
+
 test("without the helper, a rack's automation outlasts the loads, merges and returns of one Live", async (t) => {
   const { clock, arrive, settle } = await throughFiles(t)
   const rackOf = (who: Musician): string => who.live.set.tree.order('devices:master')[0]!

@@ -1,7 +1,7 @@
 // Keeps the document's automation lanes and clip envelopes in step with Live, apart from the planner.
 // It works in cycles, one at a time: read Live's lanes, share what the person drew, write what
 // collaborators drew. An `AutomationIo` does the reading and writing.
-import { Emitter, hasPoints, messageOf, noopLogger } from '@vantoro/core'
+import { Emitter, messageOf, noopLogger } from '@vantoro/core'
 import type {
   ApplyResult,
   Cancel,
@@ -396,6 +396,10 @@ export class ArrangementAutomation extends Emitter<AutomationEvents> {
     const { doc } = this.client
     const wanted = this.docLanes.under(doc, read.owners)
     const changed = this.baseline.changedLanes(doc, read, wanted)
+    for (const id of changed) {
+      const lane = wanted.get(id)
+      if (lane && run.io.takes?.(lane) === false) changed.delete(id)
+    }
     if (changed.size === 0) {
       this.pendingNotified = false
       if (run.io.mode === 'save') this.emit('inStep')
@@ -492,13 +496,17 @@ export class ArrangementAutomation extends Emitter<AutomationEvents> {
   private onDocChange(change: SyncChange): void {
     const { baseline } = this
     const at = change.origin === 'remote' ? this.options.computer.clock.monotonic() : undefined
-    const touchesLanes = this.docLanes.follow(this.client.doc, change.changes, at)
+    const drawn = this.docLanes.follow(this.client.doc, change.changes, at)
     if (change.origin === 'local') baseline.forgetDeleted(change.changes)
     else this.current?.noteRemote?.()
     // A local change that no read brought is the person's undo, or their decision of a conflict.
-    const isToWrite = touchesLanes && !this.former
-    if (this.current?.mode === 'save') {
-      if (touchesLanes && change.origin !== 'local' && this.leavesLanes(change))
+    const isToWrite = drawn.length > 0 && !this.former
+    const { current, client } = this
+    if (current?.mode === 'save') {
+      // Lanes that went with their track or clip leave nothing to merge.
+      const isToMerge = (lane: LaneRecord): boolean =>
+        client.doc.has(lane.parent) && current.takes?.(lane) !== false
+      if (change.origin !== 'local' && !this.returnHold && drawn.some(isToMerge))
         this.announcePending(change.origin === 'remote' ? change.batch.actor.name : undefined)
       return
     }
@@ -510,15 +518,6 @@ export class ArrangementAutomation extends Emitter<AutomationEvents> {
     )
     if (!isToWrite && !endsWait) return
     this.refreshIn(this.options.writeDelayMs ?? 30)
-  }
-
-  /** Lanes that went with their track or clip leave nothing to merge. */
-  private leavesLanes({ changes }: SyncChange): boolean {
-    const { doc } = this.client
-    return changes.some((change) => {
-      const node = 'node' in change ? change.node : doc.get(change.id)
-      return node && hasPoints(node.type) && doc.has(node.parent!)
-    })
   }
 
   private readLater(): void {

@@ -58,13 +58,14 @@ export class DocLaneIndex {
     return this.lanes.get(id) ?? -Infinity
   }
 
-  /** Follows the changes; true when any of them is about a lane or an envelope. `at`: when others made them. */
-  follow(doc: Doc, changes: readonly DocChange[], at = -Infinity): boolean {
-    let touched = false
+  /** Follows the changes, and gives the lanes and envelopes that they are about. `at`: when others made them. */
+  follow(doc: Doc, changes: readonly DocChange[], at = -Infinity): LaneRecord[] {
+    const touched: LaneRecord[] = []
     for (const change of changes) {
       const node = 'node' in change ? change.node : doc.get(change.id)
-      if (!node || !hasPoints(node.type)) continue
-      touched = true
+      const lane = node && recordOf(doc, node)
+      if (!lane) continue
+      touched.push(lane)
       if (doc.has(node.id)) this.lanes.set(node.id, Math.max(at, this.drawnAt(node.id)))
       else this.lanes.delete(node.id)
     }

@@ -168,6 +168,8 @@ export class Session extends Emitter<SessionEvents> {
     await sync.start({ workedIn })
     sync.lanesSource = () => this.automation?.lanes
     await this.startLanes()
+    // A return has read the Set's file, and not yet looked for what others drew meanwhile.
+    if (this.automation?.isRealTime === false) this.automation.lanes.refresh()
     this.keepSharingKnown()
     bridge.on('disconnected', (reason) => this.liveWent(reason))
     if (!bridge.connected) this.liveWent('Live went while the session started')

@@ -23,7 +23,7 @@ import { extractLanes, patchLanes, toPoints } from './file-lanes.ts'
 import { parseAls } from './parse-als.ts'
 import type { ParsedSet } from './parse-als.ts'
 import { SaveWatcher, stampOf } from './save-watcher.ts'
-import { mapSet, mappedOwners } from './set-mapping.ts'
+import { mapSet, mappedOwners, mayHold } from './set-mapping.ts'
 import type { HasLane, SetMapping } from './set-mapping.ts'
 
 const HOLD_MAX_MS = 15_000
@@ -170,6 +170,11 @@ export class AlsFileIO implements AutomationIo {
       if (this.epoch === epoch) await this.pauses.wait(waitMs)
     }
     return null
+  }
+
+  takes({ parent, target, type }: LaneRecord): boolean {
+    const { last } = this
+    return type !== 'envelope' && (!last || mayHold(last.set, last.map, parent, target))
   }
 
   async write(desired: DesiredLanes): Promise<AutomationOutcome> {

@@ -74,6 +74,8 @@ export interface AutomationIo {
   read(): Promise<AutomationSnapshot | string | null>
   /** `changed`: the ids of the lanes that differ. */
   write(desired: DesiredLanes, changed: ReadonlySet<string>): Promise<AutomationOutcome>
+  /** False for a lane that can't reach Live this way. */
+  takes?(lane: LaneRecord): boolean
   /** A cycle of reading and writing has ended. */
   cycleDone?(): void
   /** Tries again the lanes that Live refused to place; true if there are any. */

@@ -1,5 +1,6 @@
 // Which of the document's objects the tracks and devices of a Set file are. A file has no ids of ours:
 // they are matched by position, and count only where the name or the class agrees as well.
+import { targetRef } from '@vantoro/core'
 import type { IdMap, Shadow } from '../../live/index.ts'
 import type { LaneTarget, ParsedSet, ParsedTrack } from './parse-als.ts'
 
@@ -90,4 +91,16 @@ export function targetString(target: LaneTarget, owner: string, map: SetMapping)
   const name = scope === 'mixer' ? MIXER_NAMES.get(path) : target.place
   const byPath = `${head}:${path}`
   return name === undefined || map.hasLane?.(owner, byPath) ? byPath : `${head}:${name}`
+}
+
+/** Whether the file has a place for the lane. What is newer than the file may get one. */
+export function mayHold(set: ParsedSet, map: SetMapping, owner: string, target: string): boolean {
+  const moves = targetRef(target)
+  const isKnown = moves === null || [map.returns, map.devices.get(owner)].flat().includes(moves)
+  const track = owners(set, map).find(([, id]) => id === owner)?.[0]
+  return (
+    !track ||
+    !isKnown ||
+    track.targets.values().some((one) => targetString(one, owner, map) === target)
+  )
 }
