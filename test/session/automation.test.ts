@@ -1401,6 +1401,20 @@ test('a track whose deletion is undone at once has its automation, also in a bus
   }
 })
 
+test("a track that somebody else deleted has its automation when Live's own Undo brings it back", async (t) => {
+  const { ann, ben, settle } = await band(t, {
+    people: { ann: { live: { tracks: 2 } }, ben: {} },
+  })
+  await draw(ann, VOLUME, [[1, 0.25]])
+  await settle()
+  await ben.do.erase({ id: trackOf(ben) })
+  await settle()
+  ann.live.set.takeBack('undo')
+  await settle()
+  assert.equal(automationOf(ann.live).size, 1)
+  assertSameSets(ann, ben)
+})
+
 test('an Undo after a return leaves the automation of what was made before', async (t) => {
   const { ann, ben, clock, settle } = await band(t, {
     people: { ann: { live: { tracks: 2 } }, ben: {} },

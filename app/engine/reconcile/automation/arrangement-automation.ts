@@ -497,7 +497,7 @@ export class ArrangementAutomation extends Emitter<AutomationEvents> {
     const { baseline } = this
     const at = change.origin === 'remote' ? this.options.computer.clock.monotonic() : undefined
     const drawn = this.docLanes.follow(this.client.doc, change.changes, at)
-    if (change.origin === 'local') baseline.forgetDeleted(change.changes)
+    if (change.origin === 'local') baseline.forgetFormer(change.changes)
     else this.current?.noteRemote?.()
     // A local change that no read brought is the person's undo, or their decision of a conflict.
     const isToWrite = drawn.length > 0 && !this.former

@@ -135,16 +135,18 @@ export class LaneBaseline {
   }
 
   /**
-   * The person deleted these in Live. When its Undo brings a track or a device back, the lanes that went
-   * with it must count as new, not as lanes that the session has removed since.
+   * The person deleted these in Live, or has them anew. When a track or a device comes back, whoever had
+   * deleted it, its lanes must count as new, not as lanes that the session has removed since.
    */
-  forgetDeleted(changes: readonly DocChange[]): void {
-    const nodes = changes.flatMap((change) => (change.kind === 'delete' ? change.node : []))
-    const gone = new Set(nodes.flatMap(({ id, type }) => (type === 'note' ? [] : id)))
-    const isLost = ({ parent, target }: LaneRecord): boolean =>
-      gone.has(parent) || gone.has(targetRef(target) ?? '')
-    if (gone.size > 0 && this.current.values().some(isLost))
-      this.current = new Map([...this.current].filter(([, lane]) => !isLost(lane)))
+  forgetFormer(changes: readonly DocChange[]): void {
+    const nodes = changes.flatMap((change) =>
+      change.kind === 'delete' || change.kind === 'create' ? change.node : [],
+    )
+    const ids = new Set(nodes.flatMap(({ id, type }) => (type === 'note' ? [] : id)))
+    const isFormer = ({ parent, target }: LaneRecord): boolean =>
+      ids.has(parent) || ids.has(targetRef(target) ?? '')
+    if (ids.size > 0 && this.current.values().some(isFormer))
+      this.current = new Map([...this.current].filter(([, lane]) => !isFormer(lane)))
   }
 
   hasMoved({ lanes, told }: LaneRead): boolean {
