@@ -150,6 +150,22 @@ test('a track that is copied without the helper has its sounds and what is in it
   deepEqual([copy, codes(ben).includes('unshared_contents')], [original, false])
 })
 
+test('an effect is copied for everybody where others had put one there at once that this Live lacks', async (t) => {
+  const people = { ann: { live: { tracks: 4 } }, ben: { live: { plugins: ['Smoke'] } } }
+  const { ann, ben, settle } = await band(t, { people })
+  const tracksOf = ({ live }: Musician): readonly string[] => live.set.tree.order('tracks')
+  ann.computer.network.cut()
+  const own: string[] = []
+  for (const track of tracksOf(ann)) own.push(await ann.do.load({ track, device: 'Reverb' }))
+  for (const track of tracksOf(ben)) await ben.do.load({ track, device: 'Smoke', plugin: true })
+  ann.computer.network.restore()
+  await settle()
+  for (const id of own) await ann.do.duplicate({ id })
+  await settle()
+  const devices = tracksOf(ben).map((track) => ben.live.set.tree.children(track, 'device').length)
+  deepEqual(devices, [3, 3, 3, 3])
+})
+
 test('a device that an older Live lacks comes once its person has updated Live', async (t) => {
   const { ann, ben, clock, settle, track } = await duo(t, { ben: { liveVersion: '12.0.5' } })
   await ann.do.load({ track, device: 'Drum Sampler' })

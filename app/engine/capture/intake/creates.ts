@@ -70,9 +70,12 @@ export class Creates {
     const at = siblings.findIndex((one) => before && one.id === ids.toDoc(before.id))
     const next = siblings[at + 1]
     if (!before || at < 0 || !next || scope.liveOf(next.id)) return undefined
+    const { order } = siblings[at]!
+    // Two people had put something there at once.
+    if (order === next.order) return undefined
     const isCopy =
       type === 'device' ? isAlike(live, before) : originalTrack(shadow, live) === before
-    return isCopy ? keyBetween(siblings[at]!.order, next.order) : undefined
+    return isCopy ? keyBetween(order, next.order) : undefined
   }
 
   /**
