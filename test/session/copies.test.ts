@@ -166,6 +166,24 @@ test('an effect is copied for everybody where others had put one there at once t
   deepEqual(devices, [3, 3, 3, 3])
 })
 
+test('who copies a track that somebody has just deleted shares all the same what they do with others', async (t) => {
+  const people = { ann: { live: { tracks: 2 } }, ben: { live: { plugins: ['Smoke'] } } }
+  const { ann, ben, clock, settle } = await band(t, { people })
+  const [first, second] = ann.live.set.tree.order('tracks') as [string, string]
+  await ben.do.load({ track: ben.live.set.tree.order('tracks')[0]!, device: 'Smoke', plugin: true })
+  const beat = await ann.do.addTracks({ name: 'Beat' })
+  await settle()
+  ann.live.inputTracker.hold()
+  await ben.do.erase({ id: ben.live.set.tree.order('tracks').at(-1)! })
+  await clock.runAsync(300)
+  await Promise.all([ann.do.duplicate({ id: beat }), ann.do.move({ id: second, before: first })])
+  ann.live.inputTracker.release()
+  await settle()
+  const devices = ({ live: { set } }: Musician): number[] =>
+    set.tree.order('tracks').map((track) => set.tree.children(track, 'device').length)
+  deepEqual(devices(ben), [0, 1, 0])
+})
+
 test('a device that an older Live lacks comes once its person has updated Live', async (t) => {
   const { ann, ben, clock, settle, track } = await duo(t, { ben: { liveVersion: '12.0.5' } })
   await ann.do.load({ track, device: 'Drum Sampler' })

@@ -119,7 +119,8 @@ export class Copies {
     const { scope, creates } = this
     const { shadow, ids } = scope.ctx
     const original = scope.nodeOf(track) && originalTrack(shadow, track)
-    if (!original) return
+    // Others may have deleted it just now.
+    if (!original || !scope.nodeOf(original)) return
     const [from, to] = [original, track].map(({ id }) => ids.toDoc(id)) as [string, string]
     this.completeRoutes(track, from, to)
     const devices = scope.doc.children(from, 'device')
