@@ -1,5 +1,7 @@
 // Recording: the clip is there from the start, and its file grows, held open by Live, until the stop.
 import { appendFileSync, closeSync, openSync, statSync, writeSync } from 'node:fs'
+import type { Point } from '@vantoro/core'
+import { drawLane } from '../actions/automation.ts'
 import { addClip } from '../actions/clips.ts'
 import type { Live } from '../live.ts'
 import { byHand, writeSample } from './lever.ts'
@@ -78,4 +80,42 @@ export const finishTake = (
   byHand(live, 'Record', end, clip)
   // Nor does an Undo.
   set.edit('live', '', () => set.tree.set(clip, '_recording', false))
+}
+
+/**
+ * Turns a knob through these values, one at each tick, while the Arrangement records with Automation Arm on. They become
+ * points of its lane, in place of those that the song passes meanwhile. Nobody has seen yet whether Live tells of them one
+ * by one, as here, or only when the knob is let go (`atOnce`).
+ */
+export async function recordKnob(
+  live: Live,
+  {
+    id,
+    target,
+    values,
+    atOnce = false,
+  }: { id: string; target: string; values: readonly number[]; atOnce?: boolean },
+): Promise<void> {
+  const { set, inputTracker, options } = live
+  if (!set.ui.recording) set.ui.record(true, true)
+  inputTracker.hold()
+  const from = set.ui.position
+  const turned: Point[] = []
+  const write = (goesOn: boolean): void => {
+    const to = set.ui.position
+    const others = set.tree.lane(id, target)?.points.filter(([at]) => at! < from || at! > to) ?? []
+    const points = [...others, ...turned].sort(([a], [b]) => a! - b!)
+    const draw = (): void => drawLane(set, set.get(id), target, points)
+    set.edit('person', 'Record Automation', draw, goesOn)
+  }
+  try {
+    for (const value of values) {
+      turned.push([set.ui.position, Math.fround(value)])
+      if (!atOnce) write(turned.length > 1)
+      await live.pass(options.tickMs)
+    }
+    if (atOnce) write(false)
+  } finally {
+    inputTracker.release()
+  }
 }

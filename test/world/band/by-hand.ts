@@ -1,5 +1,6 @@
 // What people do by hand just when Live or a collaborator is at the same object.
-import { pause } from '@vantoro/core'
+import { existsSync } from 'node:fs'
+import { pause, textOf } from '@vantoro/core'
 import { unlessRefused } from './actions.ts'
 import type { Action } from './actions.ts'
 import type { Musician } from './musician.ts'
@@ -41,5 +42,24 @@ export function byHandActions(musicians: readonly Musician[]): Record<string, Ac
     },
     dragKnob: ({ hand, any }) =>
       hand.drag({ id: any('device', isPlugin), key: 'p:1', values: SLOWLY }),
+    recordKnob: async ({ musician: { live, name }, hand, random }) => {
+      const { tree } = live.set
+      // On a fader that nobody else touches.
+      const id = tree.order('tracks').find((one) => tree.get(one)!.props.name === `Own ${name}`)
+      if (!id) return
+      const target = random.pick(['mixer:volume', 'mixer:pan'])
+      await hand.recordKnob({ id, target, values: SLOWLY, atOnce: random.chance(0.3) })
+      await hand.stop()
+    },
+    bring: async ({ musician: { live, computer }, hand, random }) => {
+      const { tree } = live.set
+      const path = `${computer.homeDir}/Older.als`
+      const isOwn = (id: string): boolean => textOf(tree.get(id)!.props.name).startsWith('Own ')
+      if (!existsSync(path)) {
+        if (tree.order('tracks').slice(0, 2).some(isOwn)) return
+        live.write(path)
+      }
+      await hand.bring({ path, tracks: random.pick([[0], [1], [0, 1]]) })
+    },
   }
 }
