@@ -8,6 +8,7 @@ import * as editing from './editing.ts'
 import * as files from './files.ts'
 import * as freezing from './freezing.ts'
 import * as machine from './machine.ts'
+import * as noteTakes from './note-takes.ts'
 import * as packs from './packs.ts'
 import * as playing from './playing.ts'
 import * as plugins from './plugins.ts'
@@ -23,6 +24,7 @@ const LEVERS = {
   ...files,
   ...freezing,
   ...machine,
+  ...noteTakes,
   ...packs,
   ...playing,
   ...plugins,
