@@ -423,6 +423,47 @@ test('undo takes back own steps only, and brings back a track of 6,000 notes', a
   equal(trackNames(ben)[0], 'Later')
 })
 
+test('one Undo takes back the notes that somebody has played, and what they cover, though a knob and others moved meanwhile', async (t) => {
+  const { ann, ben, clock, settle } = await band(t)
+  const track = await ann.do.addTracks({ name: 'Keys' })
+  const scene = ann.live.set.tree.order('scenes')[0]!
+  const props = { view: 'session', scene, length: 8, looping: true }
+  const loop = await ann.do.addClips({ track, props })
+  await ann.do.addClips({ track, props: { view: 'arrangement', start: 0, length: 64 } })
+  await settle()
+  const state = (): unknown[] => {
+    const { tree } = ben.live.set
+    const clips = tree.children(track, 'clip').map((clip) => {
+      const beats = Math.round(Number(clip.props.length))
+      return `${tree.children(clip.id, 'note').length} notes in ${beats} beats`
+    })
+    return [tree.get(track)!.props.pan, ...clips]
+  }
+  const values = Array.from({ length: 100 }, (_, step) => step / 100)
+  for (const into of [{ track }, { clip: loop, stepPerTurn: false }]) {
+    const before = state()
+    const clip = await ann.do.recordNotes(into)
+    await clock.runAsync('2 s')
+    const mixed = ben.do.drag({ id: firstTrack(ben), key: 'volume', values })
+    for (let pitch = 60; pitch < 80; pitch++) {
+      await clock.runAsync('200 ms')
+      if (pitch === 65) await ann.do.set({ id: track, props: { pan: 0.5 } })
+      await ann.do.playNote({ clip, pitch })
+    }
+    await clock.finish(mixed)
+    await ann.do.finishNotes({ clip })
+    await ann.do.stop()
+    await settle()
+    const played = state()
+    for (const expected of [[0, ...played.slice(1)], before]) {
+      await clock.finish(ann.session.undo.undoStep())
+      await settle()
+      deepEqual(state(), expected)
+    }
+    assertSameSets(ann, ben)
+  }
+})
+
 test("what Live's own Undo brings back is what it was, and the steps before can be undone", async (t) => {
   const { ann, ben, clock, settle } = await band(t)
   const { tree } = ann.live.set

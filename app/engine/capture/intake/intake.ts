@@ -197,7 +197,8 @@ export class Intake {
 
   /** Whether Live was recording into the clip before the last batch. */
   wasRecording(docId: string): boolean {
-    return this.prior.get(docId)?.was.props._recording === true
+    const was = this.prior.get(docId)?.was ?? this.scope.liveOf(docId)
+    return was?.props._recording === true
   }
 
   /** In the session a clip keeps its take lane: dragged out of it, or back by an undo, it is another clip. */

@@ -8,7 +8,7 @@ import {
   targetOwner,
   valuesEqual,
 } from '@vantoro/core'
-import type { ApplyResult, DocChange, DocOp, NodeType } from '@vantoro/core'
+import type { ApplyResult, DocChange, DocNode, DocOp, NodeType } from '@vantoro/core'
 import { heldPreset, samePoints, sameValue } from '../../context/index.ts'
 import type { InStep } from '../../context/index.ts'
 import { ownPoints } from '../../sets/index.ts'
@@ -33,6 +33,12 @@ function removedBy(change: DocChange): Pick<Splice, 'id' | 'from' | 'to' | 'remo
   if (change.kind !== 'delete' || !hasPoints(change.node.type)) return null
   return { id: change.node.id, from: -Infinity, to: Infinity, removed: pointsOf(change.node) }
 }
+
+const endOf = ({ props }: DocNode): number => Number(props.start) + Number(props.length)
+
+/** Whether two Arrangement clips overlap or touch, as a take does with whatever it cuts. */
+const areSideBySide = (a: DocNode, b: DocNode): boolean =>
+  Number(a.props.start) <= endOf(b) && Number(b.props.start) <= endOf(a)
 
 export class StepRecorder {
   private readonly scope: UndoScope
@@ -70,8 +76,11 @@ export class StepRecorder {
       else told.changes.push(...changes)
       return step !== undefined
     }
-    if (lists.live) return lists.live.record(changes)
-    append(lists.stepAt(now), changes, now)
+    const isFirst = this.firstOfTake(changes)
+    const take = isFirst && lists.live?.stepOfTake(isFirst)
+    if (take) append(take, changes, now)
+    else if (lists.live) return lists.live.record(changes)
+    else append(lists.stepAt(now), changes, now)
     lists.dropRedo()
     return true
   }
@@ -196,6 +205,23 @@ export class StepRecorder {
     if (change.prev === undefined)
       return valuesEqual(prev, change.value) ? change : { ...change, prev }
     return sameValue(prev, change.prev, change.key) ? change : { ...change, isUnshown: true }
+  }
+
+  /** What a take made first that now plays this note, or cuts this clip. */
+  private firstOfTake([change]: readonly DocChange[]): ((made: DocNode) => boolean) | undefined {
+    const { ctx, workers } = this.scope
+    const { doc } = ctx.client
+    const isRecording = (clip: string): boolean => workers.capture.wasRecording(clip)
+    const node = 'node' in change! ? change.node : doc.get(change!.id)
+    if (node?.type === 'clip')
+      return ({ id, type, parent }) => {
+        const take = type === 'clip' && parent === node.parent ? doc.get(id) : undefined
+        return take !== undefined && isRecording(id) && areSideBySide(take, node)
+      }
+    const clip = node?.type === 'note' ? node.parent! : undefined
+    return clip !== undefined && isRecording(clip)
+      ? (made) => made.id === clip || made.parent === clip
+      : undefined
   }
 
   /** What a take has grown to goes with the take, whatever else the person has done since it began. */
