@@ -12,6 +12,7 @@ import type { Band } from './band.ts'
 import { ClipSettings } from './clip-settings.ts'
 import { singOverSong } from './long-take.ts'
 import type { Musician } from './musician.ts'
+import { playParts } from './played-parts.ts'
 import { EVERY_WORKER, decideConflicts, stopEverything } from './random-band.ts'
 import { assertSameSets } from './same-sets.ts'
 
@@ -287,6 +288,7 @@ export async function runRandomArranging(seed: number, actions = 25): Promise<vo
   /** Most of that time is taken back. */
   const isUndecided = seed % 5 === 3
   const endsWithSinging = seed % 3 === 2
+  const endsWithKeys = seed % 3 === 1
   const done: string[] = []
   /** Who does something just as another one arranges: once for each such thing. */
   const atWork: Musician[] = []
@@ -403,6 +405,7 @@ export async function runRandomArranging(seed: number, actions = 25): Promise<vo
       if (!isDecided) settings.assertThere(musician)
     }
     if (endsWithSinging) await singOverSong(group)
+    if (endsWithKeys) await playParts(group)
     deepEqual(
       logged.filter(({ level }) => level === 'error'),
       [],
