@@ -5,6 +5,7 @@ import { test } from 'node:test'
 import type { TestContext } from 'node:test'
 import { kitPatch } from '../content/checks.testing.ts'
 import { addClip, note, synthTrack } from '../peersound/peer-sound.testing.ts'
+import { assertSameSets, describeSet, differencesBetween } from '../world/index.ts'
 import { apps, saveAs, trackNames } from './apps.ts'
 import type { App, AppOptions } from './apps.ts'
 
@@ -206,8 +207,38 @@ test('whoever can’t have a clip’s settings reads so when somebody changes on
   }
 })
 
+test('on a Mac Undo in Live takes back what its person did last, and nothing of others’ work', async (t) => {
+  const live = { plugins: ['Glass'] }
+  const { ann, ben, clock, track } = await joined(t, {
+    ann: { live },
+    ben: { platform: 'darwin', live: { ...live, services: { undo: 'unsupported' } } },
+  })
+  await ben.do.set({ id: ben.live.set.tree.order('tracks')[0]!, props: { volume: 0.5 } })
+  await clock.runAsync('5 s')
+  const id = await ann.do.load({ track, device: 'Glass', plugin: true, kind: 'instrument' })
+  await clock.runAsync('20 s')
+  await ann.do.openWindow({ id })
+  await ann.do.pickSound({ id, sound: 'Bells' })
+  await clock.runAsync('20 s')
+  const song = describeSet(ann.live)
+  for (const _press of [1, 2]) {
+    await ben.do.undo()
+    await clock.runAsync('20 s')
+    deepEqual(
+      differencesBetween(song, describeSet(ann.live)).map((line) => line.split(':')[0]),
+      ['track 0 volume'],
+    )
+    assertSameSets(ann, ben)
+  }
+  deepEqual(bodies(ben), [])
+})
+
 test('on a Mac people read once what Live’s own Undo takes back, and what is off there', async (t) => {
-  const live = { services: { undo: 'unsupported' }, nativeHelper: 'unsupported-os' } as const
+  const live = {
+    services: { undo: 'unsupported' },
+    nativeHelper: 'unsupported-os',
+    lacks: ['undo-live'],
+  } as const
   const { ann, clock } = await apps(t, { ann: { platform: 'darwin', live } })
   const path = await saveAs(ann, 'Song')
   await ann.call('session.host')

@@ -125,6 +125,7 @@ export class Capture {
         options.onFocus?.(focus)
       },
       publishFocus: (focus) => this.presence.publish(focus),
+      isOthersTaken: options.isOthersTaken ?? (() => false),
       forget: (liveId, docId) => this.unwatch(liveId, docId),
     })
     plugins.inner.onInnerLoaded = (docId) => shares.racks.loaded(docId)

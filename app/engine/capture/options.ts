@@ -80,6 +80,8 @@ export interface CaptureOptions extends SettlingOptions {
   resyncWords?: WordsOf<'resync'> | undefined
   /** Gets every focus that Live reports, also one that came with a command's answer. */
   onFocus?: (focus: LiveFocus) => void
+  /** What Live tells now is others' work that its own Undo has taken back. */
+  isOthersTaken?: () => boolean
   contentWords?: WordsOf<'content'> | undefined
   lendWords?: WordsOf<'lend'> | undefined
 }

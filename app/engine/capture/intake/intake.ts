@@ -51,6 +51,8 @@ export interface IntakeDeps extends Pick<Trackers, 'person' | 'holds' | 'echoes'
   /** Every focus that Live reports, before anything else of its batch. */
   heardFocus: (focus: LiveFocus) => void
   publishFocus: (focus: LiveFocus) => void
+  /** Live's own Undo has just taken back what others did. */
+  isOthersTaken: () => boolean
   /** The object is gone from Live. */
   forget: (liveId: string, docId: string) => void
 }
@@ -131,7 +133,10 @@ export class Intake {
     // A MIDI track has sends and an audio output only once it has an instrument.
     for (const liveId of sounding) scope.giveBack(scope.ctx.ids.toDoc(liveId))
     if (!scope.ready) return
-    if (scope.viewer) return this.undo(touched.difference(echoesIn(changes, upserts)), deleted)
+    const isOthers = !scope.viewer && changes.hist && deps.isOthersTaken()
+    if (isOthers) this.loadAgain(touched, changes)
+    if (scope.viewer || isOthers)
+      return this.undo(touched.difference(echoesIn(changes, upserts)), deleted)
 
     deps.launched.keepCovered(made, upserts, deleted)
     const early = changes.isBegun ? [] : this.early.take()
@@ -350,8 +355,19 @@ export class Intake {
       takeBack(docId, live?.type === 'envelope' && !doc.has(docId) ? live : undefined)
     }
     for (const { docId } of deleted) takeBack(docId)
-    if (isByHand) ctx.notify(VIEWER_UNDONE)
+    if (isByHand && this.scope.viewer) ctx.notify(VIEWER_UNDONE)
     reconcile.soon(VIEWER_UNDO_MS)
+  }
+
+  /** Devices that are gone, or hold something else now, get the session's contents once more. */
+  private loadAgain(touched: ReadonlySet<string>, { upserts }: LiveChanges): void {
+    const { ctx, managers, doc } = this.scope
+    const { plugins, presets, blobs, loops } = managers
+    const gone = [...touched].filter((liveId) => !ctx.shadow.has(liveId))
+    const unlike = upserts.filter(({ props }) => holdsContents(props)).map(({ id }) => id)
+    for (const docId of [...gone, ...unlike].map((liveId) => ctx.ids.toDoc(liveId)))
+      if (doc.get(docId)?.type === 'device')
+        for (const manager of [plugins, presets, blobs, loops]) manager?.forget(docId)
   }
 
   /** Live names only the top of what it deleted; the mirror knew what was inside. Gives their nodes. */
@@ -506,6 +522,9 @@ function survivorsOf(scope: CaptureScope, docId: string): LiveNode[] {
       : [...doc.children(docId, 'clip'), ...doc.children(docId, 'device')]
   return inside.flatMap(({ id }) => scope.liveOf(id) ?? [])
 }
+
+const holdsContents = (props: Props): boolean =>
+  Object.keys(props).some((key) => CONTENT_WORDS.has(key))
 
 const modifiesSet = ({ deletes, orders, upserts }: LiveChanges): boolean =>
   deletes.length > 0 ||

@@ -10,6 +10,9 @@ import type { UndoView } from '../types/index.ts'
 import type { RunningSession } from './running-session.ts'
 import { runningSession } from './session-controls.ts'
 
+/** Live tells of its undo history soon after the app has asked for that, if at all. */
+const HISTORY_TOLD_MS = 3000
+
 type Which = 'undo' | 'redo'
 type Keys = NonNullable<UndoView['keys']>
 
@@ -72,6 +75,9 @@ export class OwnUndo implements Flow {
     run.on(session.undo, 'state', () => (this.isOutdated = true))
     run.on(session.bridge, 'undoKey', ({ which, count }) => {
       presses = presses.then(() => this.undoKey(run, which, count))
+    })
+    run.on(session.undo, 'pressed', (which) => {
+      presses = presses.then(() => this.undoKey(run, which, 1))
     })
     run.on(session, 'liveConnected', () => {
       this.armed = false
@@ -137,13 +143,16 @@ export class OwnUndo implements Flow {
     if (arming !== this.armings) return
     const [keys, retryMs] = ARMING.get(answer?.state ?? 'starting') ?? [NOT_FULLY]
     // Live connects anew with every Set that it opens.
-    if (keys === UNSUPPORTED && run.view.undo.keys !== keys) this.warnOfLivesUndo(run)
+    if (keys === UNSUPPORTED && run.view.undo.keys !== keys)
+      run.defer(this.ctx.computer.clock.after(HISTORY_TOLD_MS, () => this.warnOfLivesUndo(run)))
     this.showKeys(run, keys)
     if (retryMs)
       this.cancelRetry = this.ctx.computer.clock.after(retryMs, () => this.armUndoKeys(run), true)
   }
 
   private warnOfLivesUndo(run: RunningSession): void {
+    // Where Live tells of its steps, others' work is given back.
+    if (run.session.undo.state().liveSteps) return
     const key = this.ctx.computer.platform === 'darwin' ? 'Cmd+Z' : 'Ctrl+Z'
     run.notice({
       level: 'warning',
@@ -152,7 +161,8 @@ export class OwnUndo implements Flow {
     })
   }
 
-  private showKeys({ view }: RunningSession, keys: Keys | undefined): void {
+  private showKeys({ view, session }: RunningSession, keys: Keys | undefined): void {
+    session.undo.guardsOthers = keys === UNSUPPORTED
     if (keys) view.undo.keys = keys
     else delete view.undo.keys
     this.ctx.store.changed()

@@ -473,6 +473,7 @@ export class Workers {
         loops,
         takes: () => take,
         onFocus: (focus) => this.devices.onFocus(focus),
+        isOthersTaken: () => this.undo.isOthersTaken,
         contentWords: () => this.content.words(),
         lendWords: () => this.lend.words(),
         watchWords: () => this.watchdog?.words(),

@@ -6,6 +6,7 @@ import type { InStep, SyncContext } from '../../context/index.ts'
 import type { UndoHist } from '../../live/index.ts'
 import { isGone } from './changes.ts'
 import { LiveAlignment } from './live-alignment.ts'
+import { LivePresses } from './live-presses.ts'
 import { LostWork } from './lost-work.ts'
 import { recordedOver } from './recorded-over.ts'
 import type { TakesBegun } from './recorded-over.ts'
@@ -13,7 +14,7 @@ import { ReturnedObjects } from './returned-objects.ts'
 import type { UndoScope } from './scope.ts'
 import { StepFollower } from './step-follower.ts'
 import { StepLists, describe, labelNow } from './step-lists.ts'
-import type { HistoryStep } from './step-lists.ts'
+import type { HistoryStep, Which } from './step-lists.ts'
 import { StepRecorder } from './step-recorder.ts'
 import { UndoRedo } from './undo-redo.ts'
 import type { UndoResult } from './undo-redo.ts'
@@ -32,8 +33,15 @@ export interface UndoState {
   liveSteps?: true
 }
 
-/** `state`: there is another one. It is described once it is shown: a step may grow by thousands of edits before. */
-export class UndoHistory extends Emitter<{ state: [] }> {
+/**
+ * `state`: there is another one. It is described once it is shown: a step may grow by thousands of edits before.
+ * `pressed`: the person has pressed Undo or Redo in Live, which took others' work.
+ */
+export class UndoHistory extends Emitter<{ state: []; pressed: [which: Which] }> {
+  /** Live's undo keys can't be taken over, and what they take of others' work is given back. */
+  guardsOthers = false
+  /** What Live tells with this report is others' work that its own Undo has taken back. */
+  isOthersTaken = false
   /** Of what Live still recorded when the app last ended. */
   takesBegun: TakesBegun | undefined
 
@@ -44,6 +52,7 @@ export class UndoHistory extends Emitter<{ state: [] }> {
   private readonly lost: LostWork
   private readonly returned: ReturnedObjects
   private readonly undoRedo: UndoRedo
+  private readonly presses = new LivePresses()
   private readonly subscriptions: Cancel[]
 
   constructor(ctx: SyncContext, workers: UndoScope['workers'], isOn: boolean) {
@@ -177,6 +186,9 @@ export class UndoHistory extends Emitter<{ state: [] }> {
     const before = lists.live?.report
     lists.live ??= new LiveAlignment(report, lists, this.scope.ctx.clock)
     if (lists.live.take(report) || began) this.trimAndPublish()
+    const pressed = this.presses.take(report)
+    this.isOthersTaken = this.guardsOthers && pressed !== null
+    if (pressed && this.isOthersTaken) this.emit('pressed', pressed)
     if (report.steps.some(({ kind }) => kind === 'person' || kind === 'unknown')) {
       this.returned.clear()
       this.recorder.goesOn()
@@ -189,6 +201,7 @@ export class UndoHistory extends Emitter<{ state: [] }> {
 
   private liveOff(): void {
     const { lists } = this
+    this.presses.clear()
     if (!lists.live) return
     lists.live.placeAll()
     lists.live = null
