@@ -39,11 +39,13 @@ export function isMisplaced(p: Planning, dn: DocNode, ln: LiveNode): boolean {
 }
 
 export function emitChildMoves(p: Planning, misplaced: readonly DocNode[]): void {
+  const { pauseWaits } = p.result
   for (const [key, nodes] of Map.groupBy(misplaced, (dn) => listKeyOf(p, dn))) {
-    const first = nodes[0]!
-    if (first.type === 'device' && p.deps.pause) {
-      for (const { id } of nodes) p.result.pauseWaits.add(id)
-    } else if (p.willExist(first.parent!)) arrange(p, p.list(key), nodes)
+    const { type, parent } = nodes[0]!
+    const willExist = p.willExist(parent!)
+    if (willExist ? type === 'device' && p.deps.pause : pauseWaits.has(parent!)) {
+      for (const { id } of nodes) pauseWaits.add(id)
+    } else if (willExist) arrange(p, p.list(key), nodes)
     else for (const { id } of nodes) p.defer(id)
   }
 }

@@ -77,6 +77,13 @@ test('while the person works, devices and tracks wait; scenes and values don’t
   assert.deepEqual([[...pauseWaits].sort(), commands.length], [['clip', 'echo', 'keys', 'lead'], 2])
   assert.deepEqual([...sketch.plan({ pauseRemovals: true }).pauseWaits], ['keys'])
 
+  const inGroup = twoTracks().both('device', 'echo', 'bass', effect('Echo'))
+  inGroup.add('track', 'band', 'song', { kind: 'group' }).move('band', 'echo')
+  inGroup.both('track', 'drum', 'song', { ...MIDI, group: 'band' })
+  // A Live without the helper makes no group, in no pause.
+  const failed = new Map([['band', signature(inGroup.doc.get('band')!)]])
+  assert.deepEqual([...inGroup.plan({ pause: true, failed }).pauseWaits], [])
+
   const back = twoTracks().both('device', 'echo', 'bass', effect('Echo'), { _deleting: true })
   assert.deepEqual(back.touch('echo').commands(), [
     { c: 'hold', id: 'echo', on: false, why: 'delete' },
