@@ -176,6 +176,21 @@ test('a clip that moves into a scene of the same plan gets there', async (t) => 
   }
 })
 
+test('a clip that Live keeps in a frozen track, and out of a full slot, is tried a few times only', async (t) => {
+  const r = await rig(t)
+  const [track] = r.tracks
+  r.add('track', 'other', SONG_ID, { kind: 'midi' })
+  r.add('clip', 'clip', track, sessionClip(r.scenes[0]))
+  await r.run()
+  await refuse(r, 'set', 'busy')
+  await refuse(r, 'set', 'frozen', 99)
+  await refuse(r, 'move', 'slot_occupied', 99)
+  r.set('clip', { scene: r.scenes[1] })
+  r.move('clip', 'other')
+  await r.run('1 min')
+  assert.ok(r.sent('move').length < 10, `${r.sent('move').length} times`)
+})
+
 test("Live's last track goes once another one is there, whoever makes it", async (t) => {
   for (const maker of ['session', 'person']) {
     const r = await rig(t)
