@@ -31,6 +31,9 @@ for (const seed of [217, 253, 311]) {
     runRandomBand({ seed, only: ONLINE }))
 }
 
+test('people of whom one has a Mac end with equal Sets, but for what needs the helper', () =>
+  runRandomBand({ seed: 2, actions: 20, everyWorker: true, macs: [1] }))
+
 // `npm run soak -- --only absences` runs more.
 const PLAIN = ['mixing', 'clips', 'addTrack', 'erase', 'load', 'add']
 

@@ -10,6 +10,7 @@ import { runRandomYear } from '../service/year/random-year.ts'
 import { runStudioEvening } from '../studio/evening.ts'
 import { runSocketSession } from '../sync/socket-session.ts'
 import {
+  macsIn,
   runRandomArranging,
   runRandomBand,
   runRandomCrossings,
@@ -31,17 +32,17 @@ const SIMULATIONS: Record<string, (seed: number) => unknown> = {
   merge: checkMerge,
   planner: followRandomSet,
   turns: runRandomTurns,
-  returns: runRandomReturns,
+  returns: (seed) => runRandomReturns(seed, macsIn(seed)),
   reopenings: (seed) => runRandomReopenings(seed),
-  undo: runRandomUndo,
+  undo: (seed) => runRandomUndo(seed, macsIn(seed)),
   unlike: runRandomUnlike,
   jam: async (seed) => {
-    await runRandomJam(seed)
+    await runRandomJam(seed, macsIn(seed))
     await runRandomRecordedJam(seed)
   },
   sounds: (seed) => runRandomSounds(seed),
-  arranging: (seed) => runRandomArranging(seed),
-  crossings: (seed) => runRandomCrossings(seed),
+  arranging: (seed) => runRandomArranging(seed, macsIn(seed)),
+  crossings: (seed) => runRandomCrossings(seed, macsIn(seed)),
   absences: (seed) => runRandomBand({ seed, everyWorker: true, away: true }),
   'idle-returns': (seed) =>
     runRandomBand({ seed, everyWorker: true, away: true, drives: seed % 2 === 0 }),
@@ -73,10 +74,10 @@ const SIMULATIONS: Record<string, (seed: number) => unknown> = {
   'by-hand': (seed) => runRandomBand({ seed, everyWorker: seed % 2 === 0, byHand: true }),
   laptops: (seed) => runRandomBand({ seed, everyWorker: true, laptops: true }),
   async year(seed) {
-    await runRandomYear(seed)
+    await runRandomYear(seed, macsIn(seed))
     await runHostsInTurn(seed)
   },
-  evening: (seed) => runRandomBand({ seed, everyWorker: true }),
+  evening: (seed) => runRandomBand({ seed, everyWorker: true, macs: macsIn(seed) }),
 }
 
 const HELP = `Long random runs.

@@ -39,6 +39,11 @@ export class Member {
     return this.app.live.set.record.path
   }
 
+  /** Where they keep a song. */
+  pathOf({ name }: Song): string {
+    return join(this.music, `${name} Project`, `${name}.als`)
+  }
+
   get inSession(): boolean {
     return this.app.state.session !== null
   }
@@ -105,6 +110,9 @@ export class Member {
     // Its Set may have been opened for a session whose host is away.
     if (!this.inSession && this.path === before) return
     this.song = wanted
+    // On a Mac the app can't save the Set under the song's name, and asks for that.
+    if (!this.path && this.app.live.services.devices === 'unsupported')
+      await this.save(this.pathOf(wanted))
     this.noteFile()
   }
 
@@ -176,7 +184,10 @@ export class Member {
       const use = !merge && isSame && this.random.chance(0.7)
       this.start('session.replace', { id: replace.id, merge, use })
     } else if (save) {
+      // The song's own Set may have been opened for it.
+      this.song = this.songs.at(this.path) ?? this.song
       await this.save()
+      await this.app.computer.clock.runAsync('3 s')
     } else if (stop ?? stalled) {
       this.start('session.replace', { id: (stop ?? stalled)!.id, use: false })
     } else if (opening?.merges && this.isNamed(opening.merges, wanted)) {

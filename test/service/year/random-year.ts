@@ -6,13 +6,13 @@ import { cpSync, existsSync, mkdirSync, renameSync, rmSync } from 'node:fs'
 import { basename, dirname, join } from 'node:path'
 import type { SeededRandom } from '@vantoro/core/testing'
 import { HostedRelay } from '../../../stand-ins/cloud/index.ts'
+import { onMac } from '../../world/index.ts'
 import { apps } from '../apps.ts'
-import type { App, Apps } from '../apps.ts'
+import type { App, AppOptions, Apps } from '../apps.ts'
 import { checkTexts } from '../window-texts.ts'
 import { Member, isBackup } from './member.ts'
 import { copySet } from './own-files.ts'
 import { Songs } from './songs.ts'
-import type { Song } from './songs.ts'
 
 const DAY_MS = 24 * 3600_000
 
@@ -27,9 +27,6 @@ interface Band {
 
 /** Gives false when there is nothing to do so with. */
 type Action = (member: Member, band: Band) => Promise<unknown>
-
-const newPath = ({ music }: Member, { name }: Song): string =>
-  join(music, `${name} Project`, `${name}.als`)
 
 /** A file of theirs, but not the one that is open. */
 function closedSet(member: Member, { songs, random }: Band, fits = (_: string): boolean => true) {
@@ -55,7 +52,7 @@ const OUTSIDE: Record<string, [weight: number, Action]> = {
       await member.openSet()
       member.song = songs.begin()
       await member.app.do.addTracks({ name: songs.newPart(member.song) })
-      await member.save(newPath(member, member.song))
+      await member.save(member.pathOf(member.song))
     },
   ],
   /** The button of the home page. */
@@ -105,7 +102,7 @@ const OUTSIDE: Record<string, [weight: number, Action]> = {
         for (const part of member.parts.slice(1)) await app.do.erase({ id: member.trackOf(part) })
       member.song = songs.begin(member.parts)
       const isBeside = path && !isBackup(path) && random.chance(0.5)
-      const own = newPath(member, member.song)
+      const own = member.pathOf(member.song)
       await member.save(isBeside ? join(dirname(path), basename(own)) : own)
     },
   ],
@@ -123,7 +120,7 @@ const OUTSIDE: Record<string, [weight: number, Action]> = {
       const set = closedSet(member, band)
       if (!set) return false
       const song = band.songs.begin(band.songs.partsIn(set[0]))
-      const to = newPath(member, song)
+      const to = member.pathOf(song)
       copySet(member.app, set[0], to, band.random.chance(0.5))
       band.songs.file(to, song)
     },
@@ -172,8 +169,10 @@ const OUTSIDE: Record<string, [weight: number, Action]> = {
   ],
   plugInDrive: [
     1,
-    async (_, { away }) => {
-      if (away.size === 0) return false
+    async (_, { away, members }) => {
+      const isOpen = (folder: string): boolean =>
+        members.some(({ path }) => path?.startsWith(`${folder}/`))
+      if (away.size === 0 || [...away.values()].some(isOpen)) return false
       for (const [project, hidden] of away) if (!existsSync(project)) renameSync(hidden, project)
       away.clear()
     },
@@ -220,7 +219,9 @@ const OUTSIDE: Record<string, [weight: number, Action]> = {
       await member.save()
       const { path, app } = member
       if (!path) return false
-      await app.computer.clock.finish(app.computer.startLive({ setFile: path }))
+      const { services, nativeHelper } = app.live.options
+      const helper = { ...(services && { services }), ...(nativeHelper && { nativeHelper }) }
+      await app.computer.clock.finish(app.computer.startLive({ ...helper, setFile: path }))
     },
   ],
   monthsPass: [
@@ -298,7 +299,11 @@ function check({ members, songs }: Band): void {
     for (const other of others) deepEqual(other.parts.toSorted(), first!.parts.toSorted())
 }
 
-export async function runRandomYear(seed: number, events = 60): Promise<void> {
+export async function runRandomYear(
+  seed: number,
+  macs: readonly number[] = [],
+  events = 60,
+): Promise<void> {
   const maker: HostedRelay = new HostedRelay(() => made.relay.running)
   const made = await apps(null, {}, { seed, relay: { onServer: maker.attach } })
   const { add, clock, random, settle, close } = made
@@ -310,10 +315,11 @@ export async function runRandomYear(seed: number, events = 60): Promise<void> {
   // Half of the bands join with a copy of the host's Set, half track by track.
   const joining = seed % 2 === 0 ? {} : ({ joinCopy: false } as const)
   try {
-    for (const name of ['ann', 'laptop', 'ben', 'cat']) {
+    for (const [place, name] of ['ann', 'laptop', 'ben', 'cat'].entries()) {
       const openInLive = async (path: string) => app.live.openFor(path)
       const env = { KESTRIN_RELAY_URL: made.relay.url }
-      const app: App = await add(name, { env, service: { openInLive, ...joining } })
+      const own: AppOptions = { env, service: { openInLive, ...joining } }
+      const app: App = await add(name, macs.includes(place) ? onMac(own) : own)
       members.push(new Member(app, songs, random))
     }
     const [ann, ...others] = members

@@ -7,6 +7,7 @@
 import type { Problem } from '../../../app/engine/context/index.ts'
 import { simulation } from '../simulation/index.ts'
 import type { SimSession, Simulation, SimulationOptions } from '../simulation/index.ts'
+import { onMac } from './macs.ts'
 import { Musician } from './musician.ts'
 import type { MusicianOptions } from './musician.ts'
 
@@ -18,6 +19,8 @@ export interface BandOptions<Names extends string> extends Pick<
 > {
   /** The first one hosts their Set. Ann with a demo Set and Ben with a new one, unless said otherwise. */
   people?: Record<Names, MusicianOptions>
+  /** The places of those who have a Mac. */
+  macs?: readonly number[]
 }
 
 export interface Band extends Pick<Simulation, 'clock' | 'random' | 'relay' | 'logged' | 'close'> {
@@ -32,7 +35,7 @@ export interface Band extends Pick<Simulation, 'clock' | 'random' | 'relay' | 'l
 /** Everyone is in the session, and the host's Set stands in every Live. */
 export async function band<const Names extends string = 'ann' | 'ben'>(
   test: Parameters<typeof simulation>[0],
-  { people, ...options }: BandOptions<Names> = {},
+  { people, macs = [], ...options }: BandOptions<Names> = {},
 ): Promise<Band & Record<Names, Musician>> {
   const sim = await simulation(test, { ...options, computers: {} })
   const { clock, random, relay, logged, close } = sim
@@ -72,8 +75,9 @@ export async function band<const Names extends string = 'ann' | 'ben'>(
     ann: { live: { demo: true } },
     ben: {},
   }
-  for (const [name, own] of Object.entries(wanted)) {
-    const musician = await add(name, musicians.length === 0 ? { role: 'host', ...own } : own)
+  for (const [place, [name, own]] of Object.entries(wanted).entries()) {
+    const all = place === 0 ? { role: 'host' as const, ...own } : own
+    const musician = await add(name, macs.includes(place) ? onMac(all) : all)
     await clock.finish(musician.join())
     await clock.until(() => musician.session.client.pendingOps === 0)
   }

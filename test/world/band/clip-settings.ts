@@ -72,10 +72,12 @@ export class ClipSettings {
   private readonly settings = new Set<Setting>()
   /** Clips that somebody removed by hand, also just before others changed them. */
   private readonly gone = new Set<string>()
+  private readonly without: readonly string[]
   private count = 0
 
-  constructor(seed: number) {
+  constructor(seed: number, { envelopes = true } = {}) {
     this.random = seededRandom(seed)
+    this.without = envelopes ? [] : [ENVELOPE]
   }
 
   /** Just before somebody else may arrange the clips at that beat. */
@@ -87,7 +89,8 @@ export class ClipSettings {
     const id = picker(live, random, () => false)('clip', isThere)
     const { props } = live.set.tree.get(id) ?? {}
     if (!props) return
-    const key = random.pick(KEYS[props.kind as 'midi' | 'audio'])
+    const keys = KEYS[props.kind as 'midi' | 'audio']
+    const key = random.pick(keys.filter((one) => !this.without.includes(one)))
     const count = ++this.count
     const value = {
       muted: !props.muted,

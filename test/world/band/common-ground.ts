@@ -4,6 +4,7 @@ import type { Json } from '@vantoro/core'
 import { findDevice, listParameters } from '../../../stand-ins/live/index.ts'
 import type { Live } from '../../../stand-ins/live/index.ts'
 import { describeSet } from './same-sets.ts'
+import type { SomeLive } from './same-sets.ts'
 
 type LiveObject = ReturnType<Live['set']['get']>
 type Chains = NonNullable<LiveObject['inside']>['chains']
@@ -29,7 +30,7 @@ function emptied({ inside: _, ...rack }: LiveObject): LiveObject {
   return { ...rack, props: Object.fromEntries(own) }
 }
 
-export function describeOnGround(live: Live, ground: Ground): Map<string, unknown> {
+export function describeOnGround(live: SomeLive, ground: Ground): Map<string, unknown> {
   const { lackedPlugin, minors } = ground
   const { tree } = live.set
 

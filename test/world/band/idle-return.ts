@@ -7,6 +7,7 @@ import { isDeepStrictEqual } from 'node:util'
 import { isClipCopyKey, isObjectSettingKey, isRenderKey, parseNestedSoundKey } from '@vantoro/core'
 import type { DocNode } from '@vantoro/core'
 import type { Band } from './band.ts'
+import { isOnMac } from './macs.ts'
 import type { Musician } from './musician.ts'
 
 /** The signature of a Max device without data. */
@@ -14,10 +15,11 @@ const NO_DATA = '00000000:0'
 
 /**
  * Some seconds later the session also has by itself a sound that came inside a rack's contents, and the level of a send
- * that came without one, as a new return's to itself does.
+ * that came without one, as a new return's to itself does, or that a group which somebody made beside a Mac isn't frozen.
  */
 const isToldLate = (key: string, was: Map<string, unknown>): boolean =>
-  (parseNestedSoundKey(key) !== null || key.startsWith('send:')) && !was.has(key)
+  (parseNestedSoundKey(key) !== null || key.startsWith('send:') || key === 'frozen') &&
+  !was.has(key)
 
 /** What a computer that has the plug-in says of its contents, also inside a rack. */
 const isAboutContent = (key: string): boolean =>
@@ -107,11 +109,11 @@ export async function assertIdleReturn(
   await clock.finish(one.join())
   await settle(60)
   const asked = one.asked.slice(questions).map(({ detail }) => `asked: ${detail}`)
-  deepEqual(
-    [...changesBetween(before, nodesOf(other)), ...asked],
-    [],
-    `${one.name} had done nothing`,
+  // Automation that is drawn on a Mac may have missed the last save.
+  const changes = changesBetween(before, nodesOf(other)).filter(
+    (line) => !isOnMac(one) || !line.startsWith('lane '),
   )
+  deepEqual([...changes, ...asked], [], `${one.name} had done nothing`)
 }
 
 /** The same, from a Set that was saved among the last things that they did. */

@@ -1,7 +1,7 @@
 // One person in a simulated session: their computer with its Live, and the `Session` that runs on it.
 import { readFileSync } from 'node:fs'
 import { gunzipSync } from 'node:zlib'
-import { fieldsOf, textOf } from '@vantoro/core'
+import { fieldsOf, pause, textOf } from '@vantoro/core'
 import { UNSHOWN_PROBLEMS } from '../../../app/engine/context/index.ts'
 import type { Problem } from '../../../app/engine/context/index.ts'
 import { Session, SessionStore } from '../../../app/engine/session/index.ts'
@@ -16,6 +16,7 @@ import { Drive } from './drive.ts'
 
 /** Whoever kept their Set only because there was no room for a copy has the app sync again after that. */
 const FREES_DISK_MS = 60_000
+const SAVES_AGAIN_MS = 3000
 
 export interface MusicianOptions extends SimComputerOptions {
   role?: 'host' | 'editor' | 'viewer'
@@ -124,10 +125,19 @@ export class Musician {
       ...(role === 'host' && { owner: room.ownerKey }),
       // Where and when their Set is saved is up to each test.
       setName: { enabled: false },
+      automation: { openInLive: async (path) => this.live.openFor(path) },
       confirmReplace: async (ask) => {
         this.asked.push(ask)
         computer.texts.add({ where: 'question', text: ask.why })
         return this.agreesToReplace === 'with a copy' ? ask.copy !== null : this.agreesToReplace
+      },
+      confirmSave: async ({ why }, asked) => {
+        computer.texts.add({ where: 'question', text: why })
+        while (!asked.aborted) {
+          await pause(computer.clock, SAVES_AGAIN_MS)
+          if (!asked.aborted) await this.live.do.save({})
+        }
+        return true
       },
       replacing: ({ copy }) => {
         this.replacedAt = computer.clock.now()

@@ -11,10 +11,10 @@ import { band, liveFarApart, waitOutThawLimit } from './band.ts'
 import type { Band } from './band.ts'
 import { ClipSettings } from './clip-settings.ts'
 import { singOverSong } from './long-take.ts'
+import { assertSameSongs, saveOnMacs } from './macs.ts'
 import type { Musician } from './musician.ts'
 import { playParts } from './played-parts.ts'
 import { EVERY_WORKER, decideConflicts, stopEverything } from './random-band.ts'
-import { assertSameSets } from './same-sets.ts'
 
 /** Sooner than that, nobody draws where they see a clip. */
 export const JUST_MS = 160
@@ -259,7 +259,11 @@ function assertMarksInPlace({ live: { set } }: Musician): void {
   deepEqual(strays, [], 'automation is under other clips than those under which it was drawn')
 }
 
-export async function runRandomArranging(seed: number, actions = 25): Promise<void> {
+export async function runRandomArranging(
+  seed: number,
+  macs: readonly number[] = [],
+  actions = 25,
+): Promise<void> {
   const names = ['ann', 'ben', 'cat'].slice(0, 2 + (seed % 2))
   /** Everyone runs all that the app runs. */
   const isWhole = seed % 5 === 0
@@ -275,12 +279,13 @@ export async function runRandomArranging(seed: number, actions = 25): Promise<vo
     }
     return [name, { live, ...(isWhole && EVERY_WORKER) }]
   })
-  const group = await band(null, { seed, people: Object.fromEntries(people) })
+  const group = await band(null, { seed, people: Object.fromEntries(people), macs })
   const { clock, random, musicians, settle, logged } = group
   const [ann] = musicians
   const hasDaysOff = seed % 4 > 1
   const takes = new Takes()
-  const settings = new ClipSettings(seed)
+  const hasMacs = macs.length > 0
+  const settings = new ClipSettings(seed, { envelopes: !hasMacs })
   /** They have saved their Set, and touch it no more. */
   const leaving = new Set<Musician>()
   /** One of them moves time, or both, and whatever anybody has drawn must go with the clips. */
@@ -308,7 +313,9 @@ export async function runRandomArranging(seed: number, actions = 25): Promise<vo
     // Seldom, or the next removal hides what the last Undo has put in the wrong place.
     const more = movesTime ? MOVES_TIME : undoes ? [...IN_PLACE, 'remove'] : []
     const inPlace = [...IN_PLACE, ...more]
-    const choice = isInPlace ? inPlace : Object.keys(ARRANGING)
+    // On a Mac, a MIDI track that somebody else flattens stays one.
+    const any = Object.keys(ARRANGING).filter((name) => !hasMacs || name !== 'flatten')
+    const choice = isInPlace ? inPlace : any
     const undo = async (): Promise<void> => {
       await untilFree(musician)
       await settings.undo(musician)
@@ -395,17 +402,18 @@ export async function runRandomArranging(seed: number, actions = 25): Promise<vo
     await decideConflicts(group)
     await waitOutThawLimit(group)
     await removeUnsharedAudio(group, settings)
-    assertSameSets(musicians[0]!, ...musicians.slice(1))
+    await saveOnMacs(group)
+    assertSameSongs(...musicians)
     // What somebody decides about a clip parts it from its automation.
     const isDecided = logged.some(({ fields }) => Number(fields?.conflicts) > 0)
     for (const musician of musicians) {
       assertNotesInPlace(musician)
-      if (isInPlace && !isDecided) assertMarksInPlace(musician)
+      if (isInPlace && !isDecided && !hasMacs) assertMarksInPlace(musician)
       takes.assertThere(musician)
       if (!isDecided) settings.assertThere(musician)
     }
-    if (endsWithSinging) await singOverSong(group)
-    if (endsWithKeys) await playParts(group)
+    if (endsWithSinging && !hasMacs) await singOverSong(group)
+    if (endsWithKeys && !hasMacs) await playParts(group)
     deepEqual(
       logged.filter(({ level }) => level === 'error'),
       [],

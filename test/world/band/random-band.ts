@@ -15,12 +15,12 @@ import {
 } from './band.ts'
 import type { Band } from './band.ts'
 import { byHandActions } from './by-hand.ts'
-import { describeOnGround } from './common-ground.ts'
 import { randomHabits } from './habits.ts'
 import { assertIdleReturn } from './idle-return.ts'
+import { differencesOf, fullestOf, saveOnMacs } from './macs.ts'
 import type { Musician, MusicianOptions } from './musician.ts'
 import { SampleFiles } from './sample-files.ts'
-import { assertNoDifferences, differencesBetween } from './same-sets.ts'
+import { assertNoDifferences } from './same-sets.ts'
 import { Troubles, bigSample, troublesOf } from './troubles.ts'
 import type { Trouble } from './troubles.ts'
 
@@ -62,6 +62,8 @@ export interface EveningOptions {
   byHand?: boolean
   /** People work an hour into the song, where they also move clips by thousandths of a beat. */
   late?: boolean
+  /** The places of those who have a Mac. */
+  macs?: readonly number[]
 }
 
 /** A track that nobody else touches: every clip drawn on it must reach every Set. */
@@ -111,6 +113,7 @@ export async function runRandomBand({
   byHand = false,
   late = false,
   laptops = false,
+  macs = [],
 }: EveningOptions): Promise<void> {
   const kinds = new Set(troubles === true ? troublesOf(seed) : troubles || [])
   away ||= kinds.has('away')
@@ -130,12 +133,17 @@ export async function runRandomBand({
     const drive = drives || kinds.has('full')
     return [name, { live, platform, drive, ...(everyWorker && EVERY_WORKER) }]
   })
-  const group = await band(null, { seed, people: Object.fromEntries(people), onDisk: everyWorker })
+  const group = await band(null, {
+    seed,
+    people: Object.fromEntries(people),
+    onDisk: everyWorker,
+    macs,
+  })
   const { clock, musicians, logged } = group
-  const unlikeHosts = ({ name, live }: Musician): string[] => {
-    const ground = name === lacking ? { lackedPlugin: LACKED } : {}
-    const hosts = describeOnGround(musicians[0]!.live, ground)
-    return differencesBetween(hosts, describeOnGround(live, ground))
+  const fullest = fullestOf(musicians)
+  const unlike = (one: Musician): string[] => {
+    const isLacked = [one, fullest].some(({ name }) => name === lacking)
+    return differencesOf(fullest, one, isLacked ? { lackedPlugin: LACKED } : {})
   }
   const sampleFiles = files ? new SampleFiles(group) : undefined
   const absences = away ? new Absences(group) : undefined
@@ -179,14 +187,15 @@ export async function runRandomBand({
     // healed after the save that somebody returned with.
     const isForWatchdog = (difference: string): boolean =>
       hadRecords || difference.includes(' hidden setting: ')
-    if (everyWorker && musicians.some((one) => unlikeHosts(one).some(isForWatchdog))) {
+    if (everyWorker && musicians.some((one) => unlike(one).some(isForWatchdog))) {
       await clock.runAsync('8 min')
       await waitOutHealLimit(group)
     }
     if (everyWorker || drives) await decideLateConflicts(group)
+    await saveOnMacs(group)
     await assertFilesDelivered(group)
     await thawIncompleteTracks(group)
-    for (const one of musicians) assertNoDifferences(musicians[0]!, one, unlikeHosts(one))
+    for (const one of musicians) assertNoDifferences(fullest, one, unlike(one))
     assertOwnWork(own, musicians[0]!, absences)
     absences?.assertNothingLost()
     deepEqual(

@@ -8,11 +8,11 @@ import { picker, unlessRefused } from './actions.ts'
 import { band, liveFarApart } from './band.ts'
 import type { Band } from './band.ts'
 import { ACTS, SLOT_ACTS } from './crossing-acts.ts'
+import { assertSameSongs, differencesOf, fullestOf, isOnMac, saveOnMacs } from './macs.ts'
 import type { Musician } from './musician.ts'
 import * as song from './numbered-song.ts'
 import { JUST_MS, REACH_MS } from './random-arranging.ts'
 import { decideConflicts } from './random-band.ts'
-import { assertSameSets, differences } from './same-sets.ts'
 
 const TOGETHER_MS = 500
 /** What others do sooner than that may have reached the Live of somebody who goes home. */
@@ -227,7 +227,10 @@ class Round {
       ...now,
       ...acts.flatMap(({ changes }) => [...changes.keys()]),
     ])
-    deepEqual([...things].sort().flatMap(judge), [])
+    // Automation that only a save shares doesn't hear that the session took back the move of its clips.
+    const isJudged = (thing: string): boolean =>
+      !musicians.some(isOnMac) || !thing.includes('automation')
+    deepEqual([...things].sort().filter(isJudged).flatMap(judge), [])
   }
 }
 
@@ -238,16 +241,21 @@ const isTold = ({ problems, live }: Musician): boolean =>
     ({ what, said }) => what === 'notify' && /^Vantoro: (?!back in sync)/.test(String(said)),
   )
 
-export async function runRandomCrossings(seed: number, rounds = 10): Promise<void> {
+export async function runRandomCrossings(
+  seed: number,
+  macs: readonly number[] = [],
+  rounds = 10,
+): Promise<void> {
   const lanesDelayMs = seed % 4 === 0 ? 80 : 0
   const busyTicks = seed % 7 === 0 ? [0, 40, 14] : []
   const names = ['ann', 'ben', 'cat'].slice(0, 2 + (seed % 2))
   const people = names.map((name, place) => {
     return [name, { live: { lanesDelayMs, slowApplyTicks: busyTicks[place] ?? 0 } }]
   })
-  const group = await band(null, { seed, people: Object.fromEntries(people) })
+  const group = await band(null, { seed, people: Object.fromEntries(people), macs })
   const { clock, random, musicians, settle } = group
-  const [ann, ...others] = musicians
+  const [ann] = musicians
+  const fullest = fullestOf(musicians)
   let round: Round | undefined
   try {
     for (const { computer, do: hand } of musicians)
@@ -265,10 +273,11 @@ export async function runRandomCrossings(seed: number, rounds = 10): Promise<voi
         session.sync.conflicts.list().some(({ status }) => status === 'open'),
       )
       if (isAsked) await decideConflicts(group)
-      if (others.some(({ live }) => differences(ann!.live, live).length > 0)) {
+      await saveOnMacs(group)
+      if (musicians.some((one) => differencesOf(fullest, one).length > 0)) {
         // A clip whose place was taken may come a little later.
         await settle(60)
-        assertSameSets(ann!, ...others)
+        assertSameSongs(...musicians)
       }
       round.assertKept(isAsked)
     }

@@ -5,8 +5,8 @@ import { pause } from '@vantoro/core'
 import { ACTIONS, picker, unlessRefused } from './actions.ts'
 import type { Action } from './actions.ts'
 import { addScenesForMoves, band, liveFarApart, removeUnsharedClips } from './band.ts'
+import { assertSameSongs, saveOnMacs } from './macs.ts'
 import type { Musician } from './musician.ts'
-import { assertSameSets } from './same-sets.ts'
 
 const PACES = [0, 30, 100, 300, 1000, 3000]
 const BAR = 4
@@ -80,9 +80,17 @@ function heardBy({ live }: Musician): { clips: (number | null)[]; beat: number |
   return { clips, beat: ui.playing ? ui.position : null }
 }
 
-export async function runRandomJam(seed: number, steps = 60): Promise<void> {
+export async function runRandomJam(
+  seed: number,
+  macs: readonly number[] = [],
+  steps = 60,
+): Promise<void> {
   const song = { fill: { tracks: 4, clips: 16, notes: 32 } }
-  const group = await band(null, { seed, people: { ann: { live: song }, ben: {}, cleo: {} } })
+  const group = await band(null, {
+    seed,
+    people: { ann: { live: song }, ben: {}, cleo: {} },
+    macs,
+  })
   const { ann, clock, random, musicians, settle } = group
   const done: string[] = []
   const afterwards: Promise<unknown>[] = []
@@ -115,7 +123,8 @@ export async function runRandomJam(seed: number, steps = 60): Promise<void> {
     await addScenesForMoves(group)
     for (const { session } of musicians) session.sync.conflicts.keep('theirs', 'all')
     await settle()
-    assertSameSets(...(musicians as [Musician, ...Musician[]]))
+    await saveOnMacs(group)
+    assertSameSongs(...musicians)
     for (let round = 0; round < CLOSING_ROUNDS; round++) {
       done.push('and then')
       await clock.finish(launchTogether())

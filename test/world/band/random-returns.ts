@@ -5,10 +5,11 @@ import { join } from 'node:path'
 import { ACTIONS, picker, unlessRefused } from './actions.ts'
 import { waitOutThawLimit } from './band.ts'
 import { assertIdleAfterSave } from './idle-return.ts'
+import { assertSameSongs, differencesOf, saveOnMacs } from './macs.ts'
 import type { Musician } from './musician.ts'
 import { decideConflicts } from './random-band.ts'
 import { DERIVED, THEMES, annAndBen } from './random-turns.ts'
-import { assertSameSets, describeSet, differences, differencesBetween } from './same-sets.ts'
+import { describeSet, differencesBetween } from './same-sets.ts'
 
 /** A Live that is started again has forgotten which controls a hand had taken from their lanes. */
 const isOverride = (line: string, changed: string[]): boolean =>
@@ -17,8 +18,12 @@ const isOverride = (line: string, changed: string[]): boolean =>
     return line === other || (key !== undefined && line.startsWith(`${place} ${key}:`))
   })
 
-export async function runRandomReturns(seed: number, returns = 12): Promise<void> {
-  const group = await annAndBen(seed)
+export async function runRandomReturns(
+  seed: number,
+  macs: readonly number[] = [],
+  returns = 12,
+): Promise<void> {
+  const group = await annAndBen(seed, macs)
   const { ann, ben, clock, random, settle } = group
   if (seed % 3 === 0) ann.live.options.lanesDelayMs = 300
   const done: string[] = []
@@ -35,8 +40,9 @@ export async function runRandomReturns(seed: number, returns = 12): Promise<void
     await musician.do.undo()
   }
   const assertSame = async (): Promise<void> => {
-    if (differences(ann.live, ben.live).length > 0) await waitOutThawLimit(group)
-    assertSameSets(ann, ben)
+    await saveOnMacs(group)
+    if (differencesOf(ann, ben).length > 0) await waitOutThawLimit(group)
+    assertSameSongs(ann, ben)
   }
   try {
     for (const { computer } of [ann, ben])
@@ -75,7 +81,9 @@ export async function runRandomReturns(seed: number, returns = 12): Promise<void
           [],
         )
       }
-      deepEqual(musician.session.sync.conflicts.list(), [])
+      // The groups and racks that somebody makes on a Mac may meet those of others, which never came there.
+      if (macs.length > 0) await decideConflicts(group)
+      else deepEqual(musician.session.sync.conflicts.list(), [])
       await assertSame()
     }
     for (let count = 0; count < returns / 2; count++) {

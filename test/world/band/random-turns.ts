@@ -11,10 +11,11 @@ export const THEMES = ['mixing', 'structure', 'clips', 'automation', 'contents']
 export const DERIVED = /^(?:track|return) \d+ name:|\/device \d+ (?:params:|p:\d+: nothing against)/
 
 /** Ann hosts a small Set, and Ben joins her. */
-export function annAndBen(seed: number) {
+export function annAndBen(seed: number, macs: readonly number[] = []) {
   const live = (place: number) => ({ habits: randomHabits(seed, place), plugins: PLUGINS })
   return band(null, {
     seed,
+    macs,
     people: {
       ann: { live: { ...live(0), fill: { tracks: 2, clips: 4, notes: 8 } } },
       ben: { live: live(1) },

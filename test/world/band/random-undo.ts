@@ -4,8 +4,9 @@ import { deepEqual, doesNotMatch } from 'node:assert/strict'
 import { pause } from '@vantoro/core'
 import { ACTIONS, PLUGINS, picker, unlessRefused } from './actions.ts'
 import { band, waitOutThawLimit } from './band.ts'
+import { assertSameSongs, isOnMac, sharedOnMac } from './macs.ts'
 import { DERIVED } from './random-turns.ts'
-import { assertSameSets, describeSet, differencesBetween } from './same-sets.ts'
+import { describeSet, differencesBetween } from './same-sets.ts'
 
 const PACES = [0, 0, 10, 30, 30, 100, 400, 2000]
 /** Where Live doesn't tell of its own steps, one ends after a quiet time, in which a new object is read. */
@@ -20,20 +21,30 @@ const ACTIONS_TO_UNDO = ['mixing', 'structure', 'clips']
   // Each keeps their own solo, and Live gives a Session clip the length of its loop again.
   .filter(([name]) => name !== 'solo' && name !== 'resize')
 
-export async function runRandomUndo(seed: number, rounds = 12): Promise<void> {
+/** On a Mac the app doesn't share these, and so can't take them back. */
+const NEED_HELPER = new Set(['moveTrack', 'group', 'ungroup', 'freeze', 'reorder'])
+
+export async function runRandomUndo(
+  seed: number,
+  macs: readonly number[] = [],
+  rounds = 12,
+): Promise<void> {
   const tellsSteps = seed % 3 !== 0
   const song = { plugins: PLUGINS, fill: { tracks: 3, clips: 4, notes: 8 } }
   const live = tellsSteps ? song : { ...song, lacks: ['undo-live'] }
   const group = await band(null, {
     seed,
     people: { ann: { live }, ben: { live: { plugins: PLUGINS } } },
+    macs,
   })
   const { ann, ben, clock, random, settle } = group
   const { tree, history } = ann.live.set
   const isAlone = random.chance(0.5)
   const done: string[] = []
+  const describe = (): Map<string, unknown> =>
+    describeSet(isOnMac(ann) ? sharedOnMac(ann) : ann.live)
   /** The Set after each of Ann's steps, and where she is among them. */
-  let states = [describeSet(ann.live)]
+  let states = [describe()]
   let at = 0
   let contentAt = -Infinity
 
@@ -46,20 +57,21 @@ export async function runRandomUndo(seed: number, rounds = 12): Promise<void> {
     return JSON.stringify([tree.order('scenes'), owners, devices, ids])
   }
 
+  const actions = ACTIONS_TO_UNDO.filter(([name]) => !isOnMac(ann) || !NEED_HELPER.has(name))
   const edit = async (): Promise<void> => {
     const [name, action] =
-      tellsSteps && random.chance(0.3)
+      tellsSteps && !isOnMac(ann) && random.chance(0.3)
         ? (['content', ACTIONS.contents![1].content!] as const)
-        : random.pick(ACTIONS_TO_UNDO)
+        : random.pick(actions)
     // What changes again at once is shared as one change.
     if (name === 'content') await clock.runAsync(Math.max(0, contentAt + 3000 - clock.monotonic()))
     // What comes into Live during a drag cuts it into two steps.
     if (name === 'drag' && !isAlone) await clock.runAsync('1 s')
     const any = picker(ann.live, random, () => false)
     const turn = { musician: ann, hand: ann.live.do, random, any, beat: random.int(32) }
-    const [before, order, { serial }] = [describeSet(ann.live), orders(), history]
+    const [before, order, { serial }] = [describe(), orders(), history]
     await clock.finish(unlessRefused(() => action({ ...turn, later: () => {} })))
-    const now = describeSet(ann.live)
+    const now = describe()
     const isStep = tellsSteps
       ? history.since(serial).some(({ kind }) => kind === 'person')
       : order !== orders() || differencesBetween(before, now).length > 0
@@ -100,13 +112,13 @@ export async function runRandomUndo(seed: number, rounds = 12): Promise<void> {
       await clock.finish(press())
       await settle(4)
       await waitOutThawLimit(group)
-      const now = describeSet(ann.live)
+      const now = describe()
       const differing = differencesBetween(states[at]!, now)
       deepEqual(
         differing.filter((line) => ![BENS, EMPTIED, DERIVED].some((one) => one.test(line))),
         [],
       )
-      assertSameSets(ann, ben)
+      assertSameSongs(ann, ben)
       states[at] = now
     }
   } catch (error) {

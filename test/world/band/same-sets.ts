@@ -53,10 +53,14 @@ function contents({
   }
 }
 
-/** Every value of the Set by its place, such as "track 2/device 0 p:1". */
-export function describeSet(live: {
+/** Or a part of one. */
+export interface SomeLive {
+  rig: Live['rig']
   set: { tree: Pick<Tree, 'all' | 'get' | 'allLanes' | 'order' | 'children'> }
-}): Map<string, unknown> {
+}
+
+/** Every value of the Set by its place, such as "track 2/device 0 p:1". */
+export function describeSet(live: Pick<SomeLive, 'set'>): Map<string, unknown> {
   const { tree } = live.set
   const places = new Map<string, string>()
   const withPlaces = (text: string): string =>

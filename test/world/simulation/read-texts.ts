@@ -24,6 +24,17 @@ const RIGHT: readonly [RegExp, may: 'repeat' | 'stay', why: string][] = [
     'a render that failed is tried again, less and less',
   ],
   [/^notice: Still waiting for/, 'repeat', 'they wait for the host again'],
+  [/^question: save$/, 'repeat', 'without the helper, each return reads the Set as it is saved'],
+  [
+    /^notice: (Some of Vantoro is off|Live's own Undo takes|Not everyone here has|Your Live keeps its own)/,
+    'repeat',
+    'it is told each evening on which somebody has a Mac',
+  ],
+  [
+    /^notice: (Some of Vantoro is off|Live's own Undo takes)/,
+    'stay',
+    'it is, as long as they have this Live',
+  ],
   [/^notice: “.*” can't be merged/, 'stay', 'what they did there is still in no session'],
 ]
 

@@ -12,8 +12,9 @@ export function device(live: Live, request: Message): Message {
     const refusal = live.refusals.next(`device ${op}`)
     if (refusal) throw refusal
     // The script itself can still say what it can't do.
-    if (live.services.devices === 'lost' && op !== 'alsinfo') {
-      throw new Refusal('lost', 'The native module is lost')
+    const state = live.services.devices
+    if ((state === 'lost' || state === 'unsupported') && op !== 'alsinfo') {
+      throw new Refusal(state, `The native module is ${state}`)
     }
     return { ok: true, ...run(live, request) }
   } catch (error) {
