@@ -138,7 +138,7 @@ test('a value that one Live clamps ends clamped everywhere, after one correction
   assert.equal(ann.session.client.seq - before, 2)
 })
 
-test("a take that isn't warped is as long as its sound in another tempo, at once and in every Live", async (t) => {
+test("a take that isn't warped is as long as its sound in another tempo, at once and in every Live, and once that is taken back", async (t) => {
   const { ann, ben, clock, settle } = await band(t, { people: { ann: {}, ben: {} } })
   const track = await ann.do.addTracks({ kind: 'audio' })
   const props = { view: 'arrangement', start: 0, length: 60, warping: false }
@@ -147,8 +147,13 @@ test("a take that isn't warped is as long as its sound in another tempo, at once
   await settle()
   await ann.do.set({ id: 'song', props: { tempo: 140 } })
   await clock.until(() => ben.live.set.song.props.tempo === 140)
-  assert.equal(ben.live.set.get(ben.session.sync.ids.toLive(id)).props.length, 70)
+  const heard = () => ben.live.set.get(ben.session.sync.ids.toLive(id)).props.length
+  assert.equal(heard(), 70)
+  await ben.do.addTracks({})
   await settle()
+  await clock.finish(ann.session.undo.undoStep())
+  await settle()
+  assert.deepEqual([ben.live.set.song.props.tempo, heard()], [120, 60])
   assertSameSets(ann, ben)
 })
 

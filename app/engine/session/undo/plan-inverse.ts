@@ -2,7 +2,6 @@
 // is now. What somebody else changed since is left alone and counted.
 import {
   NAME_OWN,
-  SONG_ID,
   TYPE_RANK,
   applySplice,
   chainPlaceOf,
@@ -31,8 +30,6 @@ import type { Change } from './changes.ts'
 import type { StepChange } from './step-lists.ts'
 
 const DEEPEST = 64
-/** What Live moves by itself in an unwarped audio clip when the tempo changes. */
-const TEMPO_BEATS_KEYS = new Set(['length', 'loopStart', 'loopEnd', 'startMarker', 'endMarker'])
 
 export interface InversePlan {
   ops: DocOp[]
@@ -44,9 +41,6 @@ export interface InversePlan {
 const IN_RACK = /^([^:]+):[cn]:([^:]+):/
 
 const IN_CLIPS = new Set(['clip', 'note', 'envelope'])
-
-const followsTempo = ({ type, props }: DocNode, key: string): boolean =>
-  TEMPO_BEATS_KEYS.has(key) && type === 'clip' && props.kind === 'audio' && props.warping === false
 
 type LayoutOf = (rack: string) => string | undefined
 
@@ -103,7 +97,6 @@ class InversePlanner {
   private readonly byId: Map<string, DocChange[]>
   /** By id: the last time that the step made or deleted the node. */
   private readonly records = new Map<string, Change<'create' | 'delete'>>()
-  private readonly changesTempo: boolean
   /** What the step cut off clips that are still there. */
   private readonly cutOff: ReadonlySet<string>
   /** The touched nodes as the operations so far would leave them; null for one that is gone. */
@@ -125,9 +118,6 @@ class InversePlanner {
     const cuts = cutClips(changes, doc).filter(({ clip }) => doc.has(clip.id))
     this.cutOff = new Set(cuts.map(({ piece }) => piece.id))
     for (const change of changes) if ('node' in change) this.records.set(change.node.id, change)
-    this.changesTempo = changes.some(
-      (c) => c.kind === 'set' && c.id === SONG_ID && c.key === 'tempo',
-    )
   }
 
   plan(): InversePlan {
@@ -330,7 +320,6 @@ class InversePlanner {
   private takeBackSet(change: Change<'set'> & Pick<StepChange, 'layout'>): void {
     const { id, key, value } = change
     const node = this.working(id)
-    if (node && this.changesTempo && followsTempo(node, key)) return
     const chains = this.chainsBefore(id)
     if (chains && chainPlaceOf(key) !== undefined) return
     if (this.belongsToReplaced(change)) return

@@ -88,7 +88,6 @@ test('taking back a random step restores every node and every value that the son
       doc,
       ops.filter((op) => typeof op !== 'string'),
     )
-    if (changes.some((change) => change.kind === 'set' && change.key === 'tempo')) continue
     const plan = planInverse(changes, doc)
     equal(plan.kept, 0, `seed ${seed}`)
     changesOf(doc, plan.ops)
