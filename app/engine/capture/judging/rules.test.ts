@@ -159,6 +159,15 @@ for (const [name, one] of Object.entries(CASES)) {
   })
 }
 
+test("a knob turned on a MIDI controller a second after a collaborator's is the person's", (t) => {
+  const rig = captureRig(t)
+  prepare(rig, { on: 'plugin', reports: {}, is: 'omitted' })
+  knobsWritten(rig)
+  rig.clock.run('1 s')
+  rig.report(ID, { [KNOB]: 1, 'p:1': 1, _pedit: false })
+  assert.deepEqual(rig.sets(), [{ 'p:1': 1 }])
+})
+
 test('a value that the person changed before the first read is merged as theirs', (t) => {
   const rig = captureRig(t)
   prepare(rig, { on: 'delay', session: { 'x:mode': 2, 'x:other': 2 }, reports: {}, is: 'omitted' })

@@ -68,6 +68,8 @@ import type { WarpWatch } from './warp-watch.ts'
 const SOUND_KNOBS_MS = 5000
 /** After the session's knobs were written into a plug-in, unattended knobs report their echo. */
 const KNOBS_ECHO_MS = 4000
+/** Those that Live lists do so at once. Later ones may be turned on a MIDI controller, which is no input to Live. */
+const LISTED_ECHO_MS = 1000
 
 export type Outcome =
   /** The person's edit. */
@@ -125,8 +127,8 @@ export function createRules(scope: CaptureScope, trackers: Trackers): readonly R
     const isMeant = [isMappingKey, isListingKey].find((isOne) => isOne(key)) ?? isLateDeviceKey
     return person.holds(id, isMeant, reads.madeAgo(id))
   }
-  const echoesKnobs = ({ node, live }: Report): boolean =>
-    live.props._pedit === false && plugins.knobs.knobsSetLately(node.id, KNOBS_ECHO_MS)
+  const echoesKnobs = ({ node, live }: Report, ms: number): boolean =>
+    live.props._pedit === false && plugins.knobs.knobsSetLately(node.id, ms)
 
   return [
     {
@@ -370,14 +372,17 @@ export function createRules(scope: CaptureScope, trackers: Trackers): readonly R
     {
       name: "a plug-in's knob that echoes the session's knobs",
       on: DEVICE,
-      when: ({ key }, report) => isPluginKnobKey(key) && echoesKnobs(report),
+      when: ({ key }, report) => isPluginKnobKey(key) && echoesKnobs(report, KNOBS_ECHO_MS),
       outcome: 'omit',
     },
     {
       name: "a listed knob that echoes the session's knobs",
       on: DEVICE,
       when: ({ key }, report) =>
-        report.isPlugin && LISTED_KNOB.test(key) && echoesKnobs(report) && person.nobodyAtWork(),
+        report.isPlugin &&
+        LISTED_KNOB.test(key) &&
+        echoesKnobs(report, LISTED_ECHO_MS) &&
+        person.nobodyAtWork(),
       outcome: 'omit',
     },
     {
