@@ -542,12 +542,15 @@ test('a mapping that the reload of its rack empties is given back', async (t) =>
   deepEqual([byBen, propsAt(ben, lfo)['mx:1']], [[], `4|${rack}:1`])
 })
 
-test("a configured knob is the same on both sides; one that a plug-in refuses isn't sent back", async (t) => {
+test("configured knobs are the same on both sides; one that a plug-in refuses isn't sent back", async (t) => {
   const { ann, ben, midi, byBen, settle } = await duo(t)
   const id = await ann.do.load({ track: midi, device: PLUGIN, plugin: true })
   await settle()
-  await ann.do.turnKnob({ id, knob: 7, value: 0.25, configure: true })
-  await settle()
+  for (const knob of [7, 9]) {
+    await ann.do.turnKnob({ id, knob, value: 0.25, configure: true })
+    await settle()
+    assertSameSets(ann, ben)
+  }
   await ann.do.turnKnob({ id, knob: 7, value: 0.5 })
   await ann.do.turnKnob({ id, knob: 8, value: 0.75 })
   await settle()

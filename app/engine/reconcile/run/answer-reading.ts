@@ -67,12 +67,18 @@ function stripChanged({ shadow, ids, client }: Context, upsert: LiveNode): boole
   return keys.some((key) => !sameValue(now[key], wanted[key], key))
 }
 
-/** A device takes inner keys only under its present layout, and settings once it has reported them. */
+/**
+ * A device takes inner keys only under its present layout, settings once it has reported them, and a plug-in's
+ * knobs once they are configured.
+ */
 function deviceChanged(shadow: Shadow, upsert: LiveNode): boolean {
   if (upsert.type !== 'device') return false
   const isNewSetting = (key: string): boolean =>
     key.startsWith('x:') && shadow.prop(upsert.id, key) === undefined
-  return isChanged(shadow, upsert, '_nsig') || Object.keys(upsert.props).some(isNewSetting)
+  return (
+    ['_nsig', 'x:configure'].some((key) => isChanged(shadow, upsert, key)) ||
+    Object.keys(upsert.props).some(isNewSetting)
+  )
 }
 
 /**
