@@ -77,6 +77,14 @@ const SIMULATIONS: Record<string, (seed: number) => unknown> = {
     await runRandomYear(seed, macsIn(seed))
     await runHostsInTurn(seed)
   },
+  everyday: (seed) =>
+    runRandomBand({
+      seed,
+      everyWorker: true,
+      everyday: true,
+      away: seed % 2 === 0,
+      macs: macsIn(seed),
+    }),
   evening: (seed) => runRandomBand({ seed, everyWorker: true, macs: macsIn(seed) }),
 }
 

@@ -15,6 +15,9 @@ import {
 } from './band.ts'
 import type { Band } from './band.ts'
 import { byHandActions } from './by-hand.ts'
+import { CLIP_ACTS } from './clip-acts.ts'
+import { CONTROLLER_ACTS } from './controller-acts.ts'
+import { DEVICE_ACTS } from './device-acts.ts'
 import { randomHabits } from './habits.ts'
 import { assertIdleReturn } from './idle-return.ts'
 import { differencesOf, fullestOf, saveOnMacs } from './macs.ts'
@@ -62,6 +65,8 @@ export interface EveningOptions {
   byHand?: boolean
   /** People work an hour into the song, where they also move clips by thousandths of a beat. */
   late?: boolean
+  /** They also do what else musicians do each week or month. */
+  everyday?: boolean
   /** The places of those who have a Mac. */
   macs?: readonly number[]
 }
@@ -113,6 +118,7 @@ export async function runRandomBand({
   byHand = false,
   late = false,
   laptops = false,
+  everyday = false,
   macs = [],
 }: EveningOptions): Promise<void> {
   const kinds = new Set(troubles === true ? troublesOf(seed) : troubles || [])
@@ -153,7 +159,15 @@ export async function runRandomBand({
     for (const work of own) await work.begin()
     await absences?.begin()
     const crossings = byHand ? byHandActions(musicians) : undefined
-    const chosen = chooseActions({ only, everyWorker, settings, kinds, crossings, sampleFiles })
+    const chosen = chooseActions({
+      only,
+      everyWorker,
+      settings,
+      everyday,
+      kinds,
+      crossings,
+      sampleFiles,
+    })
     const spells = trouble.begin(seed)
     await clock.finish(
       Promise.all(
@@ -219,6 +233,7 @@ function chooseActions({
   only,
   everyWorker,
   settings,
+  everyday,
   kinds,
   crossings,
   sampleFiles,
@@ -226,6 +241,7 @@ function chooseActions({
   only: readonly string[] | undefined
   everyWorker: boolean
   settings: boolean
+  everyday: boolean
   kinds: ReadonlySet<Trouble>
   crossings: Record<string, Action> | undefined
   sampleFiles: SampleFiles | undefined
@@ -237,6 +253,11 @@ function chooseActions({
     ...((kinds.has('held') || kinds.has('full')) && { contents: [12, ACTIONS.contents![1]] }),
     ...(everyWorker && { drift: [1, { drift }] }),
     ...(settings && { settings: [8, { setting }] }),
+    ...(everyday && {
+      clipActs: [6, CLIP_ACTS],
+      deviceActs: [6, DEVICE_ACTS],
+      controllerActs: [4, CONTROLLER_ACTS],
+    }),
     ...(crossings && { byHand: [8, crossings] }),
     ...(sampleFiles && { files: [4, { files: (turn) => sampleFiles.happen(turn) }] }),
   }
