@@ -48,15 +48,17 @@ function olderLives(people: readonly PersonLive[]): string[] {
   })
 }
 
+/** But for the person's own, of which they have a notice already: `ownHelperNotice`. */
 function livesWithoutHelper(people: readonly PersonLive[]): string[] {
   const statusOf = ({ live }: PersonLive) => helperStatus(live.helper)
-  const without = people.filter((person) => ['build', 'mac'].includes(statusOf(person) ?? ''))
+  const without = people.filter(
+    (person) => !person.me && ['build', 'mac'].includes(statusOf(person) ?? ''),
+  )
   const [first, ...more] = without
   if (!first || !people.some((person) => statusOf(person) === 'on')) return []
-  const possessive = ({ name, me }: PersonLive): string => (me ? 'your' : `${name}'s`)
-  const whose = more.length > 0 ? `the Lives of ${callThem(without)}` : `${possessive(first)} Live`
+  const whose = more.length > 0 ? `the Lives of ${callThem(without)}` : `${first.name}'s Live`
   const which = without.map((person) =>
-    statusOf(person) === 'mac' ? `${possessive(person)} Mac` : `Live ${person.live.version}`,
+    statusOf(person) === 'mac' ? `${person.name}'s Mac` : `Live ${person.live.version}`,
   )
   const them = more.length > 0 ? 'them' : 'it'
   return [

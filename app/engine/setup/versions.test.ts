@@ -58,7 +58,9 @@ test('the notice for mixed Live versions says who misses what', () => {
     notice.body,
     / Vantoro doesn't run fully in Mia's Live \(Mia's Mac\), so clip fades .* don't reach it\. What/,
   )
-  assert.equal(versionNotice([{ ...mia, live: { ...mia.live, version: '12.4.16' } }]), null)
+  const sameVersion = { ...mia, live: { ...mia.live, version: '12.4.16' } }
+  assert.equal(versionNotice([sameVersion]), null)
+  assert.equal(versionNotice([{ ...sameVersion, me: true }, { ...me, me: false }]), null)
   assert.deepEqual(
     peerLiveView(mia.live, '12.4.16', false).helper,
     "Vantoro works fully in Live on Windows only for now (they're on a Mac)",
