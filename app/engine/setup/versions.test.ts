@@ -60,7 +60,13 @@ test('the notice for mixed Live versions says who misses what', () => {
   )
   const sameVersion = { ...mia, live: { ...mia.live, version: '12.4.16' } }
   assert.equal(versionNotice([sameVersion]), null)
-  assert.equal(versionNotice([{ ...sameVersion, me: true }, { ...me, me: false }]), null)
+  assert.equal(
+    versionNotice([
+      { ...sameVersion, me: true },
+      { ...me, me: false },
+    ]),
+    null,
+  )
   assert.deepEqual(
     peerLiveView(mia.live, '12.4.16', false).helper,
     "Vantoro works fully in Live on Windows only for now (they're on a Mac)",
