@@ -1,5 +1,5 @@
 // Others arrange the song while somebody records: in her Live it stays as she hears it, and her take goes along at its end.
-import { deepEqual, equal } from 'node:assert/strict'
+import { deepEqual, equal, ok } from 'node:assert/strict'
 import { test } from 'node:test'
 import { apps, saveAs } from './apps.ts'
 import type { App } from './apps.ts'
@@ -221,5 +221,48 @@ test('whoever inserts or deletes bars twice while a friend records takes back bo
     await settle()
     for (const app of [singer, producer])
       deepEqual([heard(app, 'Beat'), heard(app, 'Vox')], [before, take], app.name)
+  }
+})
+
+test('whoever plays a part over an older one keeps nobody from inserting bars before and in it', async (t) => {
+  const { player, producer, clock, settle } = await apps(t, { player: { env }, producer: { env } })
+  await saveAs(player, 'Song')
+  for (const name of ['Beat', 'Bass', 'Keys']) {
+    const track = await player.do.addTracks({ kind: 'midi', name })
+    for (const start of [0, 64])
+      await player.do.addClips({ track, props: { view: 'arrangement', start, length: 64 } })
+  }
+  await player.call('session.host')
+  await producer.call('session.join', { link: player.link })
+  await settle()
+  player.live.set.ui.jump(32)
+  const clip = await player.do.recordNotes({ track: trackOf(player, 'Keys') })
+  const play = async (): Promise<void> => {
+    for (let struck = 0; struck < 60; struck++) {
+      await clock.runAsync('0.2 s')
+      await player.do.playNote({ clip, pitch: struck })
+    }
+  }
+  for (const act of [insert(16), insert(64)]) {
+    await play()
+    await act(producer)
+  }
+  await play()
+  await player.do.finishNotes({ clip })
+  await player.do.stop()
+  await settle()
+  for (const app of [player, producer]) {
+    deepEqual(
+      heard(app, 'Keys').map((beats) => beats.map(Math.round)),
+      [
+        [0, 16, 0],
+        [32, 48, 16],
+        [48, 64, 0],
+        [80, 151, 16],
+        [151, 160, 55],
+      ],
+      app.name,
+    )
+    ok(!app.computer.texts.all.some(({ text }) => text.includes('your change was undone')))
   }
 })

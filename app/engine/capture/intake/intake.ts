@@ -29,6 +29,7 @@ import type { NewObjects } from './new-objects.ts'
 import type { NodeEdits } from './node-edits.ts'
 import { inJudgingOrder, syncOrder } from './order.ts'
 import { ownTime } from './own-time.ts'
+import { TakeGrowth } from './take-growth.ts'
 import { piecesAsShown, placeAsShown } from './unshown-edges.ts'
 import { clipsAsShown, repeatUnshown, takenBack } from './unshown-edits.ts'
 
@@ -98,24 +99,27 @@ export class Intake {
   private readonly covered = new Map<string, LiveNode>()
   /** By Live id of a track: the clips into which Live was recording before the last batch. */
   private readonly running = new Map<string, LiveNode[]>()
+  private readonly growth: TakeGrowth
   readonly early: EarlyClips
 
   constructor(scope: CaptureScope, deps: IntakeDeps) {
     this.scope = scope
     this.deps = deps
+    this.growth = new TakeGrowth(scope.ctx.shadow, (track) => this.runningOn(track))
     this.early = new EarlyClips(scope, (live) => this.onLiveUpsert(live, live))
   }
 
-  onLiveChanges(changes: LiveChanges): void {
+  onLiveChanges(told: LiveChanges): void {
     const { scope, deps } = this
     const { shadow, status } = scope.ctx
+    this.running.clear()
+    const changes = this.growth.hold(told)
     deps.person.heardInput()
     if (changes.focus) deps.heardFocus(changes.focus)
     if (modifiesSet(changes)) status.changedAt = scope.ctx.clock.now()
     if (shadow.isOutdated) return
 
     // All that compares the batch with the mirror comes before the mirror moves.
-    this.running.clear()
     const deleted = changes.deletes.map((liveId) => this.identify(liveId))
     const upserts = this.compare(changes.upserts)
     const movedTracks = tracksMoved(shadow, changes)
