@@ -12,6 +12,7 @@ import {
 import { dirname, join, relative } from 'node:path'
 import { test } from 'node:test'
 import type { TestContext } from 'node:test'
+import { onMac } from '../world/index.ts'
 import { apps, saveAs, trackNames } from './apps.ts'
 import type { App } from './apps.ts'
 
@@ -70,6 +71,18 @@ test('whoever comes as soon as there is a link brings along what they did at hom
   await settle()
   await hosting
   deepEqual(ownTracks(ann), ['Bass', 'From home'])
+})
+
+test('the link is there while a host without the helper is still asked to save the Set', async (t) => {
+  const { ann } = await apps(t, { ann: onMac({}) })
+  await saveAs(ann, 'Song')
+  await ann.call('session.host')
+  await ann.do.save({})
+  await ann.call('session.leave')
+  await ann.do.addTracks({ name: 'From home' })
+  void ann.service.call('session.host', { fresh: true })
+  await ann.until(({ session }) => session?.joining?.save)
+  ok(ann.link)
 })
 
 test('a song that was made from the last one on a laptop takes nothing of that, nor its place', async (t) => {

@@ -69,6 +69,7 @@ export class ConnectionEvents implements Flow {
       phase.update()
     })
     run.on(session, 'networkChanged', () => void run.renewInvite())
+    run.on(session, 'formerKnown', () => run.refreshInvite())
     run.on(session, 'relayError', (error) => this.onRelayError(run, error))
     // Most of what the others' apps say of themselves isn't shown.
     run.defer(session.client.on('peers', (peers) => people.updatePeers(peers)))

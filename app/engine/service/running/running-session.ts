@@ -232,7 +232,7 @@ export class RunningSession {
         [this.view.access === 'viewer' ? 'view' : 'edit']: formatLink(this.address, room, key),
       }
     // Whoever came while the song is on its way would get it as another one, without what they did to it at home.
-    if (this.start.former && !this.phase.ready) return {}
+    if (this.start.former && !this.phase.ready && !this.session.isFormerKnown) return {}
     const { editorKey, viewerKey } = this.hosting.record
     return {
       edit: formatLink(this.address, room, editorKey),

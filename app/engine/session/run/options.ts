@@ -90,6 +90,8 @@ export interface SessionEvents extends Pick<
   /** The session stopped working with this Live, for its version or edition. */
   refused: [why: string]
   merged: SyncEvents['merged']
+  /** Whoever comes with a Set of the session that the song had before brings along what they did in it. */
+  formerKnown: []
   joinCopy: [event: JoinCopyEvent]
   peers: [names: string[]]
   automation: [report: AutomationReport]

@@ -60,6 +60,8 @@ export class Session extends Emitter<SessionEvents> {
   readonly automation: SessionAutomation | undefined
   /** Why the session stopped working with this Live. */
   refusedFor: string | null = null
+  /** The relay names the session that the open Set comes from, as it has all of that one's song. */
+  isFormerKnown = false
 
   private readonly log: Logger
   private readonly prefs: LivePrefs
@@ -282,7 +284,12 @@ export class Session extends Emitter<SessionEvents> {
       if (!store || client.status !== 'synced') return
       const author = client.role === 'viewer' ? undefined : client.identity.name
       const at = { api, key: client.key, ...(author !== undefined && { author }) }
-      await new KnownSessions(store, log).exchange(at)
+      const known = new KnownSessions(store, log)
+      await known.exchange(at)
+      const { former } = this.opts
+      if (this.isFormerKnown || !former || !(await known.rooms()).has(former)) return
+      this.isFormerKnown = true
+      this.emit('formerKnown')
     }
     return this.sharingKnown.run(share).catch((error: unknown) => {
       log.warn("what the session has of the song's other ones wasn't shared", {
