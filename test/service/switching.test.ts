@@ -54,8 +54,6 @@ test('a moved Set is found by its mark, and Live asks about unsaved work for as 
   await ben.call('session.leave')
   const moved = join(dirname(pathOf(ben)), 'Renamed.als')
   renameSync(pathOf(ben), moved)
-  // As Live saves it once more when the app is closed already.
-  utimesSync(moved, clock.now() / 1000, clock.now() / 1000 + 60)
   await ben.do.open({ save: false })
   await saveAs(ben, 'Sketch')
   await ben.do.addTracks({ name: 'Unsaved idea' })

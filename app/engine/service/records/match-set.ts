@@ -1,6 +1,5 @@
 // Which recorded session a Set belongs to, and whether this Live can take it up.
 import { dirname, parse } from 'node:path'
-import { MINUTE_MS } from '@vantoro/core'
 import { samePath, sameStamp } from '../../live/index.ts'
 import type { FileStamp, LiveSet } from '../../live/index.ts'
 import { kindRefusal, majorRefusal, sessionKindOf, sessionMajorOf } from '../../setup/index.ts'
@@ -12,8 +11,6 @@ import type { AllRecords, HostedRecord, JoinedRecord, SessionRecord } from './re
 
 /** Drives and archives keep the time of a write only so exactly. */
 const TIME_SLACK_MS = 2000
-/** Whoever closes the app first saves when Live asks: that is a session's last save, too. */
-const CLOSING_MS = 2 * MINUTE_MS
 
 export interface Found {
   hosted?: HostedRecord
@@ -117,9 +114,7 @@ export function mayHaveMoved(
 ): boolean {
   const before = record.set ?? ''
   if (samePath(titleOf(before), titleOf(path), platform)) return true
-  const sinceSession = stamp.mtimeMs - record.usedAt
-  const isClosing = sinceSession > 0 && sinceSession < CLOSING_MS
-  const isLast = !record.saved || isClosing || isLastSaveOf(record, stamp)
+  const isLast = !record.saved || isLastSaveOf(record, stamp)
   return isLast && samePath(dirname(before), dirname(path), platform)
 }
 
