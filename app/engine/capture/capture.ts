@@ -256,6 +256,10 @@ export class Capture {
     return this.intake.wasRecording(docId)
   }
 
+  takesOn(track: string): string[] {
+    return this.intake.takesOn(track)
+  }
+
   noteWroteInside(writes: readonly LiveWrite[]): void {
     this.judge.noteWroteInside(writes)
   }

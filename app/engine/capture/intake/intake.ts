@@ -210,6 +210,12 @@ export class Intake {
     return was?.props._recording === true
   }
 
+  /** Into which Arrangement clips of the track it was. */
+  takesOn(track: string): string[] {
+    const { ids } = this.scope.ctx
+    return this.runningOn(ids.toLive(track)).map(({ id }) => ids.toDoc(id))
+  }
+
   /** In the session a clip keeps its take lane: dragged out of it, or back by an undo, it is another clip. */
   private changedLane(clip: LiveNode): boolean {
     const { scope, formerIds } = this

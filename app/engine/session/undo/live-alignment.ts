@@ -1,7 +1,7 @@
 // Makes the person's steps follow Live's own undo steps one for one. Changes wait with the report that
 // they followed until a later report says which of Live's steps recorded them.
 import { dropOldest } from '@vantoro/core'
-import type { Clock, DocChange, DocNode } from '@vantoro/core'
+import type { Clock, DocChange } from '@vantoro/core'
 import { haveMoved } from '../../context/index.ts'
 import type { StepKind, UndoHist } from '../../live/index.ts'
 import { append } from './step-lists.ts'
@@ -121,14 +121,13 @@ export class LiveAlignment {
     return this.recordOthers(others) || isPlaced === true
   }
 
-  /**
-   * The step that made such an object, as a take does first: Live adds to it whatever else happens meanwhile, until it
-   * tells of another one.
-   */
-  stepOfTake(isFirst: (made: DocNode) => boolean): HistoryStep | undefined {
+  /** Live adds to the step that a take began with, whatever else happens meanwhile, until it tells of another one. */
+  stepOfTake(clip: string): HistoryStep | undefined {
     if (this.isAhead || this.report.steps.some(({ kind }) => kind !== 'script')) return undefined
     return this.lists.undo.findLast(({ changes }) =>
-      changes.some((change) => change.kind === 'create' && isFirst(change.node)),
+      changes.some(
+        (one) => one.kind === 'create' && (one.node.id === clip || one.node.parent === clip),
+      ),
     )
   }
 

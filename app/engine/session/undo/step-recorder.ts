@@ -76,9 +76,9 @@ export class StepRecorder {
       else told.changes.push(...changes)
       return step !== undefined
     }
-    const isFirst = this.firstOfTake(changes)
-    const take = isFirst && lists.live?.stepOfTake(isFirst)
-    if (take) append(take, changes, now)
+    const take = this.takeBehind(changes)
+    const step = take !== undefined && lists.live?.stepOfTake(take)
+    if (step) append(step, changes, now)
     else if (lists.live) return lists.live.record(changes)
     else append(lists.stepAt(now), changes, now)
     lists.dropRedo()
@@ -207,21 +207,18 @@ export class StepRecorder {
     return sameValue(prev, change.prev, change.key) ? change : { ...change, isUnshown: true }
   }
 
-  /** What a take made first that now plays this note, or cuts this clip. */
-  private firstOfTake([change]: readonly DocChange[]): ((made: DocNode) => boolean) | undefined {
+  /** The clip into which Live records, if it has played this note or cuts this clip. */
+  private takeBehind([change]: readonly DocChange[]): string | undefined {
     const { ctx, workers } = this.scope
     const { doc } = ctx.client
-    const isRecording = (clip: string): boolean => workers.capture.wasRecording(clip)
     const node = 'node' in change! ? change.node : doc.get(change!.id)
-    if (node?.type === 'clip')
-      return ({ id, type, parent }) => {
-        const take = type === 'clip' && parent === node.parent ? doc.get(id) : undefined
-        return take !== undefined && isRecording(id) && areSideBySide(take, node)
-      }
-    const clip = node?.type === 'note' ? node.parent! : undefined
-    return clip !== undefined && isRecording(clip)
-      ? (made) => made.id === clip || made.parent === clip
-      : undefined
+    if (node?.type === 'note')
+      return workers.capture.wasRecording(node.parent!) ? node.parent! : undefined
+    if (node?.type !== 'clip') return undefined
+    return workers.capture.takesOn(node.parent!).find((id) => {
+      const take = doc.get(id)
+      return take !== undefined && areSideBySide(take, node)
+    })
   }
 
   /** What a take has grown to goes with the take, whatever else the person has done since it began. */

@@ -233,6 +233,7 @@ function history({ applyEdits, undoLive = async () => ({ done: false }) }: Answe
       isSharing: no,
       priorValue: no,
       rackLayout: no,
+      takesOn: () => [],
       wasRecording: no,
     },
     gate: { applyEdits: applyEdits ?? ((ops: DocOp[]) => edit(...ops)), shareDone: no },
