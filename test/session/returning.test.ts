@@ -1288,18 +1288,28 @@ test('a device whose create still waited when the app closed is not taken for de
   assertSameSets(ann, ben)
 })
 
-test('without the automation helper the person is asked to save, and the lanes come from the file', async (t) => {
+test('without the automation helper the person is asked to save, and that file brings nothing twice', async (t) => {
   const { ann, ben, clock, settle } = await song(t)
   await clock.finish(ben.leave())
   await work(ben)
+  await ben.do.add({ type: 'scene' })
   await change(ann, 'Lead', { mute: true })
   const confirmSave = async (): Promise<boolean> => {
     clock.after(5000, () => void ben.live.do.save({}))
     return true
   }
-  await clock.finish(ben.join({ automation: { live: false }, confirmSave }))
+  const way = { automation: { live: false }, confirmSave }
+  await clock.finish(ben.join(way))
   await settle()
   assertMerged(ann, ben)
+  // Closed without another save.
+  const scenes = ann.live.set.tree.order('scenes')
+  await clock.finish(ben.leave())
+  await clock.finish(ben.restartLive())
+  await clock.finish(ben.join(way))
+  await settle()
+  assertMerged(ann, ben)
+  deepEqual(ann.live.set.tree.order('scenes'), scenes)
 })
 
 test("a return that can't read Live's lanes at all ends, and the next one merges them", async (t) => {

@@ -8,7 +8,7 @@ export {
   sameNotes,
   sampleOf,
 } from './adopt.ts'
-export { chooseResumePoint } from './choose-return.ts'
+export { chooseResumePoint, setFileOf } from './choose-return.ts'
 export type { ResumePlan } from './choose-return.ts'
 export { FormerSession } from './former-session.ts'
 export { PairedSet } from './paired-set.ts'

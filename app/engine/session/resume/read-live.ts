@@ -6,6 +6,7 @@ import { sameStamp } from '../../live/index.ts'
 import type { LaneRecord } from '../../reconcile/index.ts'
 import { RETURN_GIVEN_UP, RETURN_STALLED_MS, agreedOf, checkWanted } from '../../return/index.ts'
 import type { Abort, LiveSince, ReturnRead, WaitHandle } from '../../return/index.ts'
+import { setFileOf } from '../pairing/index.ts'
 import type { ResumePlan } from '../pairing/index.ts'
 import { pointAgreesNothing } from '../store/index.ts'
 import type { ResumePoint } from '../store/index.ts'
@@ -77,7 +78,7 @@ export async function readLive(
   const { returning, capture, samples } = workers
   const { point } = plan
   const skip = reading.leavesAlone?.() ?? (() => false)
-  if (lanes) await readLanes(lanes, reading, plan, abort)
+  if (lanes) await readLanes(ctx, lanes, reading, plan, abort)
   checkWanted(abort)
   returning.reset(agreedOf(pointAgreesNothing(point) ? undefined : point.agreed))
   const read = await returning.read({ ...point, ...docs }, abort, skip, liveSince(plan))
@@ -98,6 +99,7 @@ export async function readLive(
 
 /** A failure ends the return: after a merge without them, Live's lanes would give way to the session's. */
 async function readLanes(
+  ctx: SyncContext,
   lanes: ReturnLanes,
   reading: Reading,
   { point, look }: ResumePlan,
@@ -111,8 +113,27 @@ async function readLanes(
     stalledMs,
   }
   const outcome = await lanes.read(point, abort, how)
-  if (outcome === 'save') await questions.lanesFromSave(lanes)
+  if (outcome === 'save') await noteSave(ctx, look, () => questions.lanesFromSave(lanes))
   else if (!outcome) throw new Error(RETURN_GIVEN_UP)
+}
+
+/**
+ * The file that is saved meanwhile has all that is about to be merged. Opened again, it must not bring that a second time.
+ * As soon as anything changes in Live, the two differ.
+ */
+async function noteSave(
+  { shadow, bridge, clock }: SyncContext,
+  look: ResumePlan['look'],
+  save: () => Promise<unknown>,
+): Promise<void> {
+  let changedAt = -Infinity
+  shadow.beforeChange = () => (changedAt = clock.now())
+  await save()
+  const file = await setFileOf(bridge.welcome)
+  if (!look || !file || file.mtimeMs <= changedAt) return
+  const before = { ...look }
+  Object.assign(look, { file, same: true })
+  shadow.beforeChange = () => Object.assign(look, before)
 }
 
 /** The files come last: a lane that moves later is still found by the automation's next cycle. */
