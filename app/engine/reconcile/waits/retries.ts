@@ -61,8 +61,11 @@ export class Retries {
   /** Has the command planned again later; false when its tries are used up, which the person is told. */
   retry(code: RetryCode, planned: PlannedCommand, work: Work): boolean {
     const { docId } = planned
-    // Another command of the node may have had it planned again meanwhile.
-    if (code === 'frozen' && this.thawWaits.has(docId)) return true
+    // Another command of the node may have had it planned again meanwhile, or has just been given up itself.
+    if (code === 'frozen' && this.thawWaits.has(docId)) {
+      for (const id of nodesServed(this.ctx.ids, planned)) this.thawWaits.set(id, work)
+      return true
+    }
     const { ms, tries: most, slowMs } = POLICY[code]
     const tries = increment(this.counts[code], docId)
     const isSlow = tries > most

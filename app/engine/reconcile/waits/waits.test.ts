@@ -36,6 +36,19 @@ test('a track that stays frozen for now gets its kind once it may be thawed', as
   assert.equal(r.inLive(track)?.props.kind, 'audio')
 })
 
+test('a clip that others change while its track stays frozen here gets its notes, too, once that may be thawed', async (t) => {
+  const r = await rig(t)
+  r.add('clip', 'clip', r.tracks[0], sessionClip(r.scenes[0]))
+  await r.run()
+  for (const kind of ['set', 'notes']) await refuse(r, kind, 'frozen', 3)
+  r.set('clip', { loopEnd: 8 })
+  r.add('note', 'note', 'clip', note(4))
+  await r.run(GIVEN_UP)
+  assert.ok(!r.inLive('note'))
+  await r.run('10 min')
+  assert.deepEqual([r.inLive('clip')?.props.loopEnd, r.inLive('note')?.props.start], [8, 4])
+})
+
 test('a thawed track is frozen again after its notes are written', async (t) => {
   const r = await rig(t)
   const [track] = r.tracks
