@@ -50,6 +50,8 @@ export interface PluginKnobs {
   /** The session wrote knob values into the device. */
   noteKnobsSet(slot: string): void
   knobsSetLately(slot: string, ms: number): boolean
+  /** Whether the plug-in may have moved a knob that Live lists, as the session wrote it or others. */
+  isListedEcho(slot: string, key: string, value: Json): boolean
   noteKnobsSent(slot: string, props: Props): void
   noteKnobsHeld(slot: string, props: Props): void
   /** Numbers a report of the state word, in one sequence with the knob values. */

@@ -159,13 +159,29 @@ for (const [name, one] of Object.entries(CASES)) {
   })
 }
 
-test("a knob turned on a MIDI controller a second after a collaborator's is the person's", (t) => {
+test("a knob turned on a MIDI controller a second after a collaborator's is the person's, but no refusal of theirs", (t) => {
   const rig = captureRig(t)
-  prepare(rig, { on: 'plugin', reports: {}, is: 'omitted' })
-  knobsWritten(rig)
+  prepare(rig, {
+    on: 'plugin',
+    has: { 'p:2': 0 },
+    session: { 'p:1': 0.5 },
+    reports: {},
+    is: 'omitted',
+  })
+  const turned = (): void => {
+    rig.plugins.knobs.noteKnobsWritten(ID, [['p:1', 0.5, 0]])
+    knobsWritten(rig)
+  }
+  turned()
+  rig.clock.run('0.9 s')
+  // They turn it on.
+  turned()
+  rig.clock.run('0.1 s')
+  rig.report(ID, { 'p:1': 0.4, 'p:2': 1, _pedit: false })
+  assert.deepEqual(rig.sets(), [{ 'p:2': 1 }])
   rig.clock.run('1 s')
-  rig.report(ID, { [KNOB]: 1, 'p:1': 1, _pedit: false })
-  assert.deepEqual(rig.sets(), [{ 'p:1': 1 }])
+  for (const value of [0, 0.3]) rig.report(ID, { [KNOB]: 1, 'p:1': value, _pedit: false })
+  assert.deepEqual(rig.sets(), [{ 'p:1': 0.3 }])
 })
 
 test('a value that the person changed before the first read is merged as theirs', (t) => {

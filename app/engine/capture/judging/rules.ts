@@ -36,7 +36,7 @@ import {
   paramsOf,
 } from '../../live/index.ts'
 import type { LiveNode } from '../../live/index.ts'
-import { KNOB_REFUSED_MS } from '../contents/index.ts'
+import { KNOBS_ECHO_MS, KNOB_REFUSED_MS } from '../contents/index.ts'
 import type { CaptureScope } from '../scope.ts'
 import type { BuildEchoes } from './build-echoes.ts'
 import type { FirstReads } from './first-reads.ts'
@@ -66,10 +66,6 @@ import type { WarpWatch } from './warp-watch.ts'
 
 /** After the session's sound was set into a plug-in, its knobs report that sound. */
 const SOUND_KNOBS_MS = 5000
-/** After the session's knobs were written into a plug-in, unattended knobs report their echo. */
-const KNOBS_ECHO_MS = 4000
-/** Those that Live lists do so at once. Later ones may be turned on a MIDI controller, which is no input to Live. */
-const LISTED_ECHO_MS = 1000
 
 export type Outcome =
   /** The person's edit. */
@@ -127,8 +123,6 @@ export function createRules(scope: CaptureScope, trackers: Trackers): readonly R
     const isMeant = [isMappingKey, isListingKey].find((isOne) => isOne(key)) ?? isLateDeviceKey
     return person.holds(id, isMeant, reads.madeAgo(id))
   }
-  const echoesKnobs = ({ node, live }: Report, ms: number): boolean =>
-    live.props._pedit === false && plugins.knobs.knobsSetLately(node.id, ms)
 
   return [
     {
@@ -372,16 +366,20 @@ export function createRules(scope: CaptureScope, trackers: Trackers): readonly R
     {
       name: "a plug-in's knob that echoes the session's knobs",
       on: DEVICE,
-      when: ({ key }, report) => isPluginKnobKey(key) && echoesKnobs(report, KNOBS_ECHO_MS),
+      when: ({ key }, { node, live }) =>
+        isPluginKnobKey(key) &&
+        live.props._pedit === false &&
+        plugins.knobs.knobsSetLately(node.id, KNOBS_ECHO_MS),
       outcome: 'omit',
     },
     {
       name: "a listed knob that echoes the session's knobs",
       on: DEVICE,
-      when: ({ key }, report) =>
-        report.isPlugin &&
+      when: ({ key, value }, { node, live, isPlugin }) =>
+        isPlugin &&
         LISTED_KNOB.test(key) &&
-        echoesKnobs(report, LISTED_ECHO_MS) &&
+        live.props._pedit === false &&
+        plugins.knobs.isListedEcho(node.id, key, value) &&
         person.nobodyAtWork(),
       outcome: 'omit',
     },

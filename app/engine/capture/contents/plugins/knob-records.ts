@@ -8,6 +8,12 @@ import type { StateLedger } from './state-ledger.ts'
 /** More listed knobs than this at once are a preset that was loaded, not a hand. */
 const KNOBS_AT_ONCE = 3
 export const KNOB_REFUSED_MS = 1000
+/** After the session's knobs were written into a plug-in, unattended knobs report their echo. */
+export const KNOBS_ECHO_MS = 4000
+/** Those that Live lists do so sooner. Later they may be turned on a MIDI controller, which is no input to Live. */
+const LISTED_ECHO_MS = 1000
+/** Until a plug-in moves others along. The session then writes those, too. */
+const LINKED_KNOBS_MS = 250
 const VALUES_BEFORE_KEPT = 4
 const SAME_KNOB_VALUE = 1e-6
 
@@ -25,6 +31,13 @@ interface KnobFacts {
   sent: Map<string, number>
   toldLast: number
   toldBefore: number
+}
+
+interface SessionWrite {
+  at: number
+  /** When the first of those began that came one upon the other. */
+  since: number
+  excusedEarly: boolean
 }
 
 interface WrittenKnobs {
@@ -50,7 +63,7 @@ export class KnobRecords implements PluginKnobs {
   private readonly ledger: Pick<StateLedger, 'get'>
   private readonly facts = new SlotMap<KnobFacts>()
   /** The session's writes outlast a `reset`: their echoes may still come. */
-  private readonly sessionWrites = new Map<string, { at: number; excusedEarly: boolean }>()
+  private readonly sessionWrites = new Map<string, SessionWrite>()
   private readonly written = new Map<string, WrittenKnobs>()
   /** Numbers knob values and reports of the state word in one sequence. */
   private sequence = 0
@@ -96,7 +109,10 @@ export class KnobRecords implements PluginKnobs {
   }
 
   noteKnobsSet(slot: string): void {
-    this.sessionWrites.set(slot, { at: this.clock.monotonic(), excusedEarly: false })
+    const at = this.clock.monotonic()
+    const last = this.sessionWrites.get(slot)
+    const since = last && at - last.at < LISTED_ECHO_MS ? last.since : at
+    this.sessionWrites.set(slot, { at, since, excusedEarly: false })
   }
 
   /** The session's last write of knob values; the judge marks in it how soon a word followed. */
@@ -106,6 +122,15 @@ export class KnobRecords implements PluginKnobs {
 
   knobsSetLately(slot: string, ms: number): boolean {
     return this.clock.monotonic() - (this.lastWrite(slot)?.at ?? NEVER) < ms
+  }
+
+  isListedEcho(slot: string, key: string, value: Json): boolean {
+    const last = this.sessionWrites.get(slot)
+    if (!last) return false
+    const now = this.clock.monotonic()
+    if (!this.written.get(slot)?.knobs.has(key)) return now - last.since < LINKED_KNOBS_MS
+    // A busy one may refuse what was written later still.
+    return now - last.at < LISTED_ECHO_MS || this.refusedKnob(slot, key, value, KNOBS_ECHO_MS)
   }
 
   noteKnobsSent(slot: string, props: Props): void {
