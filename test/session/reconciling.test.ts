@@ -5,7 +5,7 @@ import { test } from 'node:test'
 import type { TestContext } from 'node:test'
 import { pause } from '@vantoro/core'
 import { seededRandom } from '@vantoro/core/testing'
-import { assertSameSets, automationOf, band } from '../world/index.ts'
+import { assertSameSets, assertSameSongs, automationOf, band } from '../world/index.ts'
 import type { Musician } from '../world/index.ts'
 
 const ONE_TRACK = { live: { tracks: 1 } }
@@ -969,6 +969,27 @@ for (const ms of [0, 60]) {
     assert.equal(onFirstTrack(ann, 'device').length, 1)
   })
 }
+
+test('a track that a friend flattens is heard on a Mac, also with take lanes, and until that is undone', async (t) => {
+  const people = { ann: { live: { tracks: 2 } }, ben: {} }
+  const { ann, ben, clock, settle } = await band(t, { people, macs: [1] })
+  const track = firstTrack(ann)
+  const props = { view: 'arrangement', start: 0 }
+  await ann.do.load({ track, device: 'Operator' })
+  await ann.do.addClips({ track, props, notes: [{ pitch: 60 }] })
+  await ann.do.add({ type: 'take', track })
+  await ann.do.set({ id: track, props: { volume: 0.5, color: 0x1aff2f } })
+  await settle()
+  await ann.do.freeze({ id: track })
+  await ann.do.flatten({ id: track })
+  await settle()
+  assertSameSongs(ann, ben)
+  assert.equal(onFirstTrack(ben, 'clip')[0]?.props.kind, 'audio')
+  assert.ok(!codes(ben).includes('unavailable'))
+  await clock.finish(ann.session.undo.undoStep())
+  await settle()
+  assertSameSongs(ann, ben)
+})
 
 test('an instrument loaded as its track is flattened elsewhere stays with its person, until that is undone', async (t) => {
   const { ann, ben, clock, settle } = await band(t, { people: { ann: ONE_TRACK, ben: {} } })

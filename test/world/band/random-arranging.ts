@@ -313,9 +313,7 @@ export async function runRandomArranging(
     // Seldom, or the next removal hides what the last Undo has put in the wrong place.
     const more = movesTime ? MOVES_TIME : undoes ? [...IN_PLACE, 'remove'] : []
     const inPlace = [...IN_PLACE, ...more]
-    // On a Mac, a MIDI track that somebody else flattens stays one.
-    const any = Object.keys(ARRANGING).filter((name) => !hasMacs || name !== 'flatten')
-    const choice = isInPlace ? inPlace : any
+    const choice = isInPlace ? inPlace : Object.keys(ARRANGING)
     const undo = async (): Promise<void> => {
       await untilFree(musician)
       await settings.undo(musician)

@@ -155,7 +155,7 @@ function changeKind(p: Planning, found: Findings, dn: DocNode, ln: LiveNode): vo
   const retype = planRetype(p, dn, ln)
   if (!retype) p.result.kindWaits.add(dn.id)
   else if (p.removalsWait) p.result.pauseWaits.add(dn.id)
-  else if (p.deps.toRemake?.has(dn.id) && retype.cmd.keep.length === 0) {
+  else if (p.deps.toRemake?.has(dn.id)) {
     found.remade.add(dn.id)
     found.creates.push(dn)
   } else if (!isFrozen || p.deps.thawLimit?.(dn.id)) found.retypes.push(retype)

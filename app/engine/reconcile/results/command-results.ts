@@ -127,8 +127,11 @@ const RULES: readonly Rule[] = [
   ofKind('retype', (outcome, { successes, refusals, retries, dirty }) => {
     if (outcome.result.ok) return successes.afterRetype(outcome)
     const { work, result, docId } = outcome
-    const isFrozen = result.code === 'frozen' && retries.retry('frozen', outcome, work)
-    if (refusals.retype(outcome, isFrozen)) dirty.mark(docId)
+    if (result.code === 'unavailable') {
+      refusals.remake(docId)
+      return dirty.mark(docId)
+    }
+    refusals.retype(outcome, result.code === 'frozen' && retries.retry('frozen', outcome, work))
   }),
   ofKind('pstate', (outcome, { sounds }) => sounds.afterSound(outcome)),
   ofKind('clipcopy', (outcome, { contents }) => contents.afterClipCopy(outcome)),

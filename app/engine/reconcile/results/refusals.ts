@@ -40,7 +40,6 @@ export class Refusals {
   private readonly refusedLater: KeyedTimers
   private readonly linkRefused = new Set<string>()
   private readonly roomUntold = new Map<RoomReason, string[]>()
-  /** Tracks that Live can't turn from MIDI into audio or back. */
   private readonly toRemake = new Set<string>()
   private linksLimited = false
 
@@ -77,17 +76,16 @@ export class Refusals {
     this.tell('', code, LINK_LIMITED_MESSAGE)
   }
 
-  /** True when it is to be planned anew, and then made anew. */
-  retype({ docId, result: { code, error } }: Outcome, triesAgain: boolean): boolean {
-    if (code === 'unavailable' && !this.toRemake.has(docId)) {
-      this.toRemake.add(docId)
-      return true
-    }
+  retype({ docId, result: { code, error } }: Outcome, triesAgain: boolean): void {
     this.waiting.add('kind', docId)
-    if (triesAgain) return false
+    if (triesAgain) return
     const told = code === 'holds' || code === 'frozen' ? 'retype_wait' : code
     this.tell(docId, told, error ?? "Live refused to make the track the session's kind")
-    return false
+  }
+
+  /** Without the helper, Live turns no MIDI track into an audio track or back. */
+  remake(docId: string): void {
+    this.toRemake.add(docId)
   }
 
   /** Any refusal that has no rule of its own. */
