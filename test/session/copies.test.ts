@@ -150,6 +150,19 @@ test('a track that is copied without the helper has its sounds and what is in it
   deepEqual([copy, codes(ben).includes('unshared_contents')], [original, false])
 })
 
+test('a plug-in that is copied without the helper keeps its sound for the others, by the knobs that Live lists', async (t) => {
+  const { ann, ben, settle, track } = await duo(t, { ben: { services: { devices: 'lost' } } })
+  const id = await ann.do.load({ track, device: 'Smoke', plugin: true })
+  await ann.do.pickSound({ id, sound: 'Thick' })
+  await ann.do.turnKnob({ id, knob: 2, value: 0.3, configure: true })
+  await settle()
+  await ben.do.duplicate({ id: ben.session.sync.ids.toLive(id)! })
+  await settle()
+  const { tree } = ann.live.set
+  const sounds = tree.order(`devices:${track}`).map((one) => tree.get(one)!.inside!.sound)
+  deepEqual(sounds, [sounds[0], sounds[0]])
+})
+
 test('an effect is copied for everybody where others had put one there at once that this Live lacks', async (t) => {
   const people = { ann: { live: { tracks: 4 } }, ben: { live: { plugins: ['Smoke'] } } }
   const { ann, ben, settle } = await band(t, { people })

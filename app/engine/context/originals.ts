@@ -1,6 +1,6 @@
 // Live reports a copy like any other new object. Which object somebody has copied shows in what both hold.
-import { valuesEqual } from '@vantoro/core'
-import { Shadow, isRackClass } from '../live/index.ts'
+import { listOf, valuesEqual } from '@vantoro/core'
+import { Shadow, externalKind, isRackClass } from '../live/index.ts'
 import type { LiveNode } from '../live/index.ts'
 import { CONTENTS, textProp } from './content-words.ts'
 import { innerPlugins } from './plugin-words.ts'
@@ -92,10 +92,11 @@ export const isSameDevice = ({ props }: LiveNode, other: LiveNode): boolean =>
   props.insertName === other.props.insertName &&
   (props[CONTENTS] === undefined || props[CONTENTS] === other.props[CONTENTS])
 
-/** Any new device is like another that nobody has named or touched. */
+/** Any new device is like another that nobody has named or touched. A plug-in's knobs tell more than its on switch. */
 const isOwn = ({ props }: LiveNode): boolean =>
   props.name !== props.insertName ||
-  (isRackClass(props.className) && MACROS.some((key) => Number(props[key] ?? 0) !== 0))
+  (isRackClass(props.className) && MACROS.some((key) => Number(props[key] ?? 0) !== 0)) ||
+  (externalKind(props.className) === 'plug-in' && listOf(props.params).length > 1)
 
 /** The devices of which this may be a copy, right behind the original or pasted elsewhere. */
 export function originalDevices(shadow: Shadow, device: LiveNode): LiveNode[] {
