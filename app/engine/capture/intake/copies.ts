@@ -95,9 +95,11 @@ export class Copies {
   /** Of a rack that nobody has named or touched, a copy looks like any new one: it stays as it is. */
   private tellDoubt(live: LiveNode): void {
     const { scope } = this
+    // Without the helper, its person reads of each new rack that it is shared empty.
+    if (!scope.managers.presets.wants(live)) return
     const before = devicesBefore(scope.ctx.shadow, live).at(-1)
     const node = before?.parent === live.parent && isAlike(live, before) && scope.nodeOf(before)
-    if (!node || !isFileRef(node.props.preset) || !this.isPart(node)) return
+    if (!node || !this.isPart(node)) return
     const message = `The copy of ${scope.pathOf(node.id)} lacks what is inside it, which this Live can't load`
     scope.ctx.problem({ nodeId: node.id, code: 'unshared_contents', message })
   }
@@ -245,10 +247,10 @@ export class Copies {
     const { presets, plugins } = this.scope.managers
     if (isFileRef(pluginState) && !plugins.available) return true
     if (!isFileRef(preset)) return false
+    if (!presets.available || presets.isTooNew(preset)) return true
     // A plug-in inside that lacks the samples of its sound has another one here.
     const isHeldOff = innerPlugins(this.scope.liveOf(id)).some(({ held }) => held)
-    const isPartial = presets.records.partialOf(id) !== null
-    return isHeldOff || isPartial || !presets.available || presets.isTooNew(preset)
+    return isHeldOff || presets.records.partialOf(id) !== null
   }
 }
 

@@ -4,6 +4,7 @@ import {
   SONG_ID,
   clipSpan,
   deriveId,
+  isFileRef,
   isNodeType,
   laneOf,
   listOf,
@@ -20,6 +21,7 @@ import { OUTSIDE_A_BATCH, firstSights } from '../judging/report.ts'
 import type { BatchFacts } from '../judging/report.ts'
 import type { Trackers } from '../judging/rules.ts'
 import type { CaptureScope } from '../scope.ts'
+import { noteUnshared } from '../sharing/device-notices.ts'
 import type { Copies } from './copies.ts'
 import { copyAwaited } from './duplicated-scene.ts'
 import { EarlyClips } from './early-clips.ts'
@@ -163,11 +165,15 @@ export class Intake {
     for (const upsert of inJudgingOrder(scope, reported))
       this.shareUpsert(upsert, pieces.get(upsert.up.id))
     repeatUnshown(scope, made, shown)
-    const added = upserts.flatMap(({ up, before }) => (before ? [] : up))
+    const added = upserts.flatMap(({ up, before }) => (before ? [] : (shadow.get(up.id) ?? [])))
     // What Undo brings back is new in Live, and known here.
     const isBack = added.some(({ id }) => scope.ctx.ids.toDoc(id) !== id)
-    for (const up of added) if (up.type === 'scene' && !isBack) copyAwaited(scope, up)
-    if (!isBack) deps.copies.complete(added.flatMap(({ id }) => shadow.get(id) ?? []))
+    for (const live of added) if (live.type === 'scene' && !isBack) copyAwaited(scope, live)
+    if (!isBack) deps.copies.complete(added)
+    // Only now has a copy what this Live lacks of it.
+    for (const live of added)
+      if (live.type === 'device' && !isFileRef(scope.nodeOf(live)?.props.preset))
+        noteUnshared(scope, live)
     scope.ctx.changedInMaking.clear()
     for (const one of waiting) {
       for (const live of survivorsOf(scope, one.docId)) this.sharePlace(live)

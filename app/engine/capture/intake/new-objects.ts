@@ -1,5 +1,4 @@
 // An object of Live that the document lacks: created, paired with a node that waits, or left alone.
-import { isFileRef } from '@vantoro/core'
 import {
   KeyedTimers,
   PLUGIN_ID_HOLD_MS,
@@ -12,7 +11,7 @@ import { externalKind, isUnmappedTarget } from '../../live/index.ts'
 import type { LiveNode } from '../../live/index.ts'
 import { fileToShare } from '../../storage/index.ts'
 import type { CaptureScope } from '../scope.ts'
-import { healReturnNames, noteUnshared } from '../sharing/device-notices.ts'
+import { healReturnNames } from '../sharing/device-notices.ts'
 import type { Shares } from '../sharing/shares.ts'
 import type { Creates } from './creates.ts'
 import type { LaunchedCopies } from './launched-copies.ts'
@@ -67,10 +66,6 @@ export class NewObjects {
     const path = fileToShare(live)
     if (path) scope.managers.samples.share(docId, path)
     if (live.type !== 'device') return
-    // A copy may get in the same step what this Live lacks of it.
-    scope.ctx.clock.after(0, () => {
-      if (!isFileRef(scope.nodeOf(live)?.props.preset)) noteUnshared(scope, live)
-    })
     shares.wordsChanged(live)
     healReturnNames(scope, live)
   }
