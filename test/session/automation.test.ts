@@ -1975,6 +1975,25 @@ test('without the helper, people are told to save for what a save brings them, a
   assert.equal(told(), 2)
 })
 
+test('without the helper, one save both shares a point that was dragged and merges what others drew', async (t) => {
+  const { arrive, settle } = await throughFiles(t)
+  const [ann] = await arrive('ann', 'host', { helper: true })
+  const [ben] = await arrive('ben', 'editor')
+  await draw(ann, 'mixer:pan', ramp(4))
+  const points: Point[] = [
+    [0, 1],
+    [12, 0.5],
+  ]
+  await draw(ben, VOLUME, points)
+  await ben.do.save()
+  await settle(40)
+  assertSameSets(ann, ben)
+  assert.deepEqual(
+    [laneOf(ann, VOLUME)?.points, laneOf(ben, 'mixer:pan')?.points],
+    [points, ramp(4)],
+  )
+})
+
 test("without the helper, a rack's automation outlasts the loads, merges and returns of one Live", async (t) => {
   const { clock, arrive, settle } = await throughFiles(t)
   const rackOf = (who: Musician): string => who.live.set.tree.order('devices:master')[0]!

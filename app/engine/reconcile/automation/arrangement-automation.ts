@@ -310,7 +310,9 @@ export class ArrangementAutomation extends Emitter<AutomationEvents> {
     if (!read) return
     if (run.joinsLate) this.joinLate(read)
     run.joinsLate = false
-    const awaitsClips = this.options.times?.().own === null && this.baseline.hasMoved(read)
+    // A file is merged only with the first read after its save.
+    const awaitsClips =
+      run.io.mode === 'live' && this.options.times?.().own === null && this.baseline.hasMoved(read)
     this.hasAwaitedClips = awaitsClips && !this.hasAwaitedClips
     if (this.hasAwaitedClips) return this.readLater()
     // By the next resume point, the person or the session may have gone on.
