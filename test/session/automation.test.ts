@@ -1975,6 +1975,65 @@ test('without the helper, people are told to save for what a save brings them, a
   assert.equal(told(), 2)
 })
 
+for (const helper of [true, false]) {
+  test(`bars that are moved without the helper take along what somebody ${helper ? 'with' : 'without'} it has drawn since the last save`, async (t) => {
+    const moves: [act: (who: Musician) => Promise<unknown>, beats: number[]][] = [
+      [(who) => who.do.insertTime({ at: 8, length: 4 }), [2, 14, 15, 22, 30]],
+      [(who) => who.do.deleteTime({ at: 8, length: 4 }), [2, 14, 22]],
+      [(who) => who.do.duplicateTime({ at: 8, length: 4 }), [2, 10, 11, 14, 15, 22, 30]],
+      [(who) => who.do.moveTime({ at: 16, length: 8, by: 16 }), [2, 10, 11, 26, 34]],
+    ]
+    for (const [act, beats] of helper ? moves : moves.slice(0, 1)) {
+      const { clock, arrive, comeBack, settle } = await throughFiles(t)
+      const save = async (who: Musician) => [await who.do.save(), await settle(40)]
+      const prepare = async (who: Musician) => {
+        for (const start of [4, 12, 20, 28]) {
+          const props = { view: 'arrangement', start, length: 4 }
+          await who.do.addClips({ track: trackOf(who), props })
+        }
+      }
+      const [ann] = await arrive('ann', 'host', { helper, prepare })
+      const [ben] = await arrive('ben', 'editor')
+      const beatsOf = (who: Musician) => laneOf(who, 'mixer:pan')?.points.map(([beat]) => beat)
+      const annDraws = async (drawn: readonly number[]) => {
+        const points = drawn.map((beat): Point => [beat, beat / 100])
+        await draw(ann, 'mixer:pan', points)
+        await settle()
+        if (!helper) await save(ann)
+      }
+      await annDraws([2, 10, 18])
+      await save(ben)
+      assert.deepEqual(beatsOf(ben), [2, 10, 18])
+      await annDraws([2, 10, 11, 18, 26])
+
+      // He has just saved, which the app is yet to read.
+      void ben.do.save()
+      await clock.runAsync(100)
+      await act(ben)
+      await settle()
+      if (!helper) await save(ann)
+      assert.deepEqual(beatsOf(ann), beats)
+      ben.live.set.takeBack('undo')
+      await settle()
+      if (!helper) await save(ann)
+      assert.deepEqual(beatsOf(ann), [2, 10, 11, 18, 26])
+      ben.live.set.takeBack('redo')
+      await settle()
+      if (!helper) await save(ann)
+      await annDraws([...beats, 50])
+      await save(ben)
+      for (const who of [ann, ben]) assert.deepEqual(beatsOf(who), [...beats, 50])
+
+      await act(ben)
+      await clock.finish(ben.leave())
+      await comeBack(ben)
+      if (!helper) await save(ann)
+      assert.deepEqual(beatsOf(ben), beatsOf(ann))
+      assert.ok(!ben.computer.texts.all.some(({ text }) => text.includes('collided')))
+    }
+  })
+}
+
 test('without the helper, one save both shares a point that was dragged and merges what others drew', async (t) => {
   const { arrive, settle } = await throughFiles(t)
   const [ann] = await arrive('ann', 'host', { helper: true })

@@ -3,12 +3,14 @@
 import { pointsOf } from '@vantoro/core'
 import type { Doc, DocNode, SyncClient } from '@vantoro/core'
 import { samePoints } from '../../context/index.ts'
+import type { OwnTime } from '../../context/index.ts'
 import { isDefaultPoint, ownPoints } from '../../sets/index.ts'
 import type { LaneRecord } from '../../sets/index.ts'
 import { sameLoop } from './compare-lanes.ts'
 import { createLane, lanesUnder, loopOf } from './doc-lanes.ts'
 import { isUnread, lacksDevice } from './lane-baseline.ts'
 import type { LaneRead, LanesById } from './lane-baseline.ts'
+import { withTime } from './lane-edits.ts'
 import { hasTwin } from './lane-twins.ts'
 
 /** Of an envelope of the scripting interface only the loop is kept: its points are in Live's mirror. */
@@ -66,6 +68,12 @@ export class AgreedLanes {
     this.agreed = agreed
     this.cached = { baseline, seq, list: [...agreed.values()] }
     return this.cached.list
+  }
+
+  /** Both have moved with the person's time. */
+  follow(own: OwnTime): void {
+    this.agreed = withTime(this.agreed, own)
+    this.cached = null
   }
 
   /** By the time that Live has these lanes, the session may have gone on. */

@@ -15,7 +15,7 @@ import type {
   SyncClient,
 } from '@vantoro/core'
 import { LANES_TOLD_MS, TOLD_MS, samePoints } from '../../context/index.ts'
-import type { SongTimes } from '../../context/index.ts'
+import type { OwnTime, SongTimes } from '../../context/index.ts'
 import type { Computer } from '../../live/index.ts'
 import type { AutomationIo, AutomationOutcome, LaneRecord } from '../../sets/index.ts'
 import { AgreedLanes, withoutMirrored } from './agreed-lanes.ts'
@@ -23,6 +23,7 @@ import { sameCurve } from './compare-lanes.ts'
 import { DocLaneIndex } from './doc-lanes.ts'
 import { LaneBaseline, isSwapped } from './lane-baseline.ts'
 import type { LaneRead, LanesById } from './lane-baseline.ts'
+import { timeOps } from './lane-edits.ts'
 import { LaneIds } from './lane-ids.ts'
 
 /**
@@ -42,6 +43,8 @@ export interface AutomationOptions {
   /** Document ids of the devices that Live reloaded lately, or since then. */
   reloadedDevices?: (since?: number) => Iterable<string>
   times?: () => SongTimes
+  /** What takes back the automation of the step that Live has just taken back. */
+  drawingsBack?: () => readonly DocOp[]
   /** Submits lane operations; without it they go straight to the client. */
   share?: (ops: DocOp[], options: { sync: boolean }) => ApplyResult[]
   writeDelayMs?: number
@@ -67,6 +70,8 @@ interface Run {
   reloading: boolean
   /** A "join" start got no read: the first one that comes makes up for it. */
   joinsLate?: boolean
+  /** Through a file: the person's latest time since the last save. All lanes have moved with it. */
+  followed: { time: OwnTime; at: number } | null
 }
 
 /**
@@ -145,7 +150,7 @@ export class ArrangementAutomation extends Emitter<AutomationEvents> {
     const { epoch } = this
     while (this.busy) await this.busy
     if (this.epoch !== epoch) return
-    const run = (this.run = { io, reloading: false })
+    const run = (this.run = { io, reloading: false, followed: null })
     if (!held) this.returnHold = null
     this.stopListening = this.client.on('change', (change) => this.onDocChange(change))
     await this.asCycle(run, async () => {
@@ -192,6 +197,22 @@ export class ArrangementAutomation extends Emitter<AutomationEvents> {
     const lane = (this.former ?? this.baseline.lanes).get(id)
     // The scripting interface tells only an envelope's loop.
     return lane?.api ? undefined : lane?.points
+  }
+
+  /** The person has moved time. If the session refuses that, it must refuse the automation that moved as well. */
+  followTime(): void {
+    const { agreed, baseline, client, run } = this
+    const times = this.options.times?.()
+    if (run?.io.mode !== 'save') return this.refresh()
+    if (!times?.own || times.own === run.followed?.time || this.returnHold) return
+    // Live tells of it only with the next save. Until then others draw where the clips are now.
+    run.followed = { time: times.own, at: this.options.computer.clock.now() }
+    const former = baseline.lanes
+    baseline.follow(times.own)
+    agreed.follow(times.own)
+    const back = this.options.drawingsBack?.() ?? []
+    const ops = back.length > 0 ? [...back] : timeOps(client.doc, times)
+    if (ops.length > 0) this.share(ops, former)
   }
 
   retryUnplaced(): boolean {
@@ -308,6 +329,9 @@ export class ArrangementAutomation extends Emitter<AutomationEvents> {
     if (this.returnHold) return
     const read = await this.read(run)
     if (!read) return
+    // The file is from before the person moved time.
+    if (run.followed && run.followed.at > (read.savedAt ?? -Infinity)) return
+    run.followed = null
     if (run.joinsLate) this.joinLate(read)
     run.joinsLate = false
     // A file is merged only with the first read after its save.
@@ -361,11 +385,7 @@ export class ArrangementAutomation extends Emitter<AutomationEvents> {
 
   private capture(read: LaneRead, livesWord: boolean): void {
     const { client, baseline } = this
-    const {
-      reloadedDevices,
-      times,
-      share = (ops, options) => client.submit(ops, options),
-    } = this.options
+    const { reloadedDevices, times } = this.options
     const reloaded = new Set(reloadedDevices?.())
     const former = baseline.lanes
     const now = this.options.computer.clock.monotonic()
@@ -378,12 +398,7 @@ export class ArrangementAutomation extends Emitter<AutomationEvents> {
     this.areEarlier = false
     if (client.role === 'viewer') return
     if (ops.length > 0) {
-      this.former = former
-      try {
-        baseline.noteResults(share(ops, { sync }))
-      } finally {
-        this.former = null
-      }
+      baseline.noteResults(this.share(ops, former, sync))
       const waiting = baseline.refusedCount
       this.log.info('shared arrangement automation', {
         changes: ops.length,
@@ -391,6 +406,17 @@ export class ArrangementAutomation extends Emitter<AutomationEvents> {
       })
     }
     this.emit('captured', { lanes: read.lanes.size, changed: ops.length })
+  }
+
+  /** `former`: the lanes as Live had them before. */
+  private share(ops: DocOp[], former: LanesById, sync = false): ApplyResult[] {
+    const { share = (all, options) => this.client.submit(all, options) } = this.options
+    this.former = former
+    try {
+      return share(ops, { sync })
+    } finally {
+      this.former = null
+    }
   }
 
   private async writeChanged(run: Run, read: LaneRead, onlyAnnounce: boolean): Promise<void> {

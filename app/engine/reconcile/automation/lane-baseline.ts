@@ -3,7 +3,7 @@
 import { targetRef } from '@vantoro/core'
 import type { ApplyResult, Doc, DocChange, DocNode, DocOp } from '@vantoro/core'
 import { haveMoved, ownOnTrack } from '../../context/index.ts'
-import type { SongTimes } from '../../context/index.ts'
+import type { OwnTime, SongTimes } from '../../context/index.ts'
 import { isDefaultPoint, ownPoints } from '../../sets/index.ts'
 import type { AutomationSnapshot, LaneRecord } from '../../sets/index.ts'
 import { sameCurve, sameLoop } from './compare-lanes.ts'
@@ -16,6 +16,7 @@ import {
   newLaneOps,
   toldSince,
   unseenInNew,
+  withTime,
 } from './lane-edits.ts'
 import { hasTwin } from './lane-twins.ts'
 import { LanesAhead } from './lanes-ahead.ts'
@@ -147,6 +148,11 @@ export class LaneBaseline {
       ids.has(parent) || ids.has(targetRef(target) ?? '')
     if (ids.size > 0 && this.current.values().some(isFormer))
       this.current = new Map([...this.current].filter(([, lane]) => !isFormer(lane)))
+  }
+
+  /** Live has moved its lanes, and is yet to tell. */
+  follow(own: OwnTime): void {
+    this.current = withTime(this.current, own)
   }
 
   hasMoved({ lanes, told }: LaneRead): boolean {

@@ -18,7 +18,7 @@ import { isDefaultPoint, ownPoints } from '../../sets/index.ts'
 import type { LaneRecord, ToldLane } from '../../sets/index.ts'
 import { sameLoop } from './compare-lanes.ts'
 import { createLane, loopOf } from './doc-lanes.ts'
-import type { CaptureOptions, LaneRead } from './lane-baseline.ts'
+import type { CaptureOptions, LaneRead, LanesById } from './lane-baseline.ts'
 import { NEAR, areMoved, copiedLate, drawnSplice } from './moved-lane.ts'
 
 /** Whoever draws so soon after a clip has moved has aimed at where it was. */
@@ -87,6 +87,18 @@ function copiedPoints(points: readonly Point[], { from, by }: MovedTime): Point[
     .map(([beat, ...values]) => [beat! + by, ...values])
 }
 
+/** `copied`: duplicated time has them twice. `inPlace`: these stay. */
+function pointsAfter(
+  points: readonly Point[],
+  time: ChangedTime,
+  copied?: MovedTime,
+  inPlace?: ReadonlySet<string>,
+): Point[] {
+  const after = points.flatMap((one) => (inPlace?.has(String(one)) ? [one] : movedPoint(one, time)))
+  if (copied) after.push(...copiedPoints(points, copied))
+  return after.sort(([a], [b]) => a! - b!)
+}
+
 /** The lane follows the person's time. */
 export function moveLane(
   lane: DocNode,
@@ -95,16 +107,28 @@ export function moveLane(
 ): Splice | null {
   const points = pointsOf(lane)
   const time = onTrack(own!.session, lane.parent)
-  const others = inPlace.get(lane.id)
-  const isOthers = (point: Point): boolean => others?.has(String(point)) === true
-  const after = points.flatMap((one) => (isOthers(one) ? [one] : movedPoint(one, time)))
-  if (own!.copied && !isInLive) after.push(...copiedPoints(points, own!.copied))
-  return diffPoints(
-    points,
-    after.sort(([a], [b]) => a! - b!),
-    samePoint,
-  )
+  const copied = isInLive ? undefined : own!.copied
+  return diffPoints(points, pointsAfter(points, time, copied, inPlace.get(lane.id)), samePoint)
 }
+
+/** All lanes of the session follow it, with copies in duplicated time. */
+export const timeOps = (doc: Doc, times: SongTimes): DocOp[] =>
+  [...times.own!.tracks].flatMap((track) =>
+    (track ? doc.children(track, 'lane') : []).flatMap((lane): DocOp | [] => {
+      const splice = moveLane(lane, times, false)
+      return splice ? { op: 'splice', id: lane.id, ...splice } : []
+    }),
+  )
+
+/** The same with Live's lanes. */
+export const withTime = (lanes: LanesById, { tracks, live, copied }: OwnTime): LanesById =>
+  new Map(
+    Array.from(lanes, ([id, lane]) => {
+      const { parent, points } = lane
+      if (!tracks.has(parent)) return [id, lane]
+      return [id, { ...lane, points: pointsAfter(points, onTrack(live, parent), copied) }]
+    }),
+  )
 
 /** What Live has told of the lane since `base`, or at least what it is now. */
 export function toldSince(

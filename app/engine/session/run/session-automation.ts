@@ -96,6 +96,7 @@ export class SessionAutomation {
       notify: (text) => bridge.notify(text),
       reloadedDevices: (since) => this.reloadedDevices(since),
       times: () => sync.songTimes,
+      drawingsBack: () => sync.undo.drawingsBack,
       share: (ops, options) => sync.shareDone(ops, options),
     })
     this.forwardEvents()
@@ -294,10 +295,7 @@ export class SessionAutomation {
 
   /** A lane that Live refused to place may have waited for the device that just came. */
   private onLiveChanges({ upserts }: LiveChanges): void {
-    // If the session refuses what moved clips, it must refuse the automation that moved as well. A file has that later.
-    const { current } = this.lanes
-    if (current instanceof LiveMemoryIO)
-      queueMicrotask(() => this.deps.sync.songTimes.own && this.lanes.refresh())
+    queueMicrotask(() => this.deps.sync.songTimes.own && this.lanes.followTime())
     if (!this.unplaced || !this.lanes.current || this.timers.has('unplaced')) return
     if (!upserts.some(({ type }) => type === 'device')) return
     this.timers.set(

@@ -13,6 +13,7 @@ import type { TakesBegun } from './recorded-over.ts'
 import { ReturnedObjects } from './returned-objects.ts'
 import type { UndoScope } from './scope.ts'
 import { StepFollower } from './step-follower.ts'
+import { inverseOf } from './step-inverse.ts'
 import { StepLists, describe, labelNow } from './step-lists.ts'
 import type { HistoryStep, Which } from './step-lists.ts'
 import { StepRecorder } from './step-recorder.ts'
@@ -42,6 +43,8 @@ export class UndoHistory extends Emitter<{ state: []; pressed: [which: Which] }>
   guardsOthers = false
   /** What Live tells with this report is others' work that its own Undo has taken back. */
   isOthersTaken = false
+  /** What takes back the automation of the step that Live has taken back with this report. */
+  drawingsBack: readonly DocOp[] = []
   /** Of what Live still recorded when the app last ended. */
   takesBegun: TakesBegun | undefined
 
@@ -196,6 +199,9 @@ export class UndoHistory extends Emitter<{ state: []; pressed: [which: Which] }>
     const taken =
       (report.redo !== before?.redo && lists.undo.find(({ serial }) => serial === report.redo)) ||
       (report.top !== before?.top && lists.redo.find(({ serial }) => serial === report.top))
+    const hasDrawn = taken && taken.changes.some(({ kind }) => kind === 'splice')
+    const back = hasDrawn ? inverseOf(taken, this.scope).ops : []
+    this.drawingsBack = back.filter(({ op }) => op === 'splice')
     if (taken) this.returned.expect(taken)
   }
 

@@ -237,13 +237,14 @@ export class AlsFileIO implements AutomationIo {
       if (!this.last) this.earlier ??= allPoints(set)
       return map
     }
-    const { earlier } = this
+    const { earlier, savedAt } = this
     this.earlier = undefined
-    this.last = { xml, set, map, stamp, lossless: isUtf8(plain), savedAt: this.savedAt }
+    this.last = { xml, set, map, stamp, lossless: isUtf8(plain), savedAt }
     this.savedAt = null
     return {
       owners: mappedOwners(set, map),
       lanes: lanesOf(this.last),
+      ...(savedAt !== null && { savedAt }),
       ...(earlier && { earlier }),
     }
   }

@@ -40,6 +40,8 @@ export interface AutomationSnapshot {
   told?: ReadonlyMap<LaneRecord, readonly ToldLane[]>
   /** So much later than it happened. */
   tellsAfterMs?: number
+  /** When the person saved the file, if they have since the last read. */
+  savedAt?: number
 }
 
 /** The session's lanes under each owner of a snapshot. */
