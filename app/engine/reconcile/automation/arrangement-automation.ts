@@ -424,10 +424,8 @@ export class ArrangementAutomation extends Emitter<AutomationEvents> {
     const { doc } = this.client
     const wanted = this.docLanes.under(doc, read.owners)
     const changed = this.baseline.changedLanes(doc, read, wanted)
-    for (const id of changed) {
-      const lane = wanted.get(id)
-      if (lane && run.io.takes?.(lane) === false) changed.delete(id)
-    }
+    for (const id of changed)
+      if (wanted.has(id) && !this.reachesLive(wanted.get(id)!)) changed.delete(id)
     if (changed.size === 0) {
       this.pendingNotified = false
       if (run.io.mode === 'save') this.emit('inStep')
@@ -529,12 +527,9 @@ export class ArrangementAutomation extends Emitter<AutomationEvents> {
     else this.current?.noteRemote?.()
     // A local change that no read brought is the person's undo, or their decision of a conflict.
     const isToWrite = drawn.length > 0 && !this.former
-    const { current, client } = this
-    if (current?.mode === 'save') {
-      // Lanes that went with their track or clip leave nothing to merge.
-      const isToMerge = (lane: LaneRecord): boolean =>
-        client.doc.has(lane.parent) && current.takes?.(lane) !== false
-      if (change.origin !== 'local' && !this.returnHold && drawn.some(isToMerge))
+    if (this.current?.mode === 'save') {
+      const isToMerge = change.origin !== 'local' && drawn.some((lane) => this.reachesLive(lane))
+      if (isToMerge && !this.returnHold)
         this.announcePending(change.origin === 'remote' ? change.batch.actor.name : undefined)
       return
     }
@@ -546,6 +541,11 @@ export class ArrangementAutomation extends Emitter<AutomationEvents> {
     )
     if (!isToWrite && !endsWait) return
     this.refreshIn(this.options.writeDelayMs ?? 30)
+  }
+
+  /** A lane that went with its track or clip never does, nor one for which a Set's file has no place. */
+  private reachesLive(lane: LaneRecord): boolean {
+    return this.client.doc.has(lane.parent) && this.current?.takes?.(lane) !== false
   }
 
   private readLater(): void {
