@@ -40,11 +40,17 @@ export class Roles {
   }
 
   planOf({ plugins }: OkChain): StepPlan {
-    const { clientId = '', peers } = this.scope.ctx.client
+    const { ctx, neighbours } = this.scope
+    const { clientId = '', peers } = ctx.client
+    const ids = deviceIds(plugins)
+    // A collaborator may have picked another patch since the last pass, whose samples may not be here.
+    const own = ids.filter(
+      (id) => this.can.has(id) && neighbours.content?.rendersHere(id) !== false,
+    )
     const others = peers
       .filter(({ role }) => role !== 'viewer')
       .map(({ clientId: id, focus }) => ({ id, can: new Set(focus?.render?.can) }))
-    return planSteps(deviceIds(plugins), [{ id: clientId, can: this.can }, ...others])
+    return planSteps(ids, [{ id: clientId, can: new Set(own) }, ...others])
   }
 
   /** A viewer's need counts like anybody's. */

@@ -73,7 +73,7 @@ export class StepRenderer {
   }
 
   dueStep(unit: string): DueStep | undefined {
-    const { ctx, model, files, neighbours } = this.scope
+    const { ctx, model, files } = this.scope
     const { roles } = this.parts
     if (!files || !roles.mayRender) return undefined
     const { trackId, deviceId } = unitParts(unit)
@@ -84,9 +84,6 @@ export class StepRenderer {
     const from = roles.planOf(chain)[m]?.find(({ id }) => id === ctx.client.clientId)?.from
     if (from === undefined) return undefined
     const used = chain.plugins.slice(from + 1, m + 1)
-    // A collaborator may have picked another patch since the last pass, whose samples may not be here.
-    if (used.some(({ deviceId }) => neighbours.content?.rendersHere(deviceId) === false))
-      return undefined
     const clips = withFiles(this.scope, clipsToRender(renders, m, from), used, from)
     if (clips.length === 0) return undefined
     const step = { unit, trackId, m, from, used, clips, song: songPart(this.scope) }
