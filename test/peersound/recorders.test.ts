@@ -2,6 +2,7 @@ import assert from 'node:assert/strict'
 import { existsSync, globSync, truncateSync } from 'node:fs'
 import { join } from 'node:path'
 import { test } from 'node:test'
+import { onMac } from '../world/index.ts'
 import {
   behindEffect,
   eventsOf,
@@ -61,6 +62,16 @@ test('a refused tap is asked for again after 30 s, then after 60 s, and at once 
   await ben.do.load({ track, device: 'Reverb' })
   await clock.runAsync('5 s')
   assert.equal(tapsOn(ann, track).length, 1)
+})
+
+test('whoever has a Mac is not told of each plug-in that Vantoro records only on Windows', async (t) => {
+  const { ann, cy, track, clock } = await longClip(
+    t,
+    { ann: player('Hall'), cy: onMac(player('Hall')) },
+    4,
+  )
+  await clock.runAsync('3 min')
+  assert.deepEqual([tapsOn(ann, track).length, told(cy, 'as your Live plays it, but')], [1, []])
 })
 
 test('after a lost connection there is one tap, and it records', async (t) => {

@@ -14,6 +14,7 @@ import {
   unitPluginOf,
 } from '../../render/index.ts'
 import type { ChainPlugin, ChainUnit, LiveChain, OkLiveChain } from '../../render/index.ts'
+import { isWithoutHelper } from '../../setup/index.ts'
 import { lostPlugin } from '../effects/exact-effects.ts'
 import { captureRefusedMessage } from '../messages/index.ts'
 import type { ContentChecker } from '../base/ports.ts'
@@ -121,7 +122,9 @@ export class Selection {
 
   tellUncapturable(unitId: string, why: Refusal): void {
     const { ctx, notices } = this.scope
-    if (why === 'unknown') return
+    const { welcome } = ctx.bridge
+    // Whoever's Live has no helper, as on a Mac, has a notice of all that is off there.
+    if (why === 'unknown' || (why === 'helper' && welcome && isWithoutHelper(welcome))) return
     notices.info(`capture-refused:${why}:${unitId}`, unitId, (where) =>
       captureRefusedMessage(where, needersOf(ctx, unitId), why),
     )
