@@ -40,7 +40,7 @@ const SIMULATIONS: Record<string, (seed: number) => unknown> = {
     await runRandomJam(seed, macsIn(seed))
     await runRandomRecordedJam(seed)
   },
-  sounds: (seed) => runRandomSounds(seed),
+  sounds: (seed) => runRandomSounds(seed, macsIn(seed)),
   arranging: (seed) => runRandomArranging(seed, macsIn(seed)),
   crossings: (seed) => runRandomCrossings(seed, macsIn(seed)),
   absences: (seed) => runRandomBand({ seed, everyWorker: true, away: true }),

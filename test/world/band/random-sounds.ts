@@ -5,6 +5,9 @@ import { deepEqual } from 'node:assert/strict'
 import { existsSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { pause, textOf } from '@vantoro/core'
+import type { DocNode } from '@vantoro/core'
+import { isRackClass } from '../../../app/engine/live/index.ts'
+import { innerSoundsOf } from '../../../app/engine/render/index.ts'
 import {
   NOTE_LEVEL,
   amplitudeAt,
@@ -16,6 +19,7 @@ import {
 import { unlessRefused } from './actions.ts'
 import { band } from './band.ts'
 import type { Band } from './band.ts'
+import { isOnMac } from './macs.ts'
 import type { Musician } from './musician.ts'
 import { assertToldOnce, decideConflicts } from './random-band.ts'
 
@@ -66,6 +70,7 @@ class Song {
   samplesWereOut = false
   /** In the document. */
   private readonly tracks: string[] = []
+  private readonly fromMac = new Set<string>()
 
   constructor(group: Band, withSamples: boolean) {
     this.group = group
@@ -82,10 +87,12 @@ class Song {
       for (const device of chain) await author.do.load({ track, ...device })
       await settle(2)
       this.tracks.push(author.session.sync.ids.toDoc(track))
+      if (isOnMac(author)) this.fromMac.add(this.tracks.at(-1)!)
       for (const turn of [0, 1]) await this.addClip(author, this.tracks.length - 1, turn)
     }
     const hasHall = musicians.find(({ live }) => live.rig.plugins.includes('Hall'))!
     await hasHall.do.load({ track: 'master', device: 'Hall', plugin: true })
+    if (isOnMac(hasHall)) this.fromMac.add('master')
   }
 
   /** One thing that somebody does to the song. */
@@ -151,17 +158,20 @@ class Song {
   /** What someone hears otherwise than it is. */
   wrongFor(musician: Musician): string[] {
     const { live, name } = musician
-    const { plugins } = live.rig
     return this.tracks.flatMap((track, place) => {
       const hasSampler = CHAINS[place]!.some((one) => one.name === SAMPLER)
       const isSampled = hasSampler && this.playsSamples(track)
       // What is rendered while the samples' drive is out stays silent.
       if (isSampled && this.samplesWereOut) return []
       const id = musician.session.sync.ids.toLive(track)
-      const lacked = CHAINS[place]!.findIndex((one) => one.name && !plugins.includes(one.name))
+      const lacked = this.lackedBy(musician, place)
       const ends = [
-        ...(lacked < 0 ? [] : [{ on: id, tone: this.toneAfter(place, lacked) }]),
-        ...(plugins.includes('Hall') ? [] : [{ on: 'master', tone: this.toneOnMain(place) }]),
+        ...(lacked >= 0 && this.hasSounds(track, lacked)
+          ? [{ on: id, tone: this.toneAfter(place, lacked) }]
+          : []),
+        ...(this.hearsMain(musician, place)
+          ? [{ on: 'master', tone: this.toneOnMain(place) }]
+          : []),
       ]
       // Live doesn't play a take lane.
       const clips = live.set.tree
@@ -172,9 +182,13 @@ class Song {
         const start = clip.props.start as number
         return ends.flatMap(({ on, tone }) => {
           const [heard, expected] = [heardAt(musician, on, start, notes), levelsOf(notes, tone)]
-          // The colour of a sampler follows what is in its samples: there each note has only to be heard.
+          // What is made from a recording on a Mac has the patches of that Live, which keeps its own.
+          const isRecorded =
+            on === 'master' || CHAINS[place]!.slice(1, lacked).some((one) => !one.name)
+          // The colour of a sampler follows what is in its samples.
+          const hasOnlyToSound = isSampled || (isRecorded && isOnMac(musician))
           const isSame = (level: number, i: number): boolean =>
-            isSampled
+            hasOnlyToSound
               ? i % 2 === 1 || level > NOTE_LEVEL / 50
               : Math.abs(level - expected[i]!) < NOTE_LEVEL / 50
           if (heard?.every(isSame)) return []
@@ -183,6 +197,34 @@ class Song {
         })
       })
     })
+  }
+
+  /** The first such device on a track, or -1. */
+  private lackedBy({ live }: Musician, place: number): number {
+    return CHAINS[place]!.findIndex(({ name }) => name && !live.rig.plugins.includes(name))
+  }
+
+  /** What is loaded on a Mac comes without its sound, until somebody with the helper picks another. */
+  private hasSounds(track: string, last = Infinity): boolean {
+    const { doc } = this.group.musicians[0]!.session.client
+    const devices = doc.children(track, 'device').slice(0, last + 1)
+    const isWhole = (device: DocNode): boolean => {
+      const { className, pluginState } = device.props
+      if (isRackClass(className)) return innerSoundsOf(device).length > 0
+      return className !== 'PluginDevice' || Boolean(pluginState)
+    }
+    return !this.fromMac.has(track) || devices.every(isWhole)
+  }
+
+  /** They have a stand-in there, which needs all that their Live plays into it. */
+  private hearsMain(musician: Musician, place: number): boolean {
+    const { live, problems } = musician
+    return (
+      !live.rig.plugins.includes('Hall') &&
+      !(isOnMac(musician) && problems.some(({ code }) => code === 'empty_device')) &&
+      [this.tracks[place]!, 'master'].every((track) => this.hasSounds(track)) &&
+      this.tracks.every((track, i) => this.hasSounds(track, this.lackedBy(musician, i)))
+    )
   }
 
   /** Up to a device, as the Lives of those who have the plug-ins play it. */
@@ -209,7 +251,11 @@ class Song {
 
   /** In the Lives of those who have the plug-in. */
   private soundsOn(track: string, name: string): Uint8Array[] {
-    const owners = this.group.musicians.filter(({ live }) => live.rig.plugins.includes(name))
+    const { musicians } = this.group
+    // A Mac's Live keeps the sound that the plug-in had first.
+    const owners = musicians
+      .filter(({ live }) => live.rig.plugins.includes(name))
+      .sort((a, b) => Number(isOnMac(a)) - Number(isOnMac(b)))
     return owners.flatMap((owner) =>
       pluginsOn(owner, owner.session.sync.ids.toLive(track)).flatMap((one) =>
         one.name === name ? one.sound : [],
@@ -368,7 +414,11 @@ function setProgram({ computer: { render, log } }: Musician, state: string): voi
 }
 
 /** `actions`: for each person and hour. */
-export async function runRandomSounds(seed: number, actions = 10): Promise<void> {
+export async function runRandomSounds(
+  seed: number,
+  macs: readonly number[] = [],
+  actions = 10,
+): Promise<void> {
   const checks = seed % 2 === 0
   const people = NAMES.map((name, place) => {
     const lacked = PLUGINS[(place + seed) % PLUGINS.length]
@@ -376,7 +426,7 @@ export async function runRandomSounds(seed: number, actions = 10): Promise<void>
     const platform: NodeJS.Platform = (seed >> place) % 2 === 0 ? 'win32' : 'darwin'
     return [name, { live, platform, render: true, ...(checks && { session: { content: {} } }) }]
   })
-  const group = await band(null, { seed, people: Object.fromEntries(people), onDisk: checks })
+  const group = await band(null, { seed, people: Object.fromEntries(people), macs, onDisk: checks })
   const { clock, musicians, random, settle, logged } = group
   try {
     for (const { name, computer } of musicians)
@@ -386,6 +436,8 @@ export async function runRandomSounds(seed: number, actions = 10): Promise<void>
     await song.write()
     await settle()
     for (const { session } of musicians) session.undo.clear()
+    for (const musician of musicians.filter(isOnMac))
+      await musician.do.save({ path: join(musician.computer.homeDir, 'Song.als') })
     const evening = async (musician: Musician): Promise<void> => {
       const { network } = musician.computer
       for (let done = 0; done < actions; done++) {
