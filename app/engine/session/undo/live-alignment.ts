@@ -5,7 +5,7 @@ import type { Clock, DocChange } from '@vantoro/core'
 import { haveMoved } from '../../context/index.ts'
 import type { StepKind, UndoHist } from '../../live/index.ts'
 import { append } from './step-lists.ts'
-import type { HistoryStep, StepLists } from './step-lists.ts'
+import type { HistoryStep, StepLists, Which } from './step-lists.ts'
 
 const LIVE_KEEP = 1024
 const TICK_WAIT_MS = 600
@@ -104,6 +104,24 @@ export class LiveAlignment {
   miss(): number {
     this.isAhead = !this.awaitsChanges
     return ++this.missed
+  }
+
+  /**
+   * Which key has taken something that the app had written, since the report before this one: Live's own Undo takes
+   * whatever came last. Only Live's steps tell that from an edit, such as the deletion of a track that has just come.
+   */
+  othersTakenSince(before: UndoHist): Which | null {
+    const { redo, steps } = this.report
+    if (redo === before.redo || steps.length > 0) return null
+    const which = redo > 0 && (before.redo === 0 || redo < before.redo) ? 'undo' : 'redo'
+    const [from, to] = which === 'undo' ? [redo, before.redo] : [before.redo, redo]
+    const isTaken = (serial: number): boolean => serial >= from && (to === 0 || serial < to)
+    // One that came and went since then is never told.
+    if (from > before.serial) return which
+    const isWritten = this.steps
+      .entries()
+      .some(([serial, { kind }]) => isTaken(serial) && (kind === 'script' || kind === 'helper'))
+    return isWritten ? which : null
   }
 
   /** Whether moved clips wait for a later report. */

@@ -6,7 +6,6 @@ import type { InStep, SyncContext } from '../../context/index.ts'
 import type { UndoHist } from '../../live/index.ts'
 import { isGone } from './changes.ts'
 import { LiveAlignment } from './live-alignment.ts'
-import { LivePresses } from './live-presses.ts'
 import { LostWork } from './lost-work.ts'
 import { recordedOver } from './recorded-over.ts'
 import type { TakesBegun } from './recorded-over.ts'
@@ -55,7 +54,6 @@ export class UndoHistory extends Emitter<{ state: []; pressed: [which: Which] }>
   private readonly lost: LostWork
   private readonly returned: ReturnedObjects
   private readonly undoRedo: UndoRedo
-  private readonly presses = new LivePresses()
   private readonly subscriptions: Cancel[]
 
   constructor(ctx: SyncContext, workers: UndoScope['workers'], isOn: boolean) {
@@ -189,9 +187,9 @@ export class UndoHistory extends Emitter<{ state: []; pressed: [which: Which] }>
     const before = lists.live?.report
     lists.live ??= new LiveAlignment(report, lists, this.scope.ctx.clock)
     if (lists.live.take(report) || began) this.trimAndPublish()
-    const pressed = this.presses.take(report)
-    this.isOthersTaken = this.guardsOthers && pressed !== null
-    if (pressed && this.isOthersTaken) this.emit('pressed', pressed)
+    const pressed = this.guardsOthers && before ? lists.live.othersTakenSince(before) : null
+    this.isOthersTaken = pressed !== null
+    if (pressed) this.emit('pressed', pressed)
     if (report.steps.some(({ kind }) => kind === 'person' || kind === 'unknown')) {
       this.returned.clear()
       this.recorder.goesOn()
@@ -207,7 +205,6 @@ export class UndoHistory extends Emitter<{ state: []; pressed: [which: Which] }>
 
   private liveOff(): void {
     const { lists } = this
-    this.presses.clear()
     if (!lists.live) return
     lists.live.placeAll()
     lists.live = null
