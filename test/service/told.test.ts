@@ -207,12 +207,14 @@ test('whoever can’t have a clip’s settings reads so when somebody changes on
   }
 })
 
-test('on a Mac Undo in Live takes back what its person did last, and nothing of others’ work', async (t) => {
+/** Ben, without the helper, has moved a fader before Ann chose a sound in a new plug-in. */
+async function synthAfterFader(t: TestContext, lacks: string[] = []) {
   const live = { plugins: ['Glass'] }
-  const { ann, ben, clock, track } = await joined(t, {
+  const made = await joined(t, {
     ann: { live },
-    ben: { platform: 'darwin', live: { ...live, services: { undo: 'unsupported' } } },
+    ben: { platform: 'darwin', live: { ...live, lacks, services: { undo: 'unsupported' } } },
   })
+  const { ann, ben, clock, track } = made
   await ben.do.set({ id: ben.live.set.tree.order('tracks')[0]!, props: { volume: 0.5 } })
   await clock.runAsync('5 s')
   const id = await ann.do.load({ track, device: 'Glass', plugin: true, kind: 'instrument' })
@@ -221,16 +223,31 @@ test('on a Mac Undo in Live takes back what its person did last, and nothing of 
   await ann.do.pickSound({ id, sound: 'Bells' })
   await clock.runAsync('20 s')
   const song = describeSet(ann.live)
+  /** What Ann's song has no longer. */
+  const changed = async (): Promise<(string | undefined)[]> => {
+    await clock.runAsync('20 s')
+    assertSameSets(ann, ben)
+    return differencesBetween(song, describeSet(ann.live)).map((line) => line.split(':')[0])
+  }
+  return { ...made, changed }
+}
+
+test('on a Mac Undo in Live takes back what its person did last, and nothing of others’ work', async (t) => {
+  const { ben, changed } = await synthAfterFader(t)
   for (const _press of [1, 2]) {
     await ben.do.undo()
-    await clock.runAsync('20 s')
-    deepEqual(
-      differencesBetween(song, describeSet(ann.live)).map((line) => line.split(':')[0]),
-      ['track 0 volume'],
-    )
-    assertSameSets(ann, ben)
+    deepEqual(await changed(), ['track 0 volume'])
   }
   deepEqual(bodies(ben), [])
+})
+
+test('where Live doesn’t tell of its steps, Undo in the window brings back what Live’s own took from others', async (t) => {
+  const { ben, changed } = await synthAfterFader(t, ['undo-live'])
+  match(bodies(ben).join('\n'), /brings back what Cmd\+Z has taken from the others/)
+  for (const _press of [1, 2]) await ben.do.undo()
+  ok((await changed()).includes('track 0/device 0 exists'))
+  await ben.call('session.undo')
+  deepEqual(await changed(), [])
 })
 
 test('on a Mac people read once what Live’s own Undo takes back, and what is off there', async (t) => {

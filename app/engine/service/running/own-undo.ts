@@ -157,7 +157,7 @@ export class OwnUndo implements Flow {
     run.notice({
       level: 'warning',
       title: "Live's own Undo takes back others' work too",
-      body: `${key} in Live takes back what was changed last, whoever did it, and for everyone: just after you have joined or come back, that is all that the others have done. Use Undo in Vantoro's window, which takes back only what you did.`,
+      body: `${key} in Live takes back what was changed last, whoever did it, and for everyone. Undo in Vantoro's window takes back only what you did, and brings back what ${key} has taken from the others.`,
     })
   }
 
