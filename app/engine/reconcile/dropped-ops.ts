@@ -41,9 +41,6 @@ const PARENT_LOOK_MS = 1500
 const PARENT_GONE_MS = 60_000
 /** So long after a change a busy Live may still tell that its person replaced the clip as it was before. */
 const UNSEEN_MS = 2500
-/** Whoever loses the same object for so long, without such a pause, is no person: a Max LFO moves it in both Lives. */
-const CONTEST_MS = 10_000
-const CONTEST_PAUSE_MS = 3000
 /** A connection may be down for so long before anybody notices, and a Live so far behind. */
 const LATEST_MS = 60_000
 
@@ -117,7 +114,6 @@ export class DroppedOps {
   private readonly cuts: Pick<RefusedCuts, 'noteRefused'>
   /** The oldest first. */
   private readonly deletedAt = new Map<string, number>()
-  private readonly contests = new Map<string, { since: number; last: number }>()
   /** What the person has just done to clips and in them, and to other things of the same settings, in the relay's time. */
   private readonly latest = new Set<{ ops: readonly DocOp[]; at: number }>()
 
@@ -302,7 +298,7 @@ export class DroppedOps {
         (this.takeAgain(op, refused) ||
           this.rechecks.retryRefused(op, refused) ||
           this.isHarmless(op, refused))
-      if (!unnoticed && !this.isEndless(op.id)) {
+      if (!unnoticed) {
         const who = holder || 'someone'
         ctx.notify(`Vantoro: ${who} is editing this right now — your change was undone`)
       }
@@ -324,15 +320,6 @@ export class DroppedOps {
       if (code === 'parent_missing') this.parentRefused(op, reason)
       else this.tellUnshared(op.id, code, isInScene(op, code) ? SCENE_GONE : reason)
     }
-  }
-
-  private isEndless(docId: string): boolean {
-    const now = this.clock.monotonic()
-    const contest = this.contests.get(docId)
-    const goesOn = contest && now - contest.last <= CONTEST_PAUSE_MS
-    const since = goesOn ? contest.since : now
-    this.contests.set(docId, { since, last: now })
-    return now - since > CONTEST_MS
   }
 
   /**

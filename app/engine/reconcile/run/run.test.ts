@@ -225,14 +225,3 @@ test('refused operations are undone in Live, or leave their object to this Live'
   )
   assert.deepEqual(r.codes(), ['limit', 'parent_gone'])
 })
-
-test('whoever has a Max LFO move what it moves elsewhere, too, is not told for ever that it was undone', async (t) => {
-  const r = await rig(t)
-  const [id] = r.tracks
-  for (let second = 0; second < 60; second++) {
-    const op = { op: 'set', id, props: { pan: second / 60 } } as const
-    r.reconciler.onDropped([{ i: 0, code: 'busy', reason: 'why' }], [op])
-    await r.clock.runAsync('1 s')
-  }
-  assert.equal(r.notices.length, 11)
-})
