@@ -4,6 +4,7 @@ import * as addOns from './add-ons.ts'
 import * as arranging from './arranging.ts'
 import * as automation from './automation.ts'
 import * as contents from './contents.ts'
+import * as controllers from './controllers.ts'
 import * as editing from './editing.ts'
 import * as files from './files.ts'
 import * as freezing from './freezing.ts'
@@ -20,6 +21,7 @@ const LEVERS = {
   ...arranging,
   ...automation,
   ...contents,
+  ...controllers,
   ...editing,
   ...files,
   ...freezing,

@@ -26,6 +26,7 @@ import { SampleFiles } from './sample-files.ts'
 import { assertNoDifferences } from './same-sets.ts'
 import { Troubles, bigSample, troublesOf } from './troubles.ts'
 import type { Trouble } from './troubles.ts'
+import { UNWARPED_ACTS } from './unwarped-acts.ts'
 
 const NAMES = ['ann', 'ben', 'cat', 'dan']
 const NEED_THE_APP = new Set(['undo', 'flip'])
@@ -133,7 +134,8 @@ export async function runRandomBand({
   const lacking = everyWorker && seed % 4 === 3 ? names.at(-1) : undefined
   const people = names.map((name, place) => {
     const plugins = PLUGINS.filter((plugin) => name !== lacking || plugin !== LACKED)
-    const live = { ...(place === 0 && song), habits: randomHabits(seed, place), plugins }
+    const habits = { ...randomHabits(seed, place), ...(everyday && { unwarped: 'all' }) }
+    const live = { ...(place === 0 && song), habits, plugins }
     // On Windows a held file is refused in another way.
     const platform = kinds.has('held') && place % 2 === 1 ? 'win32' : 'linux'
     const drive = drives || kinds.has('full')
@@ -257,6 +259,7 @@ function chooseActions({
       clipActs: [6, CLIP_ACTS],
       deviceActs: [6, DEVICE_ACTS],
       controllerActs: [4, CONTROLLER_ACTS],
+      unwarpedActs: [3, UNWARPED_ACTS],
     }),
     ...(crossings && { byHand: [8, crossings] }),
     ...(sampleFiles && { files: [4, { files: (turn) => sampleFiles.happen(turn) }] }),
