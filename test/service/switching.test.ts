@@ -17,7 +17,7 @@ import { KnownSessions, SessionStore } from '../../app/engine/session/index.ts'
 import { factorySetPlaces } from '../../app/engine/setup/index.ts'
 import { RelayApi } from '../../app/engine/storage/index.ts'
 import { temporaryFolder } from '../../app/engine/temporary-folder.testing.ts'
-import { SYSTEMS, assertSameSets, describeSet, differencesBetween } from '../world/index.ts'
+import { SYSTEMS, assertSameSets, describeSet, differencesBetween, onMac } from '../world/index.ts'
 import { apps, saveAs, together, trackNames } from './apps.ts'
 import type { App } from './apps.ts'
 import { connected, setUpApp } from './workstation-app.ts'
@@ -358,6 +358,43 @@ test('a Live without the helper opens a Set for the session, with its racks and 
   ok(existsSync(join(dirname(pathOf(ben)), 'Samples/Imported/Vantoro/kick.wav')))
   deepEqual([pathOf(cem), trackNames(cem)], [undefined, trackNames(ann)])
 })
+
+for (const isWorkedIn of [true, false]) {
+  test(`whoever has joined on a Mac and closed Live without saving is asked for no more than a save, ${isWorkedIn ? 'and brings along what they did at home' : 'and changes nothing'}`, async (t) => {
+    const { ann, add, clock, settle } = await apps(t, { ann: { live: { demo: true } } })
+    await saveAs(ann, 'Jam')
+    await ann.call('session.host')
+    const openInLive = async (path: string): Promise<void> => ben.live.openFor(path)
+    const service = { openInLive, joinCopy: { openInLive } }
+    const mac = onMac({ live: {}, service })
+    const ben: App = await add('ben', mac)
+    await ben.call('session.join', { link: ann.link })
+    const [first, second] = ann.live.set.tree.order('tracks') as [string, string]
+    await ann.do.erase({ id: first })
+    await ann.do.set({ id: second, props: { volume: 0.3 } })
+    await ben.do.addTracks({ name: 'In the session' })
+    await settle()
+    await ben.call('session.leave')
+    const setFile = pathOf(ben)
+    await ben.do.quit({ save: false })
+    await clock.finish(ben.computer.startLive({ ...mac.live, setFile }))
+    if (isWorkedIn) {
+      await ben.do.addTracks({ name: 'From home' })
+      await ben.do.save({})
+    }
+    await settle()
+    const before = trackNames(ann)
+
+    const joining = ben.service.call('session.join', { link: ann.link })
+    await ben.until(({ session }) => session?.joining?.save ?? session?.joining?.replace)
+    ok(ben.view.joining?.save)
+    await ben.do.save({})
+    await clock.finish(joining)
+    await settle()
+    deepEqual(trackNames(ann), isWorkedIn ? [...before, 'From home'] : before)
+    assertSameSets(ann, ben)
+  })
+}
 
 test('a session that only says that it is of the open song neither gets nor replaces it', async (t) => {
   const { ben, room, add, relay, clock } = await joined(t)

@@ -40,7 +40,7 @@ export const helperStatus = (state: string | null | undefined): HelperStatus | n
   state ? (STATUS.get(state) ?? 'off') : null
 
 /** Nobody has made the native part for this Live. */
-export function isWithoutHelper(welcome: Welcome): boolean {
+export function isWithoutHelper(welcome: Welcome | null): boolean {
   const status = helperStatus(liveInfoOf(welcome)?.helper)
   return status === 'mac' || status === 'build'
 }

@@ -116,7 +116,7 @@ export class SetSwitcher implements Flow {
       ? undefined
       : await findFactorySet((to ?? lives.liveTarget(welcome)).program)
     // Without the helper, Live saves no Set by itself: only one that has a file gets the samples beside it, and whole racks.
-    const opens = template && (merges || (welcome && isWithoutHelper(welcome)))
+    const opens = template && (merges || isWithoutHelper(welcome))
     if (!path && empty && !to && !opens) return this.enter(request, { take: true })
     if (!path && !template) {
       this.ctx.log.info("no new Set can be made here: Live's own new Set wasn't found")

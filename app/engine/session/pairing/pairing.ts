@@ -8,7 +8,7 @@ import { docIdOfLive, samePath, sameStamp } from '../../live/index.ts'
 import type { LiveFocus, LiveNode } from '../../live/index.ts'
 import { RETURN_GIVEN_UP } from '../../return/index.ts'
 import type { Resumer } from '../resume/index.ts'
-import { isLivesBackup } from '../../setup/index.ts'
+import { isLivesBackup, isWithoutHelper } from '../../setup/index.ts'
 import type { ResumePoint, SessionStore } from '../store/index.ts'
 import { adoption, sampleOf } from './adopt.ts'
 import type { FormerParts, SoundFiles } from './adopt.ts'
@@ -121,6 +121,9 @@ export class Pairing {
     status.ready = false
     hooks.unpaired()
 
+    // With the helper, the app saves the Set that was made for the session, and knows it by that save.
+    const isUnsaved = starting && take && isWithoutHelper(bridge.welcome)
+    const named = isUnsaved ? namedPoint(bridge.welcome) : undefined
     const editor = client.role !== 'viewer'
     const mayReturn = sameLive || merge || (!take && (starting || resumer.returnUnmerged))
     const returns = editor && mayReturn
@@ -166,10 +169,11 @@ export class Pairing {
       )
     } else if (!plan || !(await resumer.resume(plan, starting, reads))) {
       if (plan) await set.clearNamedPoint(() => questions.gone)
-      const opened = occasion.again && store ? await openedSave(store, bridge.welcome) : null
+      const isOpened = occasion.again || isUnsaved
+      const opened = isOpened && store ? await openedSave(store, bridge.welcome) : null
       checkWanted()
       adopted = await this.adopt(this.withLacked(parts), checkWanted)
-      if (opened) resumer.files.replaced(opened)
+      if (opened) resumer.files.replaced(opened, named)
     }
     checkWanted()
     // No wait from here on: an edit between the outcome and `ready` would be mirrored but not shared.

@@ -27,8 +27,11 @@ export class UnmergedFiles {
     this.returning.reset(agreedOf(agreed))
   }
 
-  /** The session's version replaces what Live has just opened: the same file brings none of it later. */
-  replaced(file: ResumePoint | SetFileStamp): void {
+  /**
+   * The session's version replaces what Live has just opened: the same file brings none of it later. `named` is the
+   * point that it names, if that is known.
+   */
+  replaced(file: ResumePoint | SetFileStamp, named?: string): void {
     const { shadow, ids } = this.ctx
     const { persistence, returning } = this
     const isSave = 'doc' in file
@@ -40,6 +43,7 @@ export class UnmergedFiles {
       unshared: [],
       previews: {},
       agreed: returning.asFound(),
+      ...(named && { prev: named }),
     })
     this.replacedFile = file
   }
