@@ -230,7 +230,7 @@ export function reloadDevice(
 }
 
 /** Notes only come to a MIDI track's devices. */
-const takes = (parent: LiveObject, kind: Json | undefined): boolean =>
+export const takes = (parent: LiveObject, kind: Json | undefined): boolean =>
   kind === 'audio_effect' || parent.props.kind === 'midi'
 
 /** Devices beside the racks that hold more than their keys tell. */
@@ -256,7 +256,7 @@ const RANK: Record<string, number> = { midi_effect: 0, instrument: 1 }
 const rankOf = (device: LiveObject): number => RANK[asText(device.props.kind)] ?? 2
 
 /** MIDI effects come first, then the instrument, then the rest, whatever place was asked for. */
-function placeDevice(set: OpenSet, device: LiveObject, index = Infinity): void {
+export function placeDevice(set: OpenSet, device: LiveObject, index = Infinity): void {
   const key = `devices:${device.parent}`
   const chain = set.tree.order(key).filter((id) => id !== device.id)
   const at = Math.min(Math.max(index, 0), chain.length)

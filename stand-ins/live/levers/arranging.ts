@@ -85,6 +85,24 @@ export const deleteTime = (live: Live, { at, length }: Stretch): void =>
     )
   })
 
+/** Deletes what is selected on these tracks, with the automation under it. */
+export const eraseStretch = (
+  live: Live,
+  { tracks, at, length }: Stretch & { tracks: readonly string[] },
+): void =>
+  byHand(live, 'Delete', () => {
+    const { set } = live
+    const isIn = (beat: number): boolean => beat >= at && beat < at + length
+    for (const track of tracks) {
+      for (const beat of [at, at + length]) splitAt(set, beat, track)
+      for (const clip of arranged(set, track)) if (isIn(startOf(clip))) remove(set, clip)
+      for (const { target, points } of set.tree.lanesOf(track)) {
+        const left = points.filter(([beat]) => !isIn(beat!))
+        if (left.length < points.length) drawLane(set, set.get(track), target, left)
+      }
+    }
+  })
+
 /** A copy of the stretch behind it. */
 export const duplicateTime = (live: Live, { at, length }: Stretch): void =>
   byHand(live, 'Duplicate Time', () => {

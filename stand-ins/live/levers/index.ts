@@ -3,8 +3,10 @@ import type { Live } from '../live.ts'
 import * as addOns from './add-ons.ts'
 import * as arranging from './arranging.ts'
 import * as automation from './automation.ts'
+import * as clipWork from './clip-work.ts'
 import * as contents from './contents.ts'
 import * as controllers from './controllers.ts'
+import * as deviceWork from './device-work.ts'
 import * as editing from './editing.ts'
 import * as files from './files.ts'
 import * as freezing from './freezing.ts'
@@ -20,8 +22,10 @@ const LEVERS = {
   ...addOns,
   ...arranging,
   ...automation,
+  ...clipWork,
   ...contents,
   ...controllers,
+  ...deviceWork,
   ...editing,
   ...files,
   ...freezing,
