@@ -102,6 +102,17 @@ export class PlayerFeed {
     }
   }
 
+  backToArrangement(): void {
+    for (const { cancel } of this.waiting.values()) cancel()
+    this.waiting.clear()
+    this.flush(false)
+    for (const [trackId, session] of this.launched) {
+      this.recorder.ended(session, this.live.set.ui.position)
+      this.tellOfArrangement(trackId, false)
+    }
+    this.launched.clear()
+  }
+
   /** The Arrangement, then each Session clip in the order of the scenes. */
   freeze(trackId: string): void {
     const { set, addOns, playerHost, clock } = this.live
@@ -173,10 +184,18 @@ export class PlayerFeed {
     this.flush(false)
     this.recorder.ended(this.launched.get(trackId), session?.at)
     this.launched.set(trackId, session)
+    this.tellOfArrangement(trackId, true)
     const slot = session ? set.tree.order('scenes').indexOf(session.clip.props.scene as string) : -1
     for (const { id, link } of addOns.players)
       if (id === trackId)
         playerHost.recorderOf(link)?.logLaunch(clock.now(), slot, session?.at ?? '-')
+  }
+
+  private tellOfArrangement(trackId: string, isOff: boolean): void {
+    const { set, habits } = this.live
+    const track = set.tree.get(trackId)
+    if (track && habits.has('arrangementOff'))
+      set.edit('live', '', () => set.tree.set(track, '_arrOff', isOff))
   }
 
   private framesSoFar(): number {

@@ -5,6 +5,7 @@ import type { KeySpec } from '../set/keys.ts'
 import type { SetChanges } from '../set/pending-changes.ts'
 import type { Change, LiveObject, Props } from '../set/objects.ts'
 import type { OpenSet } from '../set/open-set.ts'
+import { arrangementOff } from './arrangement-off.ts'
 import { autoWarp } from './auto-warp.ts'
 import { automated } from './automated.ts'
 import { bounds } from './bounds.ts'
@@ -14,6 +15,7 @@ import { configure } from './configure.ts'
 import { defaults } from './defaults.ts'
 import { drift } from './drift.ts'
 import { echo } from './echo.ts'
+import { edgeFades } from './edge-fades.ts'
 import { editionLimits } from './edition-limits.ts'
 import { firstRead } from './first-read.ts'
 import { frozen } from './frozen.ts'
@@ -26,6 +28,7 @@ import { keepsOwn } from './keeps-own.ts'
 import { knobMoves } from './knob-moves.ts'
 import { knobRefuses } from './knob-refuses.ts'
 import { laneCut } from './lane-cut.ts'
+import { language } from './language.ts'
 import { lastStays } from './last-stays.ts'
 import { lengths } from './lengths.ts'
 import { locators } from './locators.ts'
@@ -66,6 +69,8 @@ const HABITS = {
   unwarped,
   slots,
   laneCut,
+  edgeFades,
+  arrangementOff,
   locators,
   onePitch,
   autoWarp,
@@ -89,6 +94,7 @@ const HABITS = {
   mapCleared,
   swapLoses,
   firstRead,
+  language,
   names,
   newIds,
   selects,

@@ -4,6 +4,7 @@ import { asText } from '../set/objects.ts'
 import type { LiveObject, Props } from '../set/objects.ts'
 import type { OpenSet } from '../set/open-set.ts'
 import { isDelay, type Habit } from './habit.ts'
+import { wordHere } from './language.ts'
 
 const LETTERS = 'ABCDEFGHIJKL'
 const NAMING_KEYS = new Set(['nameOwn', 'kind'])
@@ -57,7 +58,7 @@ function show(set: OpenSet, track: LiveObject): void {
 
 function returnName(set: OpenSet, { id, props }: LiveObject): string {
   const first = set.tree.order(`devices:${id}`)[0]
-  const rest = props.nameOwn || (first && set.get(first).props.name) || 'Return'
+  const rest = props.nameOwn || (first && set.get(first).props.name) || wordHere(set, 'Return')
   return `${LETTERS[set.tree.order('returns').indexOf(id)] ?? ''}-${asText(rest)}`
 }
 
@@ -69,16 +70,16 @@ function trackName(set: OpenSet, track: LiveObject): string {
 }
 
 const REST = {
-  group: () => 'Group',
+  group: (set: OpenSet) => wordHere(set, 'Group'),
   midi: (set: OpenSet, id: string): string => {
     const devices = set.tree.order(`devices:${id}`).map((device) => set.get(device))
     const instrument = devices.find(({ props }) => props.kind === 'instrument')
-    return asText(instrument?.props.name ?? 'MIDI')
+    return asText(instrument?.props.name ?? wordHere(set, 'MIDI'))
   },
   audio: (set: OpenSet, id: string, props: Props): string => {
     const clips = set.tree.children(id, 'clip')
-    if (clips.length === 0) return 'Audio'
+    if (clips.length === 0) return wordHere(set, 'Audio')
     if (clips.length === 1) return asText(clips[0]!.props.name)
-    return /^\d+-(.*)$/s.exec(asText(props.name))?.[1] ?? 'Audio'
+    return /^\d+-(.*)$/s.exec(asText(props.name))?.[1] ?? wordHere(set, 'Audio')
   },
 }

@@ -5,7 +5,7 @@ import { addDevice } from '../actions/devices.ts'
 import { chainsByPath, editRack } from '../actions/racks.ts'
 import { freshChains, innerDevices } from '../devices/inside-racks.ts'
 import { followMacros } from '../habits/macros.ts'
-import { readDevice } from '../file/presets.ts'
+import { readDevice, writeObject } from '../file/presets.ts'
 import type { Live } from '../live.ts'
 import { Refusal, missing } from '../set/objects.ts'
 import type { Chain, InnerDevice, MacroMapping } from '../set/objects.ts'
@@ -154,3 +154,10 @@ export const loadPreset = (live: Live, { track, path }: { track: string; path: s
     if (!preset) throw new Refusal('unreadable', 'The file is no preset')
     return addDevice(live.set, { parent: live.set.owner(track), preset }).id
   })
+
+/** Saves a device as a preset file, by the small disk in its title. */
+export const savePreset = (live: Live, { id, path }: { id: string; path: string }): void => {
+  const { set, fileOptions } = live
+  writeObject(set, set.get(id, 'device'), path, fileOptions)
+  live.wrote(path)
+}

@@ -22,6 +22,14 @@ interface One {
 export const set = (live: Live, { id, props }: One & { props: Props }): void =>
   byHand(live, 'Change', () => void change(live.set, live.set.get(id), props))
 
+/** Solo as Live has it at first: the other tracks' go off. */
+export const soloOnly = (live: Live, { id }: One): void =>
+  byHand(live, 'Solo', () => {
+    const { set } = live
+    const strips = [...set.tree.order('tracks'), ...set.tree.order('returns')]
+    for (const one of strips) change(set, set.get(one), { solo: one === id })
+  })
+
 export const rename = (live: Live, { id, name }: One & { name: string }): void =>
   byHand(live, 'Rename', () => void change(live.set, live.set.get(id), { name }))
 

@@ -1,5 +1,5 @@
 // What happens to Live, its script and the computer.
-import { copyFileSync, mkdirSync } from 'node:fs'
+import { copyFileSync, existsSync, mkdirSync } from 'node:fs'
 import { basename, dirname, join } from 'node:path'
 import { type Json } from '@vantoro/core'
 import type { Live, Notification } from '../live.ts'
@@ -10,6 +10,7 @@ import { DEVICE_OPS } from '../script/device-ops/index.ts'
 import type { Service, ServiceState } from '../script/features.ts'
 import { editionRecord } from '../script/welcome.ts'
 import { asText } from '../set/objects.ts'
+import type { LiveObject } from '../set/objects.ts'
 
 export const habit = (
   live: Live,
@@ -80,18 +81,31 @@ export const sample = (live: Live, { id, path }: { id: string; path?: string }):
     tree.set(object, '_path', path ?? '')
   })
 
+const projectOf = ({ set, install }: Live): string =>
+  set.record.path === undefined ? install.exports : dirname(set.record.path)
+
 /** Live copies a clip's or device's file into the project, and plays that one. */
 export function collect(live: Live, { id }: { id: string }): string {
-  const { set, install } = live
+  const { set } = live
   const object = set.get(id)
   const from = asText(object.props._path)
-  const project = set.record.path === undefined ? install.exports : dirname(set.record.path)
+  const project = projectOf(live)
   const path = join(project, 'Samples', 'Imported', basename(from))
   mkdirSync(dirname(path), { recursive: true })
   copyFileSync(from, path)
   live.wrote(path)
   set.edit('person', 'Collect All and Save', () => set.tree.set(object, '_path', path))
   return path
+}
+
+/** All files that lie elsewhere. Live first asks where a new Set is to be. */
+export function collectAndSave(live: Live, { path }: { path?: string } = {}): void {
+  live.save(path)
+  const project = projectOf(live)
+  const isElsewhere = ({ props: { _path } }: LiveObject): boolean =>
+    typeof _path === 'string' && existsSync(_path) && !_path.startsWith(project)
+  for (const { id } of [...live.set.tree.all()].filter(isElsewhere)) collect(live, { id })
+  live.save()
 }
 
 /** What the app told Live so far: commands, and what to show. */

@@ -13,6 +13,9 @@ export const jump = ({ set: { ui } }: Live, { at }: { at: number }): void =>
 export const launch = ({ set: { ui } }: Live, { what, id }: Pick<Launch, 'what' | 'id'>): void =>
   void ui.launch(what, id, true)
 
+/** The tracks play the Arrangement again, and not what was launched on them. */
+export const backToArrangement = ({ playerFeed }: Live): void => playerFeed.backToArrangement()
+
 export const select = ({ set: { ui } }: Live, selection: Partial<Selection>): void =>
   ui.select(selection)
 

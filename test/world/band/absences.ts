@@ -9,6 +9,7 @@ import type { DocOp } from '@vantoro/core'
 import { RelayApi } from '../../../app/engine/storage/index.ts'
 import type { Turn } from './actions.ts'
 import type { Band } from './band.ts'
+import { isOnMac } from './macs.ts'
 import type { Musician } from './musician.ts'
 import { isInSetFile, leaveTrace, tracesIn, tracesInLive } from './traces.ts'
 
@@ -124,12 +125,15 @@ export class Absences {
       await this.byHand(musician, async () => {
         const trace = await leaveTrace(musician, mark, random, any())
         log.debug('does', { action: 'leave a trace', trace })
+        let isSound = false
         for (const { inside } of musician.live.set.tree.all()) {
           const sound = Buffer.from(inside?.sound ?? [])
-          if (sound.includes(trace))
-            this.sounds.set(createHash('sha256').update(sound).digest('hex'), trace)
+          if (!sound.includes(trace)) continue
+          this.sounds.set(createHash('sha256').update(sound).digest('hex'), trace)
+          isSound = true
         }
-        made.push(trace)
+        // There nothing reaches a plug-in's sound.
+        if (!isSound || !isOnMac(musician)) made.push(trace)
       })
     }
     const how = random.pick(['kill', 'leave'] as const)

@@ -13,6 +13,18 @@ const SLOWLY = Array.from({ length: 300 }, (_, step) => step / 300)
 
 const isPlugin = ({ className }: Record<string, unknown>): boolean => className === 'PluginDevice'
 
+/** Tracks out of an older version of the song, as it was when somebody first did so. */
+export const bring: Action = async ({ musician: { live, computer }, hand, random }) => {
+  const { tree } = live.set
+  const path = `${computer.homeDir}/Older.als`
+  const isOwn = (id: string): boolean => textOf(tree.get(id)!.props.name).startsWith('Own ')
+  if (!existsSync(path)) {
+    if (tree.order('tracks').slice(0, 2).some(isOwn)) return
+    live.write(path)
+  }
+  await hand.bring({ path, tracks: random.pick([[0], [1], [0, 1]]) })
+}
+
 export function byHandActions(musicians: readonly Musician[]): Record<string, Action> {
   return {
     dragOut: async ({ musician, hand, any, random }) => {
@@ -51,15 +63,6 @@ export function byHandActions(musicians: readonly Musician[]): Record<string, Ac
       await hand.recordKnob({ id, target, values: SLOWLY, atOnce: random.chance(0.3) })
       await hand.stop()
     },
-    bring: async ({ musician: { live, computer }, hand, random }) => {
-      const { tree } = live.set
-      const path = `${computer.homeDir}/Older.als`
-      const isOwn = (id: string): boolean => textOf(tree.get(id)!.props.name).startsWith('Own ')
-      if (!existsSync(path)) {
-        if (tree.order('tracks').slice(0, 2).some(isOwn)) return
-        live.write(path)
-      }
-      await hand.bring({ path, tracks: random.pick([[0], [1], [0, 1]]) })
-    },
+    bring,
   }
 }

@@ -55,4 +55,12 @@ export const CLIP_ACTS: Record<string, Action> = {
   },
   eraseWithAutomation: ({ hand, any, beat, random }) =>
     hand.eraseStretch({ tracks: [any('track')], at: beat, length: 1 + random.int(8) }),
+  slice: ({ hand, any, random }) =>
+    hand.slice({ clip: any('clip', ({ kind }) => kind === 'audio'), slices: 2 + random.int(6) }),
+  /** A clip with a scale of its own, and whatever clip is selected next. */
+  scale: async ({ hand, any, random }) => {
+    const props = { 'scale.on': true, 'scale.root': random.int(12), 'scale.name': random.int(35) }
+    await hand.set({ id: any('clip'), props })
+    await hand.select({ clipId: any('clip') })
+  },
 }

@@ -4,7 +4,7 @@ import type { Action } from './actions.ts'
 
 type Test = (props: Record<string, unknown>) => boolean
 
-const isRack: Test = ({ className }) => /GroupDevice$/.test(String(className))
+const isRack: Test = ({ className }) => String(className).endsWith('GroupDevice')
 const isPlugin: Test = ({ className }) => className === 'PluginDevice'
 /** Its whole sound is in its knobs. */
 const isPlain: Test = (props) =>
@@ -32,4 +32,10 @@ export const DEVICE_ACTS: Record<string, Action> = {
     return hand.rackUp({ devices: order.slice(at, at + 1 + random.int(2)) })
   },
   unrack: ({ hand, any }) => hand.unrack({ id: any('device', isRack) }),
+  /** Saved here, and dropped on another track. */
+  dropPreset: async ({ musician: { computer }, hand, any }) => {
+    const path = `${computer.homeDir}/${computer.newId()}.adg`
+    await hand.savePreset({ id: any('device'), path })
+    await hand.loadPreset({ track: any('track'), path })
+  },
 }

@@ -31,3 +31,14 @@ export const randomHabits = (seed: number, place: number): Habits => ({
   ...choose(OF_ALL_LIVES, seed * 8 + 7),
   ...choose(OF_EACH_LIVE, seed * 8 + place),
 })
+
+/** Only where people also do what musicians do each week: other evenings stay as they are. */
+const OF_EVERYDAY: Choices = {
+  edgeFades: [false, true],
+  arrangementOff: [true],
+  unwarped: ['all'],
+  language: [false, false, 'fr', 'ja'],
+}
+
+export const everydayHabits = (seed: number, place: number): Habits =>
+  choose(OF_EVERYDAY, seed * 8 + place)

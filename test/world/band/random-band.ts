@@ -18,12 +18,13 @@ import { byHandActions } from './by-hand.ts'
 import { CLIP_ACTS } from './clip-acts.ts'
 import { CONTROLLER_ACTS } from './controller-acts.ts'
 import { DEVICE_ACTS } from './device-acts.ts'
-import { randomHabits } from './habits.ts'
+import { everydayHabits, randomHabits } from './habits.ts'
 import { assertIdleReturn } from './idle-return.ts'
 import { differencesOf, fullestOf, saveOnMacs } from './macs.ts'
 import type { Musician, MusicianOptions } from './musician.ts'
 import { SampleFiles } from './sample-files.ts'
 import { assertNoDifferences } from './same-sets.ts'
+import { SONG_ACTS } from './song-acts.ts'
 import { Troubles, bigSample, troublesOf } from './troubles.ts'
 import type { Trouble } from './troubles.ts'
 import { UNWARPED_ACTS } from './unwarped-acts.ts'
@@ -131,11 +132,14 @@ export async function runRandomBand({
   const names = NAMES.slice(0, 2 + (seed % 3))
   // Mostly a small Set: it is quicker, and people get in each other's way more often.
   const song = seed % 10 === 0 ? { demo: true } : { fill: { tracks: 3, clips: 6, notes: 18 } }
+  /** Live opens with it, and some songs begin with it. */
+  const template = { fill: { tracks: 3, clips: seed % 2, notes: 4 } }
   const lacking = everyWorker && seed % 4 === 3 ? names.at(-1) : undefined
   const people = names.map((name, place) => {
     const plugins = PLUGINS.filter((plugin) => name !== lacking || plugin !== LACKED)
-    const habits = { ...randomHabits(seed, place), ...(everyday && { unwarped: 'all' }) }
-    const live = { ...(place === 0 && song), habits, plugins }
+    const habits = { ...randomHabits(seed, place), ...(everyday && everydayHabits(seed, place)) }
+    const begun = place === 0 && !(everyday && seed % 5 === 1) ? song : everyday && template
+    const live = { ...begun, habits, plugins }
     // On Windows a held file is refused in another way.
     const platform = kinds.has('held') && place % 2 === 1 ? 'win32' : 'linux'
     const drive = drives || kinds.has('full')
@@ -258,6 +262,7 @@ function chooseActions({
     ...(everyday && {
       clipActs: [6, CLIP_ACTS],
       deviceActs: [6, DEVICE_ACTS],
+      songActs: [4, SONG_ACTS],
       controllerActs: [4, CONTROLLER_ACTS],
       unwarpedActs: [3, UNWARPED_ACTS],
     }),

@@ -2,7 +2,7 @@
 // between Lives, so every object is named by its place.
 import { createHash } from 'node:crypto'
 import { existsSync, readFileSync } from 'node:fs'
-import { twoAtATime } from '../../../stand-ins/live/index.ts'
+import { nameInEnglish, twoAtATime } from '../../../stand-ins/live/index.ts'
 import type { Live } from '../../../stand-ins/live/index.ts'
 
 type Tree = Live['set']['tree']
@@ -139,7 +139,9 @@ export function describeSet(live: Pick<SomeLive, 'set'>): Map<string, unknown> {
       if (key === 'name' && keepsName && tree.children(id, 'clip').length > 1) continue
       if (props.inType === 'ext' && INTERFACE_KEYS.has(key)) continue
       if (key.startsWith('_') || followsLane || SWITCHED.has(`${type} ${key}`)) continue
-      put(place, key, key.endsWith('routing_type') ? sourceOf(value) : value)
+      const isLivesName = key === 'name' && props.nameOwn === ''
+      if (isLivesName) put(place, key, nameInEnglish(value as string))
+      else put(place, key, key.endsWith('routing_type') ? sourceOf(value) : value)
     }
     put(place, 'file', fileDigest(props._path))
     // Live loads no copy into a clip of a frozen track, nor into a device outside a track.
