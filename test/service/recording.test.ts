@@ -1,6 +1,7 @@
 // Others arrange the song while somebody records: in her Live it stays as she hears it, and her take goes along at its end.
 import { deepEqual, equal, ok } from 'node:assert/strict'
 import { test } from 'node:test'
+import type { TestContext } from 'node:test'
 import { apps, saveAs } from './apps.ts'
 import type { App } from './apps.ts'
 
@@ -224,8 +225,10 @@ test('whoever inserts or deletes bars twice while a friend records takes back bo
   }
 })
 
-test('whoever plays a part over an older one keeps nobody from inserting bars before and in it', async (t) => {
-  const { player, producer, clock, settle } = await apps(t, { player: { env }, producer: { env } })
+/** Three tracks with two clips each. `play`: a key at each fifth of a second. */
+async function playing(t: TestContext) {
+  const made = await apps(t, { player: { env }, producer: { env } })
+  const { player, producer, clock, settle } = made
   await saveAs(player, 'Song')
   for (const name of ['Beat', 'Bass', 'Keys']) {
     const track = await player.do.addTracks({ kind: 'midi', name })
@@ -235,34 +238,74 @@ test('whoever plays a part over an older one keeps nobody from inserting bars be
   await player.call('session.host')
   await producer.call('session.join', { link: player.link })
   await settle()
-  player.live.set.ui.jump(32)
-  const clip = await player.do.recordNotes({ track: trackOf(player, 'Keys') })
-  const play = async (): Promise<void> => {
+  const record = (at: number): Promise<string> => {
+    player.live.set.ui.jump(at)
+    return player.do.recordNotes({ track: trackOf(player, 'Keys') })
+  }
+  const play = async (clip: string): Promise<void> => {
     for (let struck = 0; struck < 60; struck++) {
       await clock.runAsync('0.2 s')
       await player.do.playNote({ clip, pitch: struck })
     }
   }
+  const stop = async (clip?: string): Promise<void> => {
+    if (clip) await player.do.finishNotes({ clip })
+    await player.do.stop()
+    await settle()
+  }
+  const assertKeys = (expected: number[][]): void => {
+    for (const app of [player, producer])
+      deepEqual(
+        heard(app, 'Keys').map((beats) => beats.map(Math.round)),
+        expected,
+        app.name,
+      )
+  }
+  return { ...made, record, play, stop, assertKeys }
+}
+
+test('whoever plays a part over an older one keeps nobody from inserting bars before and in it', async (t) => {
+  const { player, producer, record, play, stop, assertKeys } = await playing(t)
+  const clip = await record(32)
   for (const act of [insert(16), insert(64)]) {
-    await play()
+    await play(clip)
     await act(producer)
   }
-  await play()
-  await player.do.finishNotes({ clip })
-  await player.do.stop()
-  await settle()
-  for (const app of [player, producer]) {
-    deepEqual(
-      heard(app, 'Keys').map((beats) => beats.map(Math.round)),
-      [
-        [0, 16, 0],
-        [32, 48, 16],
-        [48, 64, 0],
-        [80, 151, 16],
-        [151, 160, 55],
-      ],
-      app.name,
-    )
-    ok(!app.computer.texts.all.some(({ text }) => text.includes('your change was undone')))
+  await play(clip)
+  await stop(clip)
+  assertKeys([
+    [0, 16, 0],
+    [32, 48, 16],
+    [48, 64, 0],
+    [80, 151, 16],
+    [151, 160, 55],
+  ])
+  for (const { computer } of [player, producer])
+    ok(!computer.texts.all.some(({ text }) => text.includes('your change was undone')))
+})
+
+test('what a take has covered is back for everybody once its player takes it back while Live still records', async (t) => {
+  const { player, producer, record, play, stop, assertKeys } = await playing(t)
+  const turnDown = (): Promise<unknown> =>
+    producer.do.set({ id: trackOf(producer, 'Beat'), props: { volume: 0.4 } })
+  // Live's own Undo can't be used once others have changed something.
+  for (const meanwhile of [undefined, turnDown]) {
+    await play(await record(56))
+    await meanwhile?.()
+    await player.do.undo()
+    await stop()
+    assertKeys([
+      [0, 64, 0],
+      [64, 128, 0],
+    ])
   }
+  const clip = await record(8)
+  await play(clip)
+  await stop(clip)
+  assertKeys([
+    [0, 8, 0],
+    [8, 37, 0],
+    [37, 64, 37],
+    [64, 128, 0],
+  ])
 })

@@ -252,6 +252,10 @@ export class Capture {
     return this.scope.ctx.ids.chains.sessionLayout(docId) ?? rackSig(this.scope.liveOf(docId))
   }
 
+  shareTakes(): void {
+    this.intake.shareTakes()
+  }
+
   wasRecording(docId: string): boolean {
     return this.intake.wasRecording(docId)
   }

@@ -111,11 +111,21 @@ export class Intake {
     this.early = new EarlyClips(scope, (live) => this.onLiveUpsert(live, live))
   }
 
-  onLiveChanges(told: LiveChanges): void {
+  onLiveChanges(changes: LiveChanges): void {
+    this.running.clear()
+    this.take(this.growth.hold(changes))
+  }
+
+  /** An Undo takes back a running take as it is now. */
+  shareTakes(): void {
+    this.running.clear()
+    const upserts = this.growth.release()
+    if (upserts.length > 0) this.take({ upserts, deletes: [], orders: {} })
+  }
+
+  private take(changes: LiveChanges): void {
     const { scope, deps } = this
     const { shadow, status } = scope.ctx
-    this.running.clear()
-    const changes = this.growth.hold(told)
     deps.person.heardInput()
     if (changes.focus) deps.heardFocus(changes.focus)
     if (modifiesSet(changes)) status.changedAt = scope.ctx.clock.now()

@@ -9,8 +9,8 @@ const isPlaceKey = (key: string): boolean => key === 'start' || isWarpKey(key)
 export class TakeGrowth {
   private readonly shadow: Shadow
   private readonly takesOn: (track: string) => readonly LiveNode[]
-  /** By Live id of the track and of the clip. */
-  private readonly held = new Map<string, Map<string, Props>>()
+  /** By Live id of the clip. Once Live is read anew, the mirror has another object in its place. */
+  private readonly held = new Map<string, { clip: LiveNode; place: Props }>()
 
   /** `takesOn`: into which clips of a track Live was recording until now. */
   constructor(shadow: Shadow, takesOn: (track: string) => readonly LiveNode[]) {
@@ -21,20 +21,41 @@ export class TakeGrowth {
   /** The changes without what is to wait, and with what has waited. */
   hold(changes: LiveChanges): LiveChanges {
     const upserts = changes.upserts.map((up) => this.withoutGrowth(up))
-    const ended = changes.upserts.filter(({ props }) => props._recording === false)
-    return { ...changes, upserts: [...upserts, ...ended.flatMap(({ id }) => this.release(id))] }
+    if (this.held.size === 0) return { ...changes, upserts }
+    const deleted = new Set(changes.deletes)
+    const ended = changes.upserts.flatMap(({ id, props }) => (props._recording === false ? id : []))
+    const tracks = new Set(
+      [...deleted, ...ended].flatMap((id) => {
+        const clip = this.shadow.get(id)
+        return clip?.props._recording === true ? clip.parent : []
+      }),
+    )
+    const whole = this.release(({ id, parent }) => tracks.has(parent) && !deleted.has(id))
+    return { ...changes, upserts: [...upserts, ...whole] }
+  }
+
+  /** What has waited counts from now on. */
+  release(isMeant: (clip: LiveNode) => boolean = () => true): LiveUpsert[] {
+    return [...this.held].flatMap(([id, { clip, place }]) => {
+      const isThere = this.shadow.get(id) === clip
+      if (isThere && !isMeant(clip)) return []
+      this.held.delete(id)
+      return isThere ? { ...clip, props: place } : []
+    })
   }
 
   private withoutGrowth(up: LiveUpsert): LiveUpsert {
-    const { place, rest } = Object.groupBy(Object.entries(up.props), ([key]) =>
+    if (up.type !== 'clip') return up
+    const clip = this.shadow.get(up.id)
+    if (clip?.props.view !== 'arrangement' || !Object.keys(up.props).some(isPlaceKey)) return up
+    const known = this.held.get(up.id)
+    const held = known?.clip === clip ? known.place : undefined
+    if (!held && !this.isRecorded(clip, up)) return up
+    const { place = [], rest = [] } = Object.groupBy(Object.entries(up.props), ([key]) =>
       isPlaceKey(key) ? 'place' : 'rest',
     )
-    const clip = this.shadow.get(up.id)
-    if (!place || clip?.props.view !== 'arrangement' || !this.isRecorded(clip, up)) return up
-    const held = this.held.get(clip.parent!) ?? new Map<string, Props>()
-    this.held.set(clip.parent!, held)
-    held.set(up.id, { ...held.get(up.id), ...Object.fromEntries(place) })
-    return { ...up, props: Object.fromEntries(rest ?? []) }
+    this.held.set(up.id, { clip, place: { ...held, ...Object.fromEntries(place) } })
+    return { ...up, props: Object.fromEntries(rest) }
   }
 
   /** Whether Live records into the clip, or over its beginning. */
@@ -44,15 +65,5 @@ export class TakeGrowth {
     return this.takesOn(parent!).some(
       (take) => take.id === id || (isCut && Number(take.props.start) < start),
     )
-  }
-
-  private release(take: string): LiveUpsert[] {
-    const track = this.shadow.get(take)?.parent ?? ''
-    const held = this.held.get(track) ?? []
-    this.held.delete(track)
-    return [...held].flatMap(([id, props]) => {
-      const clip = this.shadow.get(id)
-      return clip ? { ...clip, props } : []
-    })
   }
 }

@@ -128,7 +128,9 @@ export class UndoRedo {
   private async takeBack(which: Which): Promise<UndoResult> {
     const { lists } = this
     const { recorder, follower } = this.parts
-    const { bridge, clock } = this.scope.ctx
+    const { ctx, workers } = this.scope
+    const { bridge, clock } = ctx
+    workers.capture.shareTakes()
     lists.live?.placeReported()
     const last = lists[which].at(-1)
     const wait = last ? follower.drawnFollowsIn(last) : 0

@@ -233,6 +233,7 @@ function history({ applyEdits, undoLive = async () => ({ done: false }) }: Answe
       isSharing: no,
       priorValue: no,
       rackLayout: no,
+      shareTakes() {},
       takesOn: () => [],
       wasRecording: no,
     },
