@@ -51,7 +51,7 @@ export {
   windowsLives,
 } from './lives/index.ts'
 export type { LiveInstall, RunningLive, RunningWhere } from './lives/index.ts'
-export { isWithoutHelper, ownHelperNotice } from './native-helper.ts'
+export { isWithoutHelper, lacksHelper, ownHelperNotice } from './native-helper.ts'
 export * from './param-layouts.ts'
 export * from './peer-versions.ts'
 export {

@@ -40,10 +40,13 @@ export const helperStatus = (state: string | null | undefined): HelperStatus | n
   state ? (STATUS.get(state) ?? 'off') : null
 
 /** Nobody has made the native part for this Live. */
-export function isWithoutHelper(welcome: Welcome | null): boolean {
-  const status = helperStatus(liveInfoOf(welcome)?.helper)
+export function lacksHelper(live: LiveInfo | null | undefined): boolean {
+  const status = helperStatus(live?.helper)
   return status === 'mac' || status === 'build'
 }
+
+export const isWithoutHelper = (welcome: Welcome | null): boolean =>
+  lacksHelper(liveInfoOf(welcome))
 
 export function helperOffReason(live: LiveInfo, whose: 'you' | 'their'): string | null {
   const status = helperStatus(live.helper)

@@ -2,6 +2,7 @@
 // through the relay's file store: an answer only names its manifest.
 import { messageOf } from '@vantoro/core'
 import type { FileRef, PeerInfo, ResyncWords } from '@vantoro/core'
+import { lacksHelper } from '../../setup/index.ts'
 import { ResyncError, failText } from './resync-texts.ts'
 import type { ResyncContext, ResyncHooks, ResyncOptions } from './types.ts'
 
@@ -16,12 +17,14 @@ const MOST_GIVES = 8
 
 type Give = NonNullable<ResyncWords['give']>[number]
 type Answer = { m: FileRef } | { fail: string }
+/** `toJoin`: the session brings it up to date, so the Set may be as it was saved last. */
+type MakeCopy = (toJoin: boolean) => Promise<FileRef>
 
 export class Conversation {
   private readonly ctx: Pick<ResyncContext, 'client' | 'computer' | 'log'>
   private readonly hooks: Pick<ResyncHooks, 'advertise' | 'report'>
   private readonly options: ResyncOptions
-  private readonly makeCopy: () => Promise<FileRef>
+  private readonly makeCopy: MakeCopy
 
   private waiting: { ask: NonNullable<ResyncWords['ask']>; done(answer: Answer): void } | undefined
   private lastAsk = 0
@@ -36,7 +39,7 @@ export class Conversation {
     ctx: Conversation['ctx'],
     hooks: Conversation['hooks'],
     options: ResyncOptions,
-    makeCopy: () => Promise<FileRef>,
+    makeCopy: MakeCopy,
   ) {
     this.ctx = ctx
     this.hooks = hooks
@@ -115,18 +118,21 @@ export class Conversation {
   }
 
   /** Viewers, whose Sets nobody hears, share the latest one made for them. */
-  private copyForViewers(): Promise<FileRef> {
+  private copyForViewers(toJoin: boolean): Promise<FileRef> {
     const now = this.ctx.computer.clock.monotonic()
     if (!this.forViewers || now - this.forViewers.at > VIEWERS_COPY_MS)
-      this.forViewers = { copy: this.makeCopy(), at: now }
+      this.forViewers = { copy: this.makeCopy(toJoin), at: now }
     return this.forViewers.copy
   }
 
-  private async give({ clientId: to, name, joinedAt, role }: PeerInfo, n: number): Promise<void> {
+  private async give(peer: PeerInfo, n: number): Promise<void> {
+    const { clientId: to, name, joinedAt, role, live } = peer
     const { client, computer, log } = this.ctx
     // A copy keeps Live busy for seconds: only a collaborator's newest request is worth one.
     if (this.stopped || this.answered.get(to) !== n) return
-    const copy = role === 'viewer' ? this.copyForViewers() : this.makeCopy()
+    // Such a Live can't take single tracks from a copy.
+    const toJoin = lacksHelper(live)
+    const copy = role === 'viewer' ? this.copyForViewers(toJoin) : this.makeCopy(toJoin)
     const answer = await copy.then<Answer, Answer>(
       (m) => ({ m }),
       (error: unknown) => {

@@ -76,13 +76,14 @@ export class SetCopies {
     }
   }
 
-  /** Shares this Live's Set; the answer is its manifest. */
-  async makeCopy(): Promise<FileRef> {
+  /** Shares this Live's Set, with `mayBeOlder` as it was saved last if need be; the answer is its manifest. */
+  async makeCopy(mayBeOlder = false): Promise<FileRef> {
     const { bridge, ids, computer } = this.ctx
-    if (!(await bridge.alsInfo().catch(() => undefined))?.docsave) {
+    const isWritten = (await bridge.alsInfo().catch(() => undefined))?.docsave
+    const saved = mayBeOlder && bridge.welcome?.set.path
+    if (!isWritten && !saved)
       throw new ResyncError('unavailable', "Vantoro can't write a copy of the Set in this Live")
-    }
-    const own = await this.saveCopy()
+    const own = await (isWritten || !saved ? this.saveCopy() : readWhenFree(saved, computer))
     const names = await this.hooks.apart('namesIn', own)
     const { files, ...shared } = await this.shareFiles(names.files)
     const copy = await this.hooks.apart('toShared', own, {

@@ -32,8 +32,8 @@ export class SetResync {
     this.hooks = hooks
     this.options = options
     this.copies = files && new SetCopies(ctx, files, hooks, options)
-    this.conversation = new Conversation(ctx, hooks, options, async () =>
-      this.needCopies().makeCopy(),
+    this.conversation = new Conversation(ctx, hooks, options, async (toJoin) =>
+      this.needCopies().makeCopy(toJoin),
     )
   }
 
