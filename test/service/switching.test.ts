@@ -386,6 +386,26 @@ test('where everybody has a Mac, a guest gets the song whole as it was saved las
   )
 })
 
+test('who joins on a Mac while the host still uploads samples waits for them, and has the groups', async (t) => {
+  const { relay, add, clock } = await apps(t, {})
+  const env = { KESTRIN_RELAY_URL: relay.url }
+  const ann = await add('ann', { env })
+  const path = ann.computer.writeFile('Samples/song.wav', 'song'.repeat(250_000))
+  const track = await ann.do.addTracks({ kind: 'audio', name: 'Song' })
+  await ann.do.addClips({ track, props: { view: 'arrangement', start: 0, length: 16 }, path })
+  await ann.do.group({ tracks: [track] })
+  await saveAs(ann, 'Jam')
+  ann.computer.network.bytesPerSecond = 5000
+  await ann.call('session.host')
+  const openInLive = async (path: string): Promise<void> => ben.live.openFor(path)
+  const service = { openInLive, joinCopy: { openInLive } }
+  const ben: App = await add('ben', { ...onMac({ env }), service })
+  const joining = ben.service.call('session.join', { link: ann.link })
+  await clock.runAsync('5 min')
+  await clock.finish(joining)
+  assertSameSets(ann, ben)
+})
+
 for (const isWorkedIn of [true, false]) {
   test(`whoever has joined on a Mac and closed Live without saving is asked for no more than a save, ${isWorkedIn ? 'and brings along what they did at home' : 'and changes nothing'}`, async (t) => {
     const { ann, add, clock, settle } = await apps(t, { ann: { live: { demo: true } } })

@@ -79,8 +79,11 @@ export class Conversation {
     if (answer || !giver) this.waiting.done(answer ?? { fail: 'left' })
   }
 
-  /** The manifest of the peer's copy, and the number of the ask. */
-  async askFor(peer: PeerInfo): Promise<{ manifest: FileRef; n: number }> {
+  /**
+   * The manifest of the peer's copy, and the number of the ask. With `patient` it is waited for as long as the peer is
+   * there: they answer once all samples are uploaded.
+   */
+  async askFor(peer: PeerInfo, patient = false): Promise<{ manifest: FileRef; n: number }> {
     const { client, computer } = this.ctx
     const { clock } = computer
     this.checkRunning()
@@ -89,12 +92,13 @@ export class Conversation {
     const t = client.toRelayTime(clock.now())
     const { promise, resolve: done } = Promise.withResolvers<Answer>()
     this.waiting = { ask: { from: peer.clientId, n, ...(t !== null && { t }) }, done }
-    const cancel = clock.after(this.options.answerMs ?? ANSWER_MS, () => done({ fail: 'timeout' }))
+    const giveUp = (): void => done({ fail: 'timeout' })
+    const cancel = patient ? undefined : clock.after(this.options.answerMs ?? ANSWER_MS, giveUp)
     this.hooks.advertise()
     this.onPeers(client.peers)
 
     const answer = await promise
-    cancel()
+    cancel?.()
     this.waiting = undefined
     this.checkRunning()
     this.hooks.advertise()
@@ -146,7 +150,7 @@ export class Conversation {
       this.hooks.report({
         kind: 'gave',
         to: name,
-        join: now !== null && now - joinedAt < JOIN_ASK_MS,
+        join: toJoin || (now !== null && now - joinedAt < JOIN_ASK_MS),
       })
     }
     this.gives.delete(to)

@@ -3,6 +3,7 @@
 import { messageOf } from '@vantoro/core'
 import type { PeerInfo, ResyncWords } from '@vantoro/core'
 import { hasFeature } from '../../live/index.ts'
+import { isWithoutHelper } from '../../setup/index.ts'
 import { Conversation } from './conversation.ts'
 import { compareAndPut } from './put-in-place.ts'
 import { ResyncError, findPeer } from './resync-texts.ts'
@@ -102,7 +103,9 @@ export class SetResync {
         const message = "the session's server is older than this app (it doesn't pass a resync on)."
         throw new ResyncError('relay', message)
       }
-      return (await this.fetchCopy(copies, peer, project, progress)).copy
+      // Piece by piece, the session would come without its groups and what is in its racks.
+      const patient = isWithoutHelper(this.ctx.bridge.welcome)
+      return (await this.fetchCopy(copies, peer, project, progress, patient)).copy
     })
   }
 
@@ -159,10 +162,11 @@ export class SetResync {
     peer: PeerInfo,
     project: string | null,
     progress: (progress: CopyProgress) => void,
+    patient?: boolean,
   ): Promise<{ copy: FetchedCopy; n: number }> {
     const { clock } = this.ctx.computer
     const began = clock.monotonic()
-    const { manifest, n } = await this.conversation.askFor(peer)
+    const { manifest, n } = await this.conversation.askFor(peer, patient)
     progress({ stage: 'answered' })
     const copy = await copies.fetchCopy(manifest, peer.name, project, progress)
     this.conversation.checkRunning()
