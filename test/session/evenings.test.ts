@@ -34,6 +34,16 @@ for (const seed of [217, 253, 311]) {
 test('people of whom one has a Mac end with equal Sets, but for what needs the helper', () =>
   runRandomBand({ seed: 2, actions: 20, everyWorker: true, macs: [1] }))
 
+// `npm run soak -- --only everyday` runs more.
+test('people who do with clips, devices and files what musicians do each week end with equal Sets', () =>
+  runRandomBand({
+    seed: 3,
+    actions: 20,
+    only: ['clipActs', 'deviceActs', 'songActs'],
+    everyday: true,
+    everyWorker: true,
+  }))
+
 // `npm run soak -- --only absences` runs more.
 const PLAIN = ['mixing', 'clips', 'addTrack', 'erase', 'load', 'add']
 
