@@ -164,13 +164,13 @@ export class Refusals {
     })
   }
 
-  /** Others go on in the track where their Lives don't show that it is frozen. */
+  /** Others go on in the track where their Lives don't show that it is frozen, or it was unfrozen for them too often. */
   private tellFrozen({ node, before, docId }: Outcome): void {
     const { client, ids } = this.ctx
     let at = node ?? client.doc.get(ids.toDoc(before?.parent ?? docId))
     while (at && !isStrip(at.type)) at = client.doc.get(at.parent ?? '')
     const where = at ? nodePath(client.doc, at.id) : 'A track'
-    const message = `${where} is frozen in your Live: what others change there comes some minutes after you unfreeze it`
+    const message = `${where} is frozen in your Live: what others change there comes when you unfreeze it, or some minutes later`
     this.tell(at?.id ?? docId, 'frozen', message)
   }
 
