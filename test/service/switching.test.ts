@@ -359,32 +359,37 @@ test('a Live without the helper opens a Set for the session, with its racks and 
   deepEqual([pathOf(cem), trackNames(cem)], [undefined, trackNames(ann)])
 })
 
-test('where everybody has a Mac, a guest gets the song whole as it was saved last, and what was done since', async (t) => {
-  const { ann, add, settle } = await apps(t, { ann: onMac({ live: { demo: true } }) })
-  const path = ann.computer.writeFile('Samples/kick.wav', 'a kick')
-  const chains = [{ name: 'Kick', devices: [{ className: 'OriginalSimpler', name: '', path }] }]
-  const drums = await ann.do.addTracks({ name: 'Drums' })
-  await ann.do.load({ track: drums, device: 'Drum Rack', chains })
-  await ann.do.group({ tracks: [drums] })
-  await saveAs(ann, 'Jam')
-  await ann.call('session.host')
-  const [first, second] = ann.live.set.tree.order('tracks') as [string, string]
-  await ann.do.erase({ id: first })
-  await ann.do.set({ id: second, props: { volume: 0.3, name: 'Renamed' } })
-  await ann.do.load({ track: second, device: 'Reverb' })
-  await settle()
+for (const [guest, options] of [
+  ['a Mac', onMac({})],
+  ['Windows', {}],
+] as const) {
+  test(`whoever joins a host on a Mac with ${guest} gets the song whole as it was saved last, and what was done since`, async (t) => {
+    const { ann, add, settle } = await apps(t, { ann: onMac({ live: { demo: true } }) })
+    const path = ann.computer.writeFile('Samples/kick.wav', 'a kick')
+    const chains = [{ name: 'Kick', devices: [{ className: 'OriginalSimpler', name: '', path }] }]
+    const drums = await ann.do.addTracks({ name: 'Drums' })
+    await ann.do.load({ track: drums, device: 'Drum Rack', chains })
+    await ann.do.group({ tracks: [drums] })
+    await saveAs(ann, 'Jam')
+    await ann.call('session.host')
+    const [first, second] = ann.live.set.tree.order('tracks') as [string, string]
+    await ann.do.erase({ id: first })
+    await ann.do.set({ id: second, props: { volume: 0.3, name: 'Renamed' } })
+    await ann.do.load({ track: second, device: 'Reverb' })
+    await settle()
 
-  const openInLive = async (path: string): Promise<void> => ben.live.openFor(path)
-  const service = { openInLive, joinCopy: { openInLive } }
-  const ben: App = await add('ben', { ...onMac({}), service })
-  await ben.call('session.join', { link: ann.link })
-  await settle()
-  assertSameSets(ann, ben)
-  deepEqual(
-    ben.state.notices.filter(({ title }) => /without its contents/.test(title)),
-    [],
-  )
-})
+    const openInLive = async (path: string): Promise<void> => ben.live.openFor(path)
+    const service = { openInLive, joinCopy: { openInLive } }
+    const ben: App = await add('ben', { ...options, service })
+    await ben.call('session.join', { link: ann.link })
+    await settle()
+    assertSameSets(ann, ben)
+    deepEqual(
+      ben.state.notices.filter(({ title }) => /without its contents/.test(title)),
+      [],
+    )
+  })
+}
 
 test('who joins on a Mac while the host still uploads samples waits for them, and has the groups', async (t) => {
   const { relay, add, clock } = await apps(t, {})

@@ -31,6 +31,7 @@ export {
   RelayUnreachableError,
   SessionGoneError,
   checkSession,
+  giverAmong,
   isLocalUrl,
   isLoopbackUrl,
   keepWorkingText,

@@ -5,6 +5,7 @@ import type { LinkParts } from '../../access/index.ts'
 import { samePath } from '../../live/index.ts'
 import type { Welcome } from '../../live/index.ts'
 import { SessionGoneError } from '../../storage/index.ts'
+import type { SessionCheck } from '../../storage/index.ts'
 import { ServiceError } from '../base/index.ts'
 import type { CallTable, Flow, ServiceContext } from '../base/index.ts'
 import type { OpenSet } from '../home/open-set.ts'
@@ -15,6 +16,8 @@ import { baseName, manualWords } from '../texts/session-texts.ts'
 import type { LinkCheck } from './link-check.ts'
 import { backUpOriginal, canResume } from './set-backup.ts'
 import type { StartGuards } from './start-guards.ts'
+
+const CHECKING_STEP = 'Checking the link…'
 
 export interface JoinOptions {
   /** The path of a Set that was just opened as this session's own. */
@@ -27,6 +30,8 @@ export interface JoinOptions {
   merge?: boolean
   /** The preview told the person that the open Set is joined into. */
   dialog?: boolean
+  /** The link was checked just now. */
+  found?: SessionCheck
 }
 
 export interface JoinDeps {
@@ -58,7 +63,7 @@ export class JoinFlow implements Flow {
     const { links, runner } = this.deps
     await this.deps.guards.assertStorage('join')
     const { welcome, link, host } = this.passGuards(text)
-    this.step('Checking the link…')
+    this.step(CHECKING_STEP)
     try {
       await this.start(link, host, welcome, options)
     } catch (error) {
@@ -77,9 +82,13 @@ export class JoinFlow implements Flow {
     if (!this.ctx.live.welcome) return switcher.joinStartingLive(text)
     const { welcome, link } = this.passGuards(text)
     switcher.endSwitch()
-    const plan = await links.joinPlan(link, welcome)
-    if (plan.kind === 'into') return this.join(text, { dialog: true, take: plan.take })
-    const found = await links.checkJoinable(link, welcome)
+    this.step(CHECKING_STEP)
+    const look = async () => {
+      const found = await links.checkJoinable(link, welcome)
+      return { found, plan: await links.joinPlan(link, found, welcome) }
+    }
+    const { found, plan } = await look().finally(() => this.ctx.store.clearPending())
+    if (plan.kind === 'into') return this.join(text, { dialog: true, take: plan.take, found })
     if (plan.kind === 'manual') throw new ServiceError(manualWords('join'))
     return switcher.joinInOtherSet(text, found, plan, welcome)
   }
@@ -100,7 +109,8 @@ export class JoinFlow implements Flow {
     const { ctx, deps } = this
     const { computer, records } = ctx
     const { server, room, key } = link
-    const { name, kind, liveMajor, role, people } = await deps.links.checkJoinable(link, welcome)
+    const { name, kind, liveMajor, role, people } =
+      options.found ?? (await deps.links.checkJoinable(link, welcome))
     const record = await records.joined.find(room)
 
     const { path, name: setName, room: mark } = welcome.set

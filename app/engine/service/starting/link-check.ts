@@ -94,7 +94,7 @@ export class LinkCheck implements Flow {
     const { welcome } = live
     const need = needOf(found)
     const outlook = await (welcome
-      ? this.withLive(link, need, welcome)
+      ? this.withLive(link, found, welcome)
       : this.withoutLive(link, need))
     const blocked = await hooks.storage.missingNow()
     events.emit('linkChecked', link, found.people)
@@ -134,7 +134,11 @@ export class LinkCheck implements Flow {
     return found
   }
 
-  async joinPlan(link: LinkParts, welcome: Welcome): Promise<JoinPlan> {
+  async joinPlan(
+    link: LinkParts,
+    { comesAsSet }: Pick<SessionCheck, 'comesAsSet'>,
+    welcome: Welcome,
+  ): Promise<JoinPlan> {
     const { room } = link
     await this.deps.songs.ask(link)
     const { switcher } = this.ctx.hooks
@@ -146,7 +150,8 @@ export class LinkCheck implements Flow {
     const path = await switcher.locateSessionSet(room)
     if (path) return { kind: 'copy', path, ...closes }
     const canMake = await switcher.canMakeSet(welcome)
-    const opens = canMake && (isWithoutHelper(welcome) || (await switcher.asksOfOtherSet(room)))
+    const opens =
+      canMake && (isWithoutHelper(welcome) || comesAsSet || (await switcher.asksOfOtherSet(room)))
     // From a template that was saved from the session's Set: what it lacks, nobody has deleted.
     if (empty && !opens) return { kind: 'into', take: stands === 'copy' }
     return { kind: canMake ? 'new' : 'manual', ...closes }
@@ -164,12 +169,12 @@ export class LinkCheck implements Flow {
 
   private async withLive(
     link: LinkParts,
-    need: LiveNeed,
+    found: SessionCheck,
     welcome: Welcome,
   ): Promise<Partial<LinkPreview>> {
-    const refusal = refusalFor(need, refOf(welcome))
+    const refusal = refusalFor(needOf(found), refOf(welcome))
     const refused = refusal && { refused: refusal.message }
-    const plan = await this.joinPlan(link, welcome).catch((error: unknown) => {
+    const plan = await this.joinPlan(link, found, welcome).catch((error: unknown) => {
       this.ctx.log.warn("couldn't tell which Set joining uses", { error: messageOf(error) })
     })
     if (!plan) return { ...refused }

@@ -7,7 +7,7 @@ import type { SwitchTarget } from '../live/known-lives.ts'
 import type { Opening } from '../types/index.ts'
 
 export type FoundSession = Pick<SessionCheck, 'name' | 'kind' | 'liveMajor'> &
-  Partial<Pick<SessionCheck, 'role'>>
+  Partial<Pick<SessionCheck, 'role' | 'comesAsSet'>>
 
 export interface SwitchRequest {
   session: Opening['session']

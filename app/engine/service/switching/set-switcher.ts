@@ -105,6 +105,7 @@ export class SetSwitcher implements Flow {
     const { switches, lives, watcher } = this.deps
     const { session, path, to, missing } = request
     const after = request.after.kind
+    const found = request.after.kind === 'resume' ? undefined : request.after.found
     const empty = welcome !== null && !welcome.set.path && (await watcher.openSetEmpty())
     const merges = await this.deps.mergeable.find(request, empty ? null : welcome)
     const copy = merges && { merges: merges.name }
@@ -116,7 +117,7 @@ export class SetSwitcher implements Flow {
       ? undefined
       : await findFactorySet((to ?? lives.liveTarget(welcome)).program)
     // Without the helper, Live saves no Set by itself: only one that has a file gets the samples beside it, and whole racks.
-    const opens = template && (merges || isWithoutHelper(welcome))
+    const opens = template && (merges || isWithoutHelper(welcome) || found?.comesAsSet)
     if (!path && empty && !to && !opens) return this.enter(request, { take: true })
     if (!path && !template) {
       this.ctx.log.info("no new Set can be made here: Live's own new Set wasn't found")

@@ -8,7 +8,8 @@ import { replaceFile, samePath } from '../../live/index.ts'
 import type { Computer, FileStamp, LiveBridge } from '../../live/index.ts'
 import { ResyncError, openInLive, stampOf } from '../../sets/index.ts'
 import type { CopyProgress, FetchedCopy, SetResync } from '../../sets/index.ts'
-import { isWithoutHelper } from '../../setup/index.ts'
+import { isWithoutHelper, lacksHelper } from '../../setup/index.ts'
+import { giverAmong } from '../../storage/index.ts'
 
 const MIN_NODES = 64
 const CLOSE_MS = 30_000
@@ -48,12 +49,11 @@ export async function joinFromCopy(deps: JoinCopyDeps, options: JoinCopyOptions)
   const { welcome } = bridge
   const path = welcome?.set.path
   if (!path) return
-  // Piece by piece, racks come empty without the helper, and Live's Undo takes the whole session back.
-  const least = options.minNodes ?? (isWithoutHelper(welcome) ? 0 : MIN_NODES)
-  if (client.doc.size < least) return
+  const giver = giverAmong(deps.resync.candidates())
+  // Piece by piece, racks come empty if either Live lacks the helper, and Undo in the guest's takes the whole session back.
+  const comesEmpty = isWithoutHelper(welcome) || lacksHelper(giver?.live)
+  if (client.doc.size < (options.minNodes ?? (comesEmpty ? 0 : MIN_NODES))) return
   const began = computer.clock.monotonic()
-  // A viewer can't share the copy's files.
-  const giver = pickGiver(deps.resync.candidates().filter(({ role }) => role !== 'viewer'))
   const contents = await bridge.contents()
   // A copy may take minutes to come, and nothing that is done in Live until then is shared.
   const workedIn = async (): Promise<boolean> =>
@@ -95,10 +95,6 @@ export async function joinFromCopy(deps: JoinCopyDeps, options: JoinCopyOptions)
   log.info("joining: Live opened a collaborator's copy of their Set", fields)
   deps.report({ stage: 'opened', ...fields })
 }
-
-/** The host, else whoever has been in the session longest. */
-const pickGiver = (peers: readonly PeerInfo[]): PeerInfo | undefined =>
-  peers.find(({ host }) => host) ?? peers.toSorted((a, b) => a.joinedAt - b.joinedAt)[0]
 
 function fetchCopy(deps: JoinCopyDeps, giver: PeerInfo, project: string): Promise<FetchedCopy> {
   const { client, resync } = deps

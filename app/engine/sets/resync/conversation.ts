@@ -114,7 +114,8 @@ export class Conversation {
       asking.add(peer.clientId)
       if (ask.n <= (this.answered.get(peer.clientId) ?? -1)) continue
       this.answered.set(peer.clientId, ask.n)
-      this.answering = this.answering.then(() => this.give(peer, ask.n))
+      const toJoin = this.isJoining(peer)
+      this.answering = this.answering.then(() => this.give(peer, ask.n, toJoin))
     }
     const before = this.gives.size
     for (const to of this.gives.keys()) if (!asking.has(to)) this.gives.delete(to)
@@ -129,13 +130,21 @@ export class Conversation {
     return this.forViewers.copy
   }
 
-  private async give(peer: PeerInfo, n: number): Promise<void> {
-    const { clientId: to, name, joinedAt, role, live } = peer
-    const { client, computer, log } = this.ctx
+  private isJoining({ live, joinedAt }: PeerInfo): boolean {
+    const { client, computer } = this.ctx
+    const now = client.toRelayTime(computer.clock.now())
+    // Without the helper, Live can't take single tracks from a copy.
+    return lacksHelper(live) || (now !== null && now - joinedAt < JOIN_ASK_MS)
+  }
+
+  private async give(
+    { clientId: to, name, role }: PeerInfo,
+    n: number,
+    toJoin: boolean,
+  ): Promise<void> {
+    const { computer, log } = this.ctx
     // A copy keeps Live busy for seconds: only a collaborator's newest request is worth one.
     if (this.stopped || this.answered.get(to) !== n) return
-    // Such a Live can't take single tracks from a copy.
-    const toJoin = lacksHelper(live)
     const copy = role === 'viewer' ? this.copyForViewers(toJoin) : this.makeCopy(toJoin)
     const answer = await copy.then<Answer, Answer>(
       (m) => ({ m }),
@@ -145,14 +154,7 @@ export class Conversation {
       },
     )
     if (this.stopped) return
-    if ('m' in answer) {
-      const now = client.toRelayTime(computer.clock.now())
-      this.hooks.report({
-        kind: 'gave',
-        to: name,
-        join: toJoin || (now !== null && now - joinedAt < JOIN_ASK_MS),
-      })
-    }
+    if ('m' in answer) this.hooks.report({ kind: 'gave', to: name, join: toJoin })
     this.gives.delete(to)
     this.gives.set(to, { give: { to, n, ...answer }, at: computer.clock.monotonic() })
     this.hooks.advertise()

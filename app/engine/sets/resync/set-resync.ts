@@ -3,7 +3,7 @@
 import { messageOf } from '@vantoro/core'
 import type { PeerInfo, ResyncWords } from '@vantoro/core'
 import { hasFeature } from '../../live/index.ts'
-import { isWithoutHelper } from '../../setup/index.ts'
+import { isWithoutHelper, lacksHelper } from '../../setup/index.ts'
 import { Conversation } from './conversation.ts'
 import { compareAndPut } from './put-in-place.ts'
 import { ResyncError, findPeer } from './resync-texts.ts'
@@ -104,7 +104,7 @@ export class SetResync {
         throw new ResyncError('relay', message)
       }
       // Piece by piece, the session would come without its groups and what is in its racks.
-      const patient = isWithoutHelper(this.ctx.bridge.welcome)
+      const patient = isWithoutHelper(this.ctx.bridge.welcome) || lacksHelper(peer.live)
       return (await this.fetchCopy(copies, peer, project, progress, patient)).copy
     })
   }

@@ -11,5 +11,6 @@ export {
   RelayUnreachableError,
   SessionGoneError,
   checkSession,
+  giverAmong,
 } from './session-check.ts'
 export type { PresentPerson, SessionCheck } from './session-check.ts'

@@ -7,10 +7,10 @@ import {
   isValidColor,
   PROTOCOL_VERSION,
 } from '@vantoro/core'
-import type { Role, SessionKind } from '@vantoro/core'
+import type { PeerInfo, Role, SessionKind } from '@vantoro/core'
 import { ApiError, privateFailureOf } from '../../access/index.ts'
 import type { LinkParts } from '../../access/index.ts'
-import { sessionKindOf, sessionMajorOf } from '../../setup/index.ts'
+import { lacksHelper, sessionKindOf, sessionMajorOf } from '../../setup/index.ts'
 import { RelayApi, whyUnreachable } from '../relay/index.ts'
 import type { RelayInfo, RoomInfo } from '../relay/index.ts'
 import { isLocalUrl } from './local-address.ts'
@@ -35,6 +35,8 @@ export interface SessionCheck {
   people: PresentPerson[]
   /** What the link lets its holder do. */
   role?: Role
+  /** Piece by piece, racks would come empty: whoever gives the song can't share what is in them. */
+  comesAsSet?: true
 }
 
 /** The relay or the private host can't be reached now; the link may still be good. */
@@ -92,7 +94,8 @@ function unreachable(server: string, error: unknown): RelayUnreachableError {
 }
 
 function sessionCheckOf(relay: RelayInfo, { room, role, peers }: RoomInfo): SessionCheck {
-  const people = peers.slice(0, MOST_PEOPLE).flatMap(personThere)
+  const there = peers.slice(0, MOST_PEOPLE)
+  const people = there.flatMap(personThere)
   return {
     name: room.name,
     kind: sessionKindOf(room.kind),
@@ -101,7 +104,15 @@ function sessionCheckOf(relay: RelayInfo, { room, role, peers }: RoomInfo): Sess
     peers: people.map(({ name }) => name),
     people,
     ...(role && { role }),
+    ...(lacksHelper(giverAmong(there.filter(isPlainObject))?.live) && { comesAsSet: true }),
   }
+}
+
+/** Who gives the song to a guest: the host, else whoever has been in the session longest. */
+export function giverAmong(peers: readonly PeerInfo[]): PeerInfo | undefined {
+  // A viewer can't share the copy's files.
+  const givers = peers.filter(({ kind, role }) => kind !== 'web' && role !== 'viewer')
+  return givers.find(({ host }) => host) ?? givers.toSorted((a, b) => a.joinedAt - b.joinedAt)[0]
 }
 
 /** As many as a session takes. */
