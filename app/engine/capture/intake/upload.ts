@@ -12,6 +12,7 @@ import type { ApplyResult, CreateOp, Doc, DocOp, SetOp } from '@vantoro/core'
 import { externalKind, sharedItsOwnWay } from '../../live/index.ts'
 import { deviceName, notCopiedSummary, unsharedSummary } from '../../context/index.ts'
 import type { LiveNode, Shadow } from '../../live/index.ts'
+import { isWithoutHelper } from '../../setup/index.ts'
 import { fileToShare } from '../../storage/index.ts'
 import type { CaptureScope } from '../scope.ts'
 import { noteUnshared, unsharedNotice } from '../sharing/device-notices.ts'
@@ -181,8 +182,9 @@ function keepRefused({ ctx }: CaptureScope, refused: readonly Refused[]): void {
 }
 
 function tellUnshared(scope: CaptureScope, devices: readonly LiveNode[]): void {
-  const tell = (some: LiveNode[], summary: (names: string[]) => string): void => {
-    if (some.length > 1) {
+  const inSet = isWithoutHelper(scope.ctx.bridge.welcome)
+  const tell = (some: LiveNode[], summary: (names: string[]) => string, least = 2): void => {
+    if (some.length >= least) {
       const names = some.map((live) => deviceName(live, ''))
       scope.ctx.problem({ nodeId: '', code: 'unshared_contents', message: summary(names) })
     } else if (some[0]) noteUnshared(scope, some[0])
@@ -190,7 +192,8 @@ function tellUnshared(scope: CaptureScope, devices: readonly LiveNode[]): void {
   const isExternal = ({ props }: LiveNode): boolean => externalKind(props.className) !== undefined
   tell(
     devices.filter((live) => !isExternal(live) && unsharedNotice(scope, live)),
-    unsharedSummary,
+    (names) => unsharedSummary(names, inSet),
+    inSet ? 1 : 2,
   )
   tell(
     devices.filter((live) => isExternal(live) && !sharedItsOwnWay(live.props)),

@@ -83,9 +83,13 @@ export function leftOutMessage(where: string, paths: readonly string[]): string 
 export const notCopiedSummary = (names: readonly string[]): string =>
   `${names.length} devices from outside Live aren't copied to the others (${firstNames(names)}): Vantoro shares ${OWN_MAX_DEVICE} ${ONLY_WHERE_IT_RUNS}. ${PAIRING}`
 
-export function unsharedSummary(names: readonly string[]): string {
+/** With `inSet`, whoever joins gets them with the Set's file. */
+export function unsharedSummary(names: readonly string[], inSet = false): string {
   const [are, their] = names.length === 1 ? ['device is', 'its'] : ['devices are', 'their']
-  return `${names.length} ${are} shared without ${their} contents (${firstNames(names)}): the others get racks empty, and samplers without their samples`
+  const others = inSet
+    ? `whoever joins gets ${their} contents as you saved this Set last, so save it before they come`
+    : 'the others get racks empty, and samplers without their samples'
+  return `${names.length} ${are} shared without ${their} contents (${firstNames(names)}): ${others}`
 }
 
 export const pairedMessage = (where: string, kind: 'plug-in' | 'Max for Live device'): string =>
