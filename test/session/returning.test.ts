@@ -1288,6 +1288,25 @@ test('a device whose create still waited when the app closed is not taken for de
   assertSameSets(ann, ben)
 })
 
+test('work on a Set that a dialog of Live kept open while the app was closed is merged, and nobody is asked', async (t) => {
+  const { ann, ben, clock, settle } = await song(t)
+  for (let color = 1; color < 9; color++) {
+    if (color === 3) await ben.do.dialog({})
+    await change(ann, 'Lead', { color })
+    await clock.runAsync('1 s')
+  }
+  await clock.finish(ben.leave())
+  await clock.runAsync('1 s')
+  await ben.do.answer({ answer: 'save' })
+  await ben.do.save({})
+  await clock.finish(ben.restartLive())
+  await work(ben)
+  await change(ann, 'Lead', { mute: true })
+  await clock.finish(ben.join())
+  await settle()
+  assertMerged(ann, ben)
+})
+
 test('without the automation helper the person is asked to save, and that file brings nothing twice', async (t) => {
   const { ann, ben, clock, settle } = await song(t)
   await clock.finish(ben.leave())

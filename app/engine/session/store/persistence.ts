@@ -84,6 +84,8 @@ export class Persistence {
   /** Writes that are still to succeed. */
   private readonly owed = new Set<() => Promise<void>>()
   private saidSlow = false
+  /** Ids that Live is being told. */
+  private untaken = 0
   /** Since the last pairing, the document and the mirror were put into pieces. */
   private inPieces = false
 
@@ -178,7 +180,7 @@ export class Persistence {
     return {
       version: 3,
       id: computer.randomBytes(10).toString('hex'),
-      ...(this.last?.id && { prev: this.last.id }),
+      ...this.namedBefore(),
       at: clock.now(),
       ...this.session(),
       live: shadow.snapshot(),
@@ -201,10 +203,19 @@ export class Persistence {
     return keptApart && sameFile(file, keptApart.file) ? keptApart.id : (noted ?? last?.id)
   }
 
+  /** While a dialog keeps Live from taking an id, its Set names the point from before that. */
+  private namedBefore(): Pick<TakenPoint, 'prev' | 'telling'> {
+    const { id, prev } = this.last ?? {}
+    if (!id) return {}
+    return this.untaken > 0 && prev ? { prev, telling: id } : { prev: id }
+  }
+
   private async tell(id: string): Promise<void> {
+    this.untaken++
     await this.sources.told?.(id)
     // What was saved until now names the one before.
     await this.saves.look().catch(() => {})
+    this.untaken--
     this.noted = id
   }
 
@@ -290,6 +301,7 @@ export class Persistence {
     // A Set that names the point before was saved before this one. In that one's place it would take back, for
     // everyone, what came in between.
     if (point.prev === this.keptApart?.id) delete point.prev
+    if (point.telling === this.keptApart?.id) delete point.telling
     await this.store.saveLatest(point)
     this.ctx.solved(DISK_FULL)
     this.last = point

@@ -70,7 +70,7 @@ export interface ResumePoint {
   watch?: Record<string, WatchBaseline>
   /** Of a saved point: the save that it matches. */
   file?: SetFileStamp
-  /** Of such a point: the id that Live was being told then, and may have noted in the file in place of `prev`. */
+  /** The id that Live was being told then, and may have noted in the file in place of `prev`. */
   telling?: string
   consumed?: Consumed
   /** Never stored: a saved point, but the Set has been saved again since. */

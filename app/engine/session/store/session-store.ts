@@ -257,7 +257,7 @@ export class SessionStore {
     if (latest?.id === id) return latest
     const saved = await this.loadSaved()
     if (saved?.id === id || saved?.prev === id) return saved
-    if (latest?.prev === id) return latest
+    if (latest?.prev === id || latest?.telling === id) return latest
     for (const name of await namesIn(this.dir, LEFT_FILE)) {
       const point = await this.loadPoint(name, noopLogger)
       if (point?.prev === id) return point

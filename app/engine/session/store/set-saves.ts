@@ -281,7 +281,8 @@ export class SetSaves {
     const played = { ...before.previews, ...previews }
     const prev = this.sources.noted(file)
     const now = this.sources.point()
-    const point = { ...now, ...(prev && prev !== now.prev && { prev, telling: now.prev }) }
+    const telling = now.telling ?? now.prev
+    const point = { ...now, ...(prev && prev !== now.prev && { prev, telling }) }
     this.hold({ ...point, ...atSave, previews: played, file }, pending)
     // What was done just after the save has changed what is agreed.
     this.noteAgreed(agreed)
