@@ -126,14 +126,21 @@ async function noteSave(
   look: ResumePlan['look'],
   save: () => Promise<unknown>,
 ): Promise<void> {
+  const { beforeChange } = shadow
+  const atChange = (run: () => unknown): void => {
+    shadow.beforeChange = () => {
+      run()
+      beforeChange?.()
+    }
+  }
   let changedAt = -Infinity
-  shadow.beforeChange = () => (changedAt = clock.now())
+  atChange(() => (changedAt = clock.now()))
   await save()
   const file = await setFileOf(bridge.welcome)
   if (!look || !file || file.mtimeMs <= changedAt) return
   const before = { ...look }
   Object.assign(look, { file, same: true })
-  shadow.beforeChange = () => Object.assign(look, before)
+  atChange(() => Object.assign(look, before))
 }
 
 /** The files come last: a lane that moves later is still found by the automation's next cycle. */
