@@ -125,15 +125,15 @@ export class Absences {
       await this.byHand(musician, async () => {
         const trace = await leaveTrace(musician, mark, random, any())
         log.debug('does', { action: 'leave a trace', trace })
-        let isSound = false
+        let isInside = false
         for (const { inside } of musician.live.set.tree.all()) {
           const sound = Buffer.from(inside?.sound ?? [])
-          if (!sound.includes(trace)) continue
-          this.sounds.set(createHash('sha256').update(sound).digest('hex'), trace)
-          isSound = true
+          if (sound.includes(trace))
+            this.sounds.set(createHash('sha256').update(sound).digest('hex'), trace)
+          isInside ||= sound.includes(trace) || Buffer.from(inside?.blob ?? []).includes(trace)
         }
-        // There nothing reaches a plug-in's sound.
-        if (!isSound || !isOnMac(musician)) made.push(trace)
+        // There nothing reaches a plug-in's sound, nor a Max device's data.
+        if (!isInside || !isOnMac(musician)) made.push(trace)
       })
     }
     const how = random.pick(['kill', 'leave'] as const)

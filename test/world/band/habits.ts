@@ -34,11 +34,15 @@ export const randomHabits = (seed: number, place: number): Habits => ({
 
 /** Only where people also do what musicians do each week: other evenings stay as they are. */
 const OF_EVERYDAY: Choices = {
-  edgeFades: [false, true],
   arrangementOff: [true],
   unwarped: ['all'],
   language: [false, false, 'fr', 'ja'],
 }
 
-export const everydayHabits = (seed: number, place: number): Habits =>
-  choose(OF_EVERYDAY, seed * 8 + place)
+/** Where only some Lives fade at each cut, some clips have a fade of 4 ms in those alone. */
+const OF_EVERYDAY_BANDS: Choices = { edgeFades: [false, true] }
+
+export const everydayHabits = (seed: number, place: number): Habits => ({
+  ...choose(OF_EVERYDAY_BANDS, seed * 8 + 7),
+  ...choose(OF_EVERYDAY, seed * 8 + place),
+})
