@@ -4,6 +4,7 @@ import {
   AFTER_LEASE_MS,
   SONG_ID,
   copiedClips,
+  dropOldest,
   editsOf,
   hasPoints,
   inTakeLane,
@@ -41,6 +42,9 @@ const PARENT_LOOK_MS = 1500
 const PARENT_GONE_MS = 60_000
 /** So long after a change a busy Live may still tell that its person replaced the clip as it was before. */
 const UNSEEN_MS = 2500
+/** Whoever goes on losing the same, as where a Max LFO moves a knob in two Lives, without such a pause has read that. */
+const LOSES_AGAIN_MS = 3000
+const MOST_LOST = 1000
 /** A connection may be down for so long before anybody notices, and a Live so far behind. */
 const LATEST_MS = 60_000
 
@@ -114,6 +118,8 @@ export class DroppedOps {
   private readonly cuts: Pick<RefusedCuts, 'noteRefused'>
   /** The oldest first. */
   private readonly deletedAt = new Map<string, number>()
+  /** By what others kept the person from. */
+  private readonly lostAt = new Map<string, number>()
   /** What the person has just done to clips and in them, and to other things of the same settings, in the relay's time. */
   private readonly latest = new Set<{ ops: readonly DocOp[]; at: number }>()
 
@@ -298,7 +304,7 @@ export class DroppedOps {
         (this.takeAgain(op, refused) ||
           this.rechecks.retryRefused(op, refused) ||
           this.isHarmless(op, refused))
-      if (!unnoticed) {
+      if (!unnoticed && this.isNews([op.id, ...refused].join())) {
         const who = holder || 'someone'
         ctx.notify(`Vantoro: ${who} is editing this right now — your change was undone`)
       }
@@ -320,6 +326,14 @@ export class DroppedOps {
       if (code === 'parent_missing') this.parentRefused(op, reason)
       else this.tellUnshared(op.id, code, isInScene(op, code) ? SCENE_GONE : reason)
     }
+  }
+
+  private isNews(lost: string): boolean {
+    const now = this.clock.monotonic()
+    const last = this.lostAt.get(lost) ?? -Infinity
+    this.lostAt.set(lost, now)
+    dropOldest(this.lostAt, MOST_LOST)
+    return now - last > LOSES_AGAIN_MS
   }
 
   /**

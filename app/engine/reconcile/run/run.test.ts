@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { SONG_ID } from '@vantoro/core'
+import type { Props } from '@vantoro/core'
 import { planned } from '../planner/index.ts'
 import { REVERB, note, rig, sessionClip } from '../reconciler.testing.ts'
 import type { Rig } from '../reconciler.testing.ts'
@@ -224,4 +225,18 @@ test('refused operations are undone in Live, or leave their object to this Live'
     ['Vantoro: Ann is editing this right now — your change was undone'],
   )
   assert.deepEqual(r.codes(), ['limit', 'parent_gone'])
+})
+
+test('whoever goes on losing the same change is told once, and anew after a pause', async (t) => {
+  const r = await rig(t)
+  const [id] = r.tracks
+  const lose = (props: Props): void =>
+    r.reconciler.onDropped([{ i: 0, code: 'busy', reason: 'why' }], [{ op: 'set', id, props }])
+  for (const wait of ['1 s', '2 s', '4 s', '1 s']) {
+    lose({ pan: 0.3 })
+    await r.clock.runAsync(wait)
+  }
+  assert.equal(r.notices.length, 2)
+  lose({ volume: 0.3 })
+  assert.equal(r.notices.length, 3)
 })

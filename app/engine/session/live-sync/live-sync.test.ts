@@ -46,25 +46,6 @@ test('a problem is passed on once, a lost change whenever it happens, and Live s
   notices.stop()
 })
 
-test('Live shows once what somebody is told again and again, and anew after a pause', () => {
-  const clock = new ManualClock()
-  const shown: string[] = []
-  const notices = new Notices({
-    bridge: { notify: (text) => void shown.push(text) },
-    inLive: true,
-    onProblem: () => {},
-    onSolved: () => {},
-    clock,
-    log: noopLogger,
-  })
-  for (const wait of ['0.1 s', '1 s', '2 s', '3 s', '1 s']) {
-    notices.notify('your change was undone')
-    clock.run(wait)
-  }
-  equal(shown.length, 2)
-  notices.stop()
-})
-
 test("the output latency is the last plausible one in Live's log, looked up every 2 s", (t) => {
   const homeDir = temporaryFolder(t)
   const computer = { platform: 'darwin' as const, env: {}, homeDir, clock: new ManualClock() }

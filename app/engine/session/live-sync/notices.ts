@@ -6,8 +6,6 @@ import type { Problem } from '../../context/index.ts'
 import type { LiveBridge } from '../../live/index.ts'
 
 const NOTIFY_INTERVAL_MS = 1200
-/** What goes on, such as two people who turn one knob or a Max LFO that moves it in both their Lives, is told once. */
-const GOES_ON_MS = 3000
 /** What is lost of the same clip so long after that was told is another change. */
 const AGAIN_MS = 10_000
 /** The longest text that Live's status line is sent. */
@@ -30,7 +28,6 @@ export class Notices {
   private readonly options: NoticesOptions
   /** When each was told last. */
   private readonly reported = new Map<string, number>()
-  private last = { text: '', at: -Infinity }
   private interval: Cancel | undefined
   private waiting: { text: string; ofOthers: boolean } | undefined
 
@@ -44,10 +41,6 @@ export class Notices {
    */
   notify(text: string, ofOthers = false): void {
     if (!this.options.inLive || (ofOthers && this.waiting?.ofOthers === false)) return
-    const { last } = this
-    const at = this.options.clock.monotonic()
-    this.last = { text, at }
-    if (!ofOthers && text === last.text && at - last.at < GOES_ON_MS) return
     this.waiting = { text, ofOthers }
     if (!this.interval) this.sendWaiting()
   }
