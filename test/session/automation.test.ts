@@ -2034,6 +2034,39 @@ for (const helper of [true, false]) {
   })
 }
 
+test('bars that are deleted without the helper within repeated loops take along just the automation behind them', async (t) => {
+  const { arrive, settle } = await throughFiles(t)
+  const prepare = async (who: Musician) => {
+    for (const track of [trackOf(who), await who.do.addTracks({})])
+      for (const [start, length] of [
+        [4, 16],
+        [20, 4],
+        [24, 16],
+        [40, 16],
+        [56, 16],
+      ] as const) {
+        const props = { view: 'arrangement', start, length }
+        await who.do.addClips({ track, props, notes: [{ pitch: 36 }] })
+      }
+  }
+  const [ann] = await arrive('ann', 'host', { helper: true, prepare })
+  const [ben] = await arrive('ben', 'editor')
+  const points = [13, 18, 22, 25, 34, 42, 49].map((beat): Point => [beat, beat / 100])
+  await draw(ann, 'mixer:pan', points)
+  await settle()
+  for (const [at, length, beats] of [
+    [16, 8, [13, 17, 26, 34, 41]],
+    [24, 16, [13, 17, 25]],
+  ] as const) {
+    await ben.do.deleteTime({ at, length })
+    await settle()
+    assert.deepEqual(
+      laneOf(ann, 'mixer:pan')?.points.map(([beat]) => beat),
+      beats,
+    )
+  }
+})
+
 test('without the helper, one save both shares a point that was dragged and merges what others drew', async (t) => {
   const { arrive, settle } = await throughFiles(t)
   const [ann] = await arrive('ann', 'host', { helper: true })

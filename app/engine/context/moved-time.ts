@@ -233,7 +233,7 @@ function movedAlike(
   doc: Song,
 ): (MovedClips & { isRest: boolean }) | null {
   const moves = movesIn(changes, doc)
-  const pieces = cutClips(changes, doc).map(({ clip, piece }) => {
+  const pieces = cutClips(changes, doc, moves[0]?.by).map(({ clip, piece }) => {
     const from = zeroOf(clip) + Number(piece.props.startMarker)
     const to = from + Number(piece.props.length)
     return { id: piece.id, track: piece.parent, from, to, by: Number(piece.props.start) - from }
@@ -280,7 +280,9 @@ export const isUnshared = ({ props }: DocNode): boolean =>
 function joinedPieces(changes: readonly DocChange[], doc: Song, by: number): DocNode[] {
   const whole = changes.flatMap((change): DocNode | [] => {
     if (change.kind === 'create') return doc.get(change.node.id) ?? change.node
-    const clip = change.kind === 'set' && change.key === 'length' && doc.get(change.id)
+    const isLonger =
+      change.kind === 'set' && change.key === 'length' && Number(change.value) > Number(change.prev)
+    const clip = isLonger && doc.get(change.id)
     return clip ? { ...clip, props: { ...clip.props, length: change.value! } } : []
   })
   const clips = whole.filter(isArrangementClip)

@@ -2,7 +2,7 @@
 import { nearlyEqual } from '../base/index.ts'
 import type { Doc, DocChange, DocNode } from '../document/index.ts'
 import { isFileRef } from '../schema/index.ts'
-import { isArrangementClip } from '../words/index.ts'
+import { SAME_BEAT, isArrangementClip } from '../words/index.ts'
 
 export interface Cut {
   clip: DocNode
@@ -24,10 +24,14 @@ const isUnsharedRest = (piece: DocNode, clip: DocNode): boolean =>
   !isFileRef(piece.props.file) &&
   nearlyEqual(toOf(piece), toOf(clip))
 
-/** The clips that lost a part to a new one, or all but that. `doc` is the document then, or later. */
+/**
+ * The clips that lost a part to a new one, or all but that. `doc` is the document then, or later. `movedBy`: so far the
+ * part may have gone with the clips behind it.
+ */
 export function cutClips(
   changes: readonly DocChange[],
   doc: Pick<Doc, 'get' | 'has' | 'children'>,
+  movedBy = 0,
 ): Cut[] {
   const gone = changes.flatMap((change) => (change.kind === 'delete' ? change.node : []))
   const cut = changes
@@ -60,7 +64,11 @@ export function cutClips(
   }
   return pieces.flatMap((piece): Cut[] => {
     // Of equal loops it is the one that lay there.
-    const shift = (one: DocNode): number => Math.abs(zeroOf(piece) - zeroOf(one))
+    const shift = (one: DocNode): number => {
+      const by = zeroOf(piece) - zeroOf(one)
+      // As likely both ways, it has gone along.
+      return Math.min(Math.abs(by - movedBy), Math.abs(by) + SAME_BEAT)
+    }
     const [clip] = (clips.get(piece.parent) ?? [])
       .filter(
         (one) =>
