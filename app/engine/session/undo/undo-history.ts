@@ -197,7 +197,9 @@ export class UndoHistory extends Emitter<{ state: []; pressed: [which: Which] }>
     const taken =
       (report.redo !== before?.redo && lists.undo.find(({ serial }) => serial === report.redo)) ||
       (report.top !== before?.top && lists.redo.find(({ serial }) => serial === report.top))
-    const hasDrawn = taken && taken.changes.some(({ kind }) => kind === 'splice')
+    // Real-time automation tells that by itself.
+    const isUntold = taken && !this.scope.ctx.lanesLive?.()
+    const hasDrawn = isUntold && taken.changes.some(({ kind }) => kind === 'splice')
     const back = hasDrawn ? inverseOf(taken, this.scope).ops : []
     this.drawingsBack = back.filter(({ op }) => op === 'splice')
     if (taken) this.returned.expect(taken)
