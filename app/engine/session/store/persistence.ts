@@ -84,8 +84,8 @@ export class Persistence {
   /** Writes that are still to succeed. */
   private readonly owed = new Set<() => Promise<void>>()
   private saidSlow = false
-  /** Ids that Live is being told. */
-  private untaken = 0
+  /** Live hasn't taken the last id that it was told. */
+  private untaken = false
   /** Since the last pairing, the document and the mirror were put into pieces. */
   private inPieces = false
 
@@ -207,15 +207,16 @@ export class Persistence {
   private namedBefore(): Pick<TakenPoint, 'prev' | 'telling'> {
     const { id, prev } = this.last ?? {}
     if (!id) return {}
-    return this.untaken > 0 && prev ? { prev, telling: id } : { prev: id }
+    return this.untaken && prev ? { prev, telling: id } : { prev: id }
   }
 
   private async tell(id: string): Promise<void> {
-    this.untaken++
-    await this.sources.told?.(id)
+    this.untaken = true
+    const isTaken = await this.sources.told?.(id)
     // What was saved until now names the one before.
     await this.saves.look().catch(() => {})
-    this.untaken--
+    if (isTaken === false) return
+    this.untaken = false
     this.noted = id
   }
 
