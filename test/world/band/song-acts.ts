@@ -1,6 +1,10 @@
 // What people do with the song as a whole each week.
+import { pause } from '@vantoro/core'
 import type { Action } from './actions.ts'
 import { bring } from './by-hand.ts'
+
+/** Nobody finds a line of the File menu more quickly after their last edit. */
+const MENU_MS = 1000
 
 export const SONG_ACTS: Record<string, Action> = {
   stems: ({ musician: { computer }, hand, random, beat }) => {
@@ -17,7 +21,9 @@ export const SONG_ACTS: Record<string, Action> = {
   },
   soloOnly: ({ hand, any }) => hand.soloOnly({ id: any('track') }),
   backToArrangement: ({ hand }) => hand.backToArrangement(),
-  collect: ({ musician: { live, computer }, hand }) =>
-    hand.collectAndSave({ path: live.set.record.path ?? `${computer.homeDir}/Song.als` }),
+  collect: async ({ musician: { live, computer }, hand }) => {
+    await pause(computer.clock, MENU_MS)
+    await hand.collectAndSave({ path: live.set.record.path ?? `${computer.homeDir}/Song.als` })
+  },
   bring,
 }
