@@ -285,6 +285,11 @@ export class Capture {
     return uploadDoc(this.scope, doc, () => this.stopped)
   }
 
+  /** Before the pairing: whoever gave this Live its Set can't share what is in devices. */
+  shareForGiver(): void {
+    this.shares.shareForGiver()
+  }
+
   watchContents(): void {
     this.shares.watchContents()
   }

@@ -71,6 +71,8 @@ export class ContentsShares implements FlowDescription<ContentsStart, OwnContent
   readonly failureLog = 'what changed in a device could not be shared'
   readonly flow: ShareFlow<ContentsStart, OwnContents>
   readonly loadWaits: LoadWaits
+  /** Live opened a copy of the Set of somebody who can't share what is in devices. */
+  sharesForGiver = false
   private readonly scope: CaptureScope
   private readonly presets: PresetManager
   private readonly records: PresetRecords
@@ -161,8 +163,14 @@ export class ContentsShares implements FlowDescription<ContentsStart, OwnContent
           this.scope.ctx.submit(op, 'sync')
     }
     const known = this.records.knownOf(node.id)?.digest
+    const isLacked = fileHash(node.props.preset) === null
+    if (this.sharesForGiver && isLacked && this.presets.wants(live)) {
+      this.records.noteKnown(node.id, { digest })
+      this.firstLooks.add(live.id)
+      return this.settleAgain({ live, node }, true)
+    }
     // Live may have been started again before what is in a new rack was shared.
-    const isUnshared = isFilled(live) && fileHash(node.props.preset) === null
+    const isUnshared = isFilled(live) && isLacked
     if (known === undefined && !isUnshared) this.records.noteKnown(node.id, { digest })
     else if (known !== digest) this.changed(live)
   }

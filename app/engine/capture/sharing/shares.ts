@@ -165,6 +165,10 @@ export class Shares {
         plugins.noteKnown(innerSlot(docId, path), value)
   }
 
+  shareForGiver(): void {
+    this.contents.sharesForGiver = true
+  }
+
   watchContents(): void {
     this.settling.notePaired()
     for (const live of this.devices()) {

@@ -44,21 +44,25 @@ export interface JoinCopyDeps {
   mayHoldWork(): void
 }
 
-export async function joinFromCopy(deps: JoinCopyDeps, options: JoinCopyOptions): Promise<void> {
+/** Gives whose copy Live was given. */
+export async function joinFromCopy(
+  deps: JoinCopyDeps,
+  options: JoinCopyOptions,
+): Promise<PeerInfo | undefined> {
   const { bridge, client, computer, log } = deps
   const { welcome } = bridge
   const path = welcome?.set.path
-  if (!path) return
+  if (!path) return undefined
   const giver = giverAmong(deps.resync.candidates())
   // Piece by piece, racks come empty if either Live lacks the helper, and Undo in the guest's takes the whole session back.
   const comesEmpty = isWithoutHelper(welcome) || lacksHelper(giver?.live)
-  if (client.doc.size < (options.minNodes ?? (comesEmpty ? 0 : MIN_NODES))) return
+  if (client.doc.size < (options.minNodes ?? (comesEmpty ? 0 : MIN_NODES))) return undefined
   const began = computer.clock.monotonic()
   const contents = await bridge.contents()
   // A copy may take minutes to come, and nothing that is done in Live until then is shared.
   const workedIn = async (): Promise<boolean> =>
     contents !== null && !isDeepStrictEqual(await bridge.contents(), contents)
-  const skip = async (why: string): Promise<void> => {
+  const skip = async (why: string): Promise<undefined> => {
     if (deps.stopped()) return
     if (await workedIn()) deps.mayHoldWork()
     const fields = { why, ...(giver && { from: giver.name }) }
@@ -73,13 +77,13 @@ export async function joinFromCopy(deps: JoinCopyDeps, options: JoinCopyOptions)
     copy = await fetchCopy(deps, giver, dirname(path))
     if (await workedIn()) return await skip('the new Set was worked in meanwhile')
     written = await writeCopy(deps, copy.set, path)
-    if (deps.stopped()) return
+    if (deps.stopped()) return undefined
     deps.report({ stage: 'opening', from: giver.name })
     await closeNewSet(deps, options, path)
   } catch (error) {
     return skip(error instanceof ResyncError ? `${error.code}: ${error.message}` : messageOf(error))
   }
-  if (deps.stopped()) return
+  if (deps.stopped()) return undefined
 
   await deps.reconnect()
   const { path: opened, name } = bridge.welcome?.set ?? {}
@@ -94,6 +98,7 @@ export async function joinFromCopy(deps: JoinCopyDeps, options: JoinCopyOptions)
   const fields = { from, files, fetched, bytes, ms: Math.round(computer.clock.monotonic() - began) }
   log.info("joining: Live opened a collaborator's copy of their Set", fields)
   deps.report({ stage: 'opened', ...fields })
+  return giver
 }
 
 function fetchCopy(deps: JoinCopyDeps, giver: PeerInfo, project: string): Promise<FetchedCopy> {

@@ -432,8 +432,7 @@ export class Session extends Emitter<SessionEvents> {
       },
       mayHoldWork: () => (mayHoldWork = true),
     }
-    await joinFromCopy(deps, joinCopy)
-    this.sync.openedCopy()
+    this.sync.openedCopy(await joinFromCopy(deps, joinCopy))
     return mayHoldWork
   }
 
