@@ -391,6 +391,30 @@ for (const [guest, options] of [
   })
 }
 
+test('a band with a Mac hosts in turn: nobody decides about racks, or saves a Set that was just opened', async (t) => {
+  const { ann, add, clock, settle } = await apps(t, { ann: onMac({ live: { demo: true } }) })
+  await saveAs(ann, 'Jam')
+  await ann.call('session.host')
+  const openInLive = async (path: string): Promise<void> => ben.live.openFor(path)
+  const ben: App = await add('ben', { service: { openInLive, joinCopy: { openInLive } } })
+  await ben.call('session.join', { link: ann.link })
+  await settle()
+  for (const app of [ben, ann]) {
+    await app.do.save({})
+    await app.call('session.leave')
+    await app.do.addTracks({ name: `From ${app.name}` })
+    await app.do.save({})
+  }
+  const setFile = pathOf(ann)
+  await ann.do.quit({ save: false })
+  await clock.finish(ann.computer.startLive({ ...onMac({ live: {} }).live, setFile }))
+  await ben.call('session.host', { fresh: true })
+  await ann.call('session.join', { link: ben.link })
+  await settle()
+  deepEqual(ben.view.conflicts, [])
+  assertSameSets(ann, ben)
+})
+
 test('who joins on a Mac while the host still uploads samples waits for them, and has the groups', async (t) => {
   const { relay, add, clock } = await apps(t, {})
   const env = { KESTRIN_RELAY_URL: relay.url }
@@ -412,7 +436,7 @@ test('who joins on a Mac while the host still uploads samples waits for them, an
 })
 
 for (const isWorkedIn of [true, false]) {
-  test(`whoever has joined on a Mac and closed Live without saving is asked for no more than a save, ${isWorkedIn ? 'and brings along what they did at home' : 'and changes nothing'}`, async (t) => {
+  test(`whoever has joined on a Mac and closed Live without saving ${isWorkedIn ? 'is asked for no more than a save, and brings along what they did at home' : 'is asked nothing'}`, async (t) => {
     const { ann, add, clock, settle } = await apps(t, { ann: { live: { demo: true } } })
     await saveAs(ann, 'Jam')
     await ann.call('session.host')
@@ -438,9 +462,11 @@ for (const isWorkedIn of [true, false]) {
     const before = trackNames(ann)
 
     const joining = ben.service.call('session.join', { link: ann.link })
-    await ben.until(({ session }) => session?.joining?.save ?? session?.joining?.replace)
-    ok(ben.view.joining?.save)
-    await ben.do.save({})
+    if (isWorkedIn) {
+      await ben.until(({ session }) => session?.joining?.save ?? session?.joining?.replace)
+      ok(ben.view.joining?.save)
+      await ben.do.save({})
+    }
     await clock.finish(joining)
     await settle()
     deepEqual(trackNames(ann), isWorkedIn ? [...before, 'From home'] : before)

@@ -105,9 +105,10 @@ async function readLanes(
   { point, look }: ResumePlan,
   abort: Abort,
 ): Promise<void> {
-  const { questions, stalledMs = RETURN_STALLED_MS } = reading
+  const { questions, workers, stalledMs = RETURN_STALLED_MS } = reading
   const how: LanesWait = {
-    fileIsLive: look?.same === true,
+    // What is drawn from here on comes with the next save.
+    fileIsLive: look?.same ?? workers.undo.isLiveUntouched,
     waiting: () => reading.waiting(),
     stalled: () => questions.waitTold({ why: 'helper' }),
     stalledMs,

@@ -102,6 +102,12 @@ export class UndoHistory extends Emitter<{ state: []; pressed: [which: Which] }>
     for (const unsubscribe of this.subscriptions.splice(0)) unsubscribe()
   }
 
+  /** Live says that nothing was done in the Set since it was opened. Some Lives don't tell. */
+  get isLiveUntouched(): boolean {
+    const { top, redo, open } = this.lists.live?.report ?? {}
+    return top === 0 && redo === 0 && open === false
+  }
+
   get enabled(): boolean {
     return this.lists.isOn
   }
