@@ -29,7 +29,10 @@ export class SetCopiesFlow implements Flow {
     // A virtual Live can't be asked to open a file.
     const byDefault = !options.bridge && computer.env.KESTRIN_JOIN_COPY !== '0' && { ...asked }
     const joinCopy = options.joinCopy ?? byDefault
-    return start.take && !hosting && joinCopy ? { joinCopy } : {}
+    return {
+      ...(asked && { automation: asked }),
+      ...(start.take && !hosting && joinCopy && { joinCopy }),
+    }
   }
 
   wire(run: RunningSession): void {
