@@ -38,7 +38,7 @@ const SIMULATIONS: Record<string, (seed: number) => unknown> = {
   unlike: runRandomUnlike,
   jam: async (seed) => {
     await runRandomJam(seed, macsIn(seed))
-    await runRandomRecordedJam(seed)
+    await runRandomRecordedJam(seed, macsIn(seed))
   },
   sounds: (seed) => runRandomSounds(seed, macsIn(seed)),
   arranging: (seed) => runRandomArranging(seed, macsIn(seed)),
@@ -75,7 +75,7 @@ const SIMULATIONS: Record<string, (seed: number) => unknown> = {
   laptops: (seed) => runRandomBand({ seed, everyWorker: true, laptops: true }),
   async year(seed) {
     await runRandomYear(seed, macsIn(seed))
-    await runHostsInTurn(seed)
+    await runHostsInTurn(seed, macsIn(seed))
   },
   everyday: (seed) =>
     runRandomBand({

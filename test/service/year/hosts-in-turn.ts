@@ -5,12 +5,14 @@ import { deepEqual, equal, ok } from 'node:assert/strict'
 import { cpSync, existsSync, rmSync } from 'node:fs'
 import { dirname, join, relative } from 'node:path'
 import { HostedRelay } from '../../../stand-ins/cloud/index.ts'
+import { helperOf, onMac } from '../../world/index.ts'
 import { apps, saveAs } from '../apps.ts'
-import type { App } from '../apps.ts'
+import type { App, AppOptions } from '../apps.ts'
 import { checkTexts } from '../window-texts.ts'
 import { WITH_FILES, copySet, isOtherSong } from './own-files.ts'
 
 const WEEKS = 4
+const SAVES_MS = 3000
 const VOLUMES = [0.125, 0.25, 0.375, 0.5, 0.625, 0.75]
 
 interface Part {
@@ -25,7 +27,7 @@ const partsIn = ({ live }: App): Part[] =>
     return typeof name === 'string' && /^(part|waltz) \d/.test(name) ? { id, name, volume } : []
   })
 
-export async function runHostsInTurn(seed: number): Promise<void> {
+export async function runHostsInTurn(seed: number, macs: readonly number[] = []): Promise<void> {
   const maker: HostedRelay = new HostedRelay(() => made.relay.running)
   const made = await apps(null, {}, { seed, relay: { onServer: maker.attach } })
   const { clock, random, settle, close } = made
@@ -41,19 +43,20 @@ export async function runHostsInTurn(seed: number): Promise<void> {
   const newest = new Map<App, string>()
   let count = 0
   try {
-    const add = async (name: string): Promise<App> => {
-      const app: App = await made.add(name, {
+    const add = async (name: string, place: number): Promise<App> => {
+      const own: AppOptions = {
         live: name === 'ann' ? { demo: true } : {},
         env: { KESTRIN_RELAY_URL: made.relay.url },
         service: { openInLive: async (path: string) => app.live.openFor(path) },
-      })
+      }
+      const app: App = await made.add(name, macs.includes(place) ? onMac(own) : own)
       return app
     }
     const [ann, ben, desktop, laptop] = [
-      await add('ann'),
-      await add('ben'),
-      await add('desktop'),
-      await add('laptop'),
+      await add('ann', 0),
+      await add('ben', 1),
+      await add('desktop', 2),
+      await add('laptop', 3),
     ]
     /** The computer that each of them uses now. */
     let friends = [ann, ben, desktop]
@@ -108,6 +111,12 @@ export async function runHostsInTurn(seed: number): Promise<void> {
     const enter = async (app: App, begin: () => Promise<unknown>): Promise<void> => {
       let isOver = false
       let asked = 0
+      // Without the helper, automation is merged as one saves, which they do only once the evening is over.
+      app.computer.texts.news('changed arrangement automation')
+      // On a Mac the script writes no copy of the Set, and the app asks for that.
+      const stopSaving = clock.every(SAVES_MS, () => {
+        if (app.state.session?.joining?.save) void app.live.do.save({})
+      })
       const entering = begin()
         // What it asks is published a moment later.
         .then(() => clock.runAsync('200 ms'))
@@ -132,6 +141,7 @@ export async function runHostsInTurn(seed: number): Promise<void> {
         }
       }
       await entering
+      stopSaving()
       await settle()
       // In an older file somebody may have set anew what they had set since. They answer for it.
       for (const { id, what, decided } of app.view.conflicts) {
@@ -154,8 +164,9 @@ export async function runHostsInTurn(seed: number): Promise<void> {
         const setFile = app.live.set.record.path!
         done.push(`${app.name} closes Live without saving`)
         behind.add(app)
+        const again = { ...helperOf(app.live), setFile }
         await app.do.quit({ save: false })
-        await clock.finish(app.computer.startLive({ setFile }))
+        await clock.finish(app.computer.startLive(again))
       } else {
         await app.do.save({})
         const { path } = app.live.set.record

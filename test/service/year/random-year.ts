@@ -6,7 +6,7 @@ import { cpSync, existsSync, mkdirSync, renameSync, rmSync } from 'node:fs'
 import { basename, dirname, join } from 'node:path'
 import type { SeededRandom } from '@vantoro/core/testing'
 import { HostedRelay } from '../../../stand-ins/cloud/index.ts'
-import { onMac } from '../../world/index.ts'
+import { helperOf, onMac } from '../../world/index.ts'
 import { apps } from '../apps.ts'
 import type { App, AppOptions, Apps } from '../apps.ts'
 import { checkTexts } from '../window-texts.ts'
@@ -219,9 +219,8 @@ const OUTSIDE: Record<string, [weight: number, Action]> = {
       await member.save()
       const { path, app } = member
       if (!path) return false
-      const { services, nativeHelper } = app.live.options
-      const helper = { ...(services && { services }), ...(nativeHelper && { nativeHelper }) }
-      await app.computer.clock.finish(app.computer.startLive({ ...helper, setFile: path }))
+      const again = { ...helperOf(app.live), setFile: path }
+      await app.computer.clock.finish(app.computer.startLive(again))
     },
   ],
   monthsPass: [

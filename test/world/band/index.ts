@@ -1,7 +1,7 @@
 // Musicians who run whole sessions in a simulation, and the comparison of their Sets.
 export { band } from './band.ts'
 export type { Band } from './band.ts'
-export { assertSameSongs, macsIn, onMac } from './macs.ts'
+export { assertSameSongs, helperOf, macsIn, onMac } from './macs.ts'
 export { Musician } from './musician.ts'
 export type { MusicianOptions } from './musician.ts'
 export { assertSameSets, describeSet, differences, differencesBetween } from './same-sets.ts'

@@ -29,15 +29,23 @@ export const onMac = <Options extends SimComputerOptions>(own: Options): Options
   live: own.live !== false && { ...own.live, ...WITHOUT_HELPER },
 })
 
+/** For another Live on the same computer. */
+export const helperOf = ({ options: { services, nativeHelper } }: Live): LiveOptions => ({
+  ...(services && { services }),
+  ...(nativeHelper && { nativeHelper }),
+})
+
 export const isOnMac = ({ live }: Musician): boolean => live.services.devices === 'unsupported'
 
 const reach = new PropertyAccess([], NO_SERVICES as Live['services'])
 /** Each person arranges them for themselves. */
 const LISTS = /^(?:tracks|scenes|returns|takes:.*)$/
+/** What people call a track is its `nameOwn`: Live shows that, or a name after its place. */
 const OWN_KEYS = new Set(['group', 'groove', 'grooveId', 'track name', 'return name'])
 
 /** A Live as far as one without the helper can be like the others'. */
-export function sharedOnMac({ live, session }: Musician): SomeLive {
+export function sharedOnMac(musician: Musician): SomeLive {
+  const { live, session } = musician
   const { tree } = live.set
   const { ids } = session.sync
   const { doc } = session.client
@@ -46,7 +54,7 @@ export function sharedOnMac({ live, session }: Musician): SomeLive {
     if (!object) return false
     const { type, parent, props } = object
     // Without the helper, a take lane can't be deleted.
-    const isDeleted = type === 'take' && !doc.has(ids.toDoc(object.id))
+    const isDeleted = type === 'take' && isOnMac(musician) && !doc.has(ids.toDoc(object.id))
     const isInFiles =
       type === 'groove' ||
       props.kind === 'group' ||

@@ -5,8 +5,8 @@ import { pause } from '@vantoro/core'
 import { picker, unlessRefused } from './actions.ts'
 import type { Action } from './actions.ts'
 import { band, liveFarApart, removeUnsharedClips } from './band.ts'
+import { assertSameSongs, saveOnMacs } from './macs.ts'
 import type { Musician } from './musician.ts'
-import { assertSameSets } from './same-sets.ts'
 
 const PACES = [0, 50, 300, 1000, 2000, 4000, 8000]
 const SONG_BEATS = 400
@@ -77,9 +77,13 @@ const stretches = (song: Song): string[] =>
     track.flatMap((name, beat) => (name === track[beat - 1] ? [] : `${beat}: ${name}`)).join(', '),
   )
 
-export async function runRandomRecordedJam(seed: number, steps = 20): Promise<void> {
+export async function runRandomRecordedJam(
+  seed: number,
+  macs: readonly number[] = [],
+  steps = 20,
+): Promise<void> {
   const people = { ann: { live: { tracks: 3 } }, ben: {}, cleo: {} }
-  const group = await band(null, { seed, people })
+  const group = await band(null, { seed, people, macs })
   const { ann, clock, random, musicians, settle } = group
   const isArranged = seed % 2 === 0
   const done: string[] = []
@@ -136,7 +140,8 @@ export async function runRandomRecordedJam(seed: number, steps = 20): Promise<vo
     await stop()
     stopListening()
     await removeUnsharedClips(group)
-    assertSameSets(...(musicians as [Musician, ...Musician[]]))
+    await saveOnMacs(group)
+    assertSameSongs(...musicians)
     deepEqual(stretches(arranged(ann)), stretches(song))
   } catch (error) {
     const last = done.slice(-12).join(', ')
