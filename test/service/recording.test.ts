@@ -309,3 +309,21 @@ test('what a take has covered is back for everybody once its player takes it bac
     [64, 128, 0],
   ])
 })
+
+test('what somebody has played when their Live closes by itself is whole for everybody, in bars that others have moved', async (t) => {
+  const { player, producer, clock, settle, record, play, assertKeys } = await playing(t)
+  const { path } = player.live.set.record
+  await play(await record(56))
+  await insert(16)(producer)
+  await settle()
+  await player.do.crash()
+  await clock.runAsync('20 s')
+  await player.computer.startLive({ setFile: path! })
+  await settle()
+  assertKeys([
+    [0, 16, 0],
+    [32, 72, 16],
+    [72, 101, 0],
+    [101, 144, 21],
+  ])
+})

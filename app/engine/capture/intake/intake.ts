@@ -116,7 +116,7 @@ export class Intake {
     this.take(this.growth.hold(changes))
   }
 
-  /** An Undo takes back a running take as it is now. */
+  /** Running takes as they are now: an Undo takes all of them back, and a Live that has gone tells no more. */
   shareTakes(): void {
     this.running.clear()
     const upserts = this.growth.release()

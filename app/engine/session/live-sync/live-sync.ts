@@ -440,6 +440,7 @@ export class LiveSync extends Emitter<LiveSyncEvents> {
 
   private liveLost(reason: string): void {
     this.workers.capture.shareFreezes()
+    this.workers.capture.shareTakes()
     this.persistence?.liveLost()
     this.ctx.status.ready = false
     this.run.folder.liveLost()
