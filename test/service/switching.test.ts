@@ -2,6 +2,7 @@ import { deepEqual, equal, match, ok, rejects } from 'node:assert/strict'
 import {
   cpSync,
   existsSync,
+  mkdirSync,
   readFileSync,
   renameSync,
   rmSync,
@@ -415,25 +416,43 @@ test('a band with a Mac hosts in turn: nobody decides about racks, or saves a Se
   assertSameSets(ann, ben)
 })
 
-test('who joins on a Mac while the host still uploads samples waits for them, and has the groups', async (t) => {
-  const { relay, add, clock } = await apps(t, {})
-  const env = { KESTRIN_RELAY_URL: relay.url }
-  const ann = await add('ann', { env })
-  const path = ann.computer.writeFile('Samples/song.wav', 'song'.repeat(250_000))
-  const track = await ann.do.addTracks({ kind: 'audio', name: 'Song' })
-  await ann.do.addClips({ track, props: { view: 'arrangement', start: 0, length: 16 }, path })
-  await ann.do.group({ tracks: [track] })
-  await saveAs(ann, 'Jam')
-  ann.computer.network.bytesPerSecond = 5000
-  await ann.call('session.host')
-  const openInLive = async (path: string): Promise<void> => ben.live.openFor(path)
-  const service = { openInLive, joinCopy: { openInLive } }
-  const ben: App = await add('ben', { ...onMac({ env }), service })
-  const joining = ben.service.call('session.join', { link: ann.link })
-  await clock.runAsync('5 min')
-  await clock.finish(joining)
-  assertSameSets(ann, ben)
-})
+for (const trouble of ['is slow', 'breaks', "lacks a file that can't be read"]) {
+  test(`who joins on a Mac while the host's upload ${trouble} waits for it, and has the groups`, async (t) => {
+    const { relay, add, clock } = await apps(t, {})
+    const env = { KESTRIN_RELAY_URL: relay.url }
+    const ann = await add('ann', { env })
+    const { network } = ann.computer
+    const track = await ann.do.addTracks({ kind: 'audio', name: 'Song' })
+    const paths = ['one', 'two'].map((name) =>
+      ann.computer.writeFile(`Samples/${name}.wav`, name.repeat(150_000)),
+    )
+    for (const [at, path] of paths.entries()) {
+      const props = { view: 'arrangement', start: at * 16, length: 16 } as const
+      await ann.do.addClips({ track, props, path })
+    }
+    await ann.do.group({ tracks: [track] })
+    await saveAs(ann, 'Jam')
+    const isUnreadable = trouble.startsWith('lacks')
+    if (isUnreadable) {
+      rmSync(paths[1]!)
+      mkdirSync(paths[1]!)
+    }
+    network.bytesPerSecond = 5000
+    await ann.call('session.host')
+    const openInLive = async (path: string): Promise<void> => ben.live.openFor(path)
+    const service = { openInLive, joinCopy: { openInLive } }
+    const ben: App = await add('ben', { ...onMac({ env }), service })
+    const joining = ben.service.call('session.join', { link: ann.link })
+    await clock.runAsync('10 s')
+    if (trouble === 'breaks') network.cut()
+    await clock.runAsync('20 s')
+    network.restore()
+    await clock.runAsync('5 min')
+    await clock.finish(joining)
+    if (isUnreadable) deepEqual(new Set(trackNames(ben)), new Set(trackNames(ann)))
+    else assertSameSets(ann, ben)
+  })
+}
 
 for (const isWorkedIn of [true, false]) {
   test(`whoever has joined on a Mac and closed Live without saving ${isWorkedIn ? 'is asked for no more than a save, and brings along what they did at home' : 'is asked nothing'}`, async (t) => {

@@ -13,6 +13,8 @@ import { giverAmong } from '../../storage/index.ts'
 
 const MIN_NODES = 64
 const CLOSE_MS = 30_000
+/** For so long a line may break while samples are uploaded. */
+const BACK_MS = 120_000
 
 export interface JoinCopyOptions {
   /** A smaller session isn't worth a copy. */
@@ -74,7 +76,7 @@ export async function joinFromCopy(
   let copy: FetchedCopy
   let written: FileStamp | null
   try {
-    copy = await fetchCopy(deps, giver, dirname(path))
+    copy = await fetchCopy(deps, giver, dirname(path), comesEmpty)
     if (await workedIn()) return await skip('the new Set was worked in meanwhile')
     written = await writeCopy(deps, copy.set, path)
     if (deps.stopped()) return undefined
@@ -101,17 +103,49 @@ export async function joinFromCopy(
   return giver
 }
 
-function fetchCopy(deps: JoinCopyDeps, giver: PeerInfo, project: string): Promise<FetchedCopy> {
+/** With `patient` it is asked for again once a giver is back whose line broke. */
+async function fetchCopy(
+  deps: JoinCopyDeps,
+  giver: PeerInfo,
+  project: string,
+  patient: boolean,
+): Promise<FetchedCopy> {
   const { client, resync } = deps
   const from = giver.name
   deps.report({ stage: 'asking', from })
   // The pairing, which otherwise passes the peers on, has not started yet.
   const stopListening = client.on('peers', (peers) => resync.onPeers(peers))
-  return resync
-    .fetchForJoin(giver, project, (progress) => {
+  try {
+    return await resync.fetchForJoin(giver, project, (progress) => {
       if (progress.stage === 'files') deps.report({ ...progress, from })
     })
-    .finally(stopListening)
+  } catch (error) {
+    const isGone = error instanceof ResyncError && error.code === 'left'
+    const back = patient && isGone ? await comesBack(deps, giver) : undefined
+    if (!back) throw error
+    return await fetchCopy(deps, back, project, patient)
+  } finally {
+    stopListening()
+  }
+}
+
+function comesBack(
+  { client, computer, resync, whenStopped }: JoinCopyDeps,
+  { name, host }: PeerInfo,
+): Promise<PeerInfo | undefined> {
+  const { promise, resolve } = Promise.withResolvers<PeerInfo | undefined>()
+  const look = (): void => {
+    const back = resync.candidates().find((peer) => peer.name === name && peer.host === host)
+    if (back) resolve(back)
+  }
+  const stopListening = client.on('peers', look)
+  const cancelLimit = computer.clock.after(BACK_MS, () => resolve(undefined))
+  void whenStopped.then(() => resolve(undefined))
+  look()
+  return promise.finally(() => {
+    stopListening()
+    cancelLimit()
+  })
 }
 
 async function writeCopy(

@@ -4,7 +4,7 @@
 import { existsSync } from 'node:fs'
 import { rm } from 'node:fs/promises'
 import { basename, join } from 'node:path'
-import { Pauses, errorCode, isFileRef, isPlainObject, parseJson } from '@vantoro/core'
+import { Pauses, errorCode, isFileRef, isPlainObject, messageOf, parseJson } from '@vantoro/core'
 import type { FileRef } from '@vantoro/core'
 import { DevicePresetError, readWhenFree, replaceFile } from '../../live/index.ts'
 import { alsBuildOf, checkLoad, editionKind } from '../../setup/index.ts'
@@ -76,16 +76,19 @@ export class SetCopies {
     }
   }
 
-  /** Shares this Live's Set, with `mayBeOlder` as it was saved last if need be; the answer is its manifest. */
-  async makeCopy(mayBeOlder = false): Promise<FileRef> {
+  /**
+   * Shares this Live's Set; the answer is its manifest. With `toJoin` as it was saved last if need be, and without the files
+   * that can't be read here: the session brings it up to date.
+   */
+  async makeCopy(toJoin = false): Promise<FileRef> {
     const { bridge, ids, computer } = this.ctx
     const isWritten = (await bridge.alsInfo().catch(() => undefined))?.docsave
-    const saved = mayBeOlder && bridge.welcome?.set.path
+    const saved = toJoin && bridge.welcome?.set.path
     if (!isWritten && !saved)
       throw new ResyncError('unavailable', "Vantoro can't write a copy of the Set in this Live")
     const own = await (isWritten || !saved ? this.saveCopy() : readWhenFree(saved, computer))
     const names = await this.hooks.apart('namesIn', own)
-    const { files, ...shared } = await this.shareFiles(names.files)
+    const { files, ...shared } = await this.shareFiles(names.files, toJoin)
     const copy = await this.hooks.apart('toShared', own, {
       ...shared,
       ids: new Map(names.trackIds.map((id) => [id, ids.toDoc(id)])),
@@ -180,7 +183,7 @@ export class SetCopies {
     return read()
   }
 
-  private async shareFiles(blocks: readonly FileRefBlock[]) {
+  private async shareFiles(blocks: readonly FileRefBlock[], toJoin: boolean) {
     const files = new Map<string, FileRef>()
     /** By path; undefined for what couldn't be shared. */
     const tried = new Map<string, string | undefined>()
@@ -197,7 +200,10 @@ export class SetCopies {
     const plans = new Map<number, TemplatePlan>()
     for (const block of blocks) {
       if (isUserSample(block) || isSharedPatch(block)) {
-        const sha = await shareOnce(block.path)
+        const sha = await shareOnce(block.path).catch((error: unknown) => {
+          if (!toJoin) throw error
+          this.ctx.log.warn('a copy of the Set goes without a file', { error: messageOf(error) })
+        })
         if (sha) shas.set(block.path, sha)
       } else {
         // The asker may have the pack, so the copy goes without this one if it must.
