@@ -53,13 +53,17 @@ export function sharedOnMac(musician: Musician): SomeLive {
     const object = typeof id === 'string' ? tree.get(id) : null
     if (!object) return false
     const { type, parent, props } = object
-    // Without the helper, a take lane can't be deleted.
-    const isDeleted = type === 'take' && isOnMac(musician) && !doc.has(ids.toDoc(object.id))
+    const node = doc.get(ids.toDoc(object.id))
+    // Without the helper, a take lane can't be deleted, and a device can't follow onto a group.
+    const staysThere =
+      isOnMac(musician) &&
+      ((type === 'take' && !node) ||
+        (type === 'device' && doc.get(node?.parent ?? '')?.props.kind === 'group'))
     const isInFiles =
       type === 'groove' ||
       props.kind === 'group' ||
       (type === 'envelope' && tree.get(parent!)?.props.view === 'arrangement')
-    return isDeleted || isInFiles || isOwn(parent) || isOwn(props.take)
+    return staysThere || isInFiles || isOwn(parent) || isOwn(props.take)
   }
   /** A track outside its group plays into the main one. */
   const isOwnOutput = (to: string): boolean =>
