@@ -35,7 +35,7 @@ const SIMULATIONS: Record<string, (seed: number) => unknown> = {
   returns: (seed) => runRandomReturns(seed, macsIn(seed)),
   reopenings: (seed) => runRandomReopenings(seed),
   undo: (seed) => runRandomUndo(seed, macsIn(seed)),
-  unlike: runRandomUnlike,
+  unlike: (seed) => runRandomUnlike(seed, macsIn(seed).length > 0),
   jam: async (seed) => {
     await runRandomJam(seed, macsIn(seed))
     await runRandomRecordedJam(seed, macsIn(seed))

@@ -3,6 +3,7 @@
 // must outlast whatever they do.
 import { deepEqual } from 'node:assert/strict'
 import { SessionStore } from '../../../app/engine/session/index.ts'
+import { SERVICES } from '../../../stand-ins/live/index.ts'
 import type { Live, LiveOptions } from '../../../stand-ins/live/index.ts'
 import { ACTIONS, PLUGINS, picker, unlessRefused } from './actions.ts'
 import { band } from './band.ts'
@@ -30,8 +31,7 @@ const SLOPE: [number, number][] = [
 const SONG_BEATS = 64
 const BAR = 4
 const AT_THE_END: [number, number] = [SONG_BEATS - 1, 0.4]
-const HELPERS = ['devices', 'capture', 'knobs'] as const
-const NO_HELPER = Object.fromEntries(HELPERS.map((name) => [name, 'outdated' as const]))
+const OUTDATED = ['devices', 'capture', 'knobs'] as const
 
 type Chains = NonNullable<NonNullable<ReturnType<Live['set']['get']>['inside']>['chains']>
 
@@ -95,9 +95,13 @@ function heldBy(ann: Musician, guest: Musician, id: string): Map<string, unknown
 const automationOf = ({ live }: Musician): Map<string, unknown> =>
   new Map([...describeSet(live)].filter(([key]) => /^[^/]* lane /.test(key)))
 
-export async function runRandomUnlike(seed: number, turns = 24): Promise<void> {
+/** `macs`: whose Live comes without the helper lacks all of it, as on a Mac. */
+export async function runRandomUnlike(seed: number, macs = false, turns = 24): Promise<void> {
   const copiesBars = seed % 4 === 0
   const session = { watchdog: {} }
+  const helpers = macs ? SERVICES : OUTDATED
+  const state = macs ? 'unsupported' : 'outdated'
+  const noHelper = Object.fromEntries(helpers.map((name) => [name, state]))
   const group = await band(null, {
     seed,
     people: {
@@ -116,7 +120,7 @@ export async function runRandomUnlike(seed: number, turns = 24): Promise<void> {
       devicesOff: DEVICES.filter(() => random.chance(0.5)),
     }),
     ...(random.chance(0.5) && { maxTracks: 4 }),
-    services: random.chance(0.3) ? NO_HELPER : {},
+    services: random.chance(0.3) ? noHelper : {},
   })
   const done: string[] = []
   /** They may have done what only a Live with its helper can share, or one that is no older than Ann's. */
@@ -238,7 +242,7 @@ export async function runRandomUnlike(seed: number, turns = 24): Promise<void> {
       const news = getsHelper ? "Live's helper" : 'another Live'
       done.push(`${guest.name}: ${news}${isAway ? ' while away' : ''}`)
       if (!getsHelper) await clock.finish(guest.restartLive(anyLive()))
-      else for (const name of HELPERS) await guest.do.service({ name, state: 'ready' })
+      else for (const name of helpers) await guest.do.service({ name, state: 'ready' })
       if (isAway) await clock.finish(guest.join())
       await settle()
       if (mayOwe.has(guest)) {
