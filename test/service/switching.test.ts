@@ -246,6 +246,40 @@ for (const isSaved of [true, false]) {
   })
 }
 
+test('whoever only opened their Set on a Mac, closed Live without saving and hosts next takes nobody back', async (t) => {
+  const mac = onMac({ live: {} })
+  const { ann, add, clock, settle } = await apps(t, { ann: { live: { demo: true } } })
+  const openInLive = async (path: string): Promise<void> => ben.live.openFor(path)
+  const ben: App = await add('ben', { ...mac, service: { openInLive, joinCopy: { openInLive } } })
+  const reopen = async (): Promise<void> => {
+    const setFile = pathOf(ben)
+    await ben.do.quit({ save: false })
+    await clock.finish(ben.computer.startLive({ ...mac.live, setFile }))
+    await clock.runAsync('5 s')
+  }
+  const evening = async (host: App, guest: App, name: string): Promise<void> => {
+    await host.call('session.host', { fresh: true })
+    await guest.call('session.join', { link: host.link })
+    await settle()
+    await host.do.addTracks({ name })
+    await settle()
+    for (const app of [host, guest]) await app.call('session.leave')
+    await ann.do.save({})
+  }
+  await saveAs(ann, 'Jam')
+  await evening(ann, ben, 'Monday')
+  await ben.do.save({})
+  await ben.do.addTracks({ name: 'From home' })
+  await ben.do.save({})
+  await reopen()
+  await evening(ann, ben, 'Tuesday')
+  await reopen()
+  await evening(ben, ann, 'Wednesday')
+  const names = trackNames(ann).map((name) => (name as string).replace(/^\d+-/, ''))
+  const wanted = ['From home', 'Monday', 'Tuesday', 'Wednesday']
+  deepEqual(names.filter((name) => wanted.includes(name)).sort(), wanted)
+})
+
 test('a backup that Live made is opened to look at, and no session goes on in it', async (t) => {
   const { ann, ben, room, settle } = await joined(t)
   const song = pathOf(ann)
