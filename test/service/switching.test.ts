@@ -394,17 +394,22 @@ test('a Live without the helper opens a Set for the session, with its racks and 
   deepEqual([pathOf(cem), trackNames(cem)], [undefined, trackNames(ann)])
 })
 
+const withHall = { render: true, live: { plugins: ['Hall'], demo: true } }
 for (const [guest, options] of [
-  ['a Mac', onMac({})],
-  ['Windows', {}],
+  ['a Mac', onMac({ live: { plugins: ['Hall'] } })],
+  ['Windows', { render: true, live: { plugins: ['Hall'] } }],
 ] as const) {
   test(`whoever joins a host on a Mac with ${guest} gets the song whole as it was saved last, and what was done since`, async (t) => {
-    const { ann, add, settle } = await apps(t, { ann: onMac({ live: { demo: true } }) })
+    const { ann, add, settle } = await apps(t, { ann: onMac(withHall) })
     const path = ann.computer.writeFile('Samples/kick.wav', 'a kick')
     const chains = [{ name: 'Kick', devices: [{ className: 'OriginalSimpler', name: '', path }] }]
     const drums = await ann.do.addTracks({ name: 'Drums' })
     await ann.do.load({ track: drums, device: 'Drum Rack', chains })
     await ann.do.group({ tracks: [drums] })
+    for (const track of [drums, 'master', ann.live.set.tree.order('returns')[0]!]) {
+      const id = await ann.do.load({ track, device: 'Hall', plugin: true })
+      await ann.do.pickSound({ id, sound: `of ${track}` })
+    }
     await saveAs(ann, 'Jam')
     await ann.call('session.host')
     const [first, second] = ann.live.set.tree.order('tracks') as [string, string]

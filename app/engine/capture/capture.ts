@@ -26,7 +26,7 @@ import type {
   SyncContext,
 } from '../context/index.ts'
 import type { LiveChanges, LiveFocus, LiveNode, UndoHist } from '../live/index.ts'
-import type { LaneRecord } from '../sets/index.ts'
+import type { CopiedSound, LaneRecord } from '../sets/index.ts'
 import { Copies } from './intake/copies.ts'
 import type { MadeAway } from './intake/copies.ts'
 import { Creates } from './intake/creates.ts'
@@ -286,8 +286,8 @@ export class Capture {
   }
 
   /** Before the pairing: whoever gave this Live its Set can't share what is in devices. */
-  shareForGiver(): void {
-    this.shares.shareForGiver()
+  shareForGiver(sounds: readonly CopiedSound[]): void {
+    this.shares.shareForGiver(sounds)
   }
 
   watchContents(): void {

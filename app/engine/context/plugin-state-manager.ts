@@ -15,7 +15,7 @@ export interface PreparedSound {
   uid: string
   /** The state's word. */
   value: string
-  /** It was taken from the rack's preset: Live doesn't have it yet. */
+  /** It was taken from the rack's preset or a copy of the Set: Live doesn't have it yet. */
   left?: boolean
 }
 
@@ -119,7 +119,8 @@ export interface PluginStateManager extends AppliedContents {
     live: LiveNode,
     wanted: Wanted,
     hooks?: UploadHooks,
-    inner?: { path: string; name: string; left?: LeftSound | undefined },
+    /** Without a path: a plug-in on a track. */
+    inner?: { path?: string; name: string; left?: LeftSound | undefined },
   ): Promise<PreparedSound>
   judge(slot: string, attended: boolean, word: string, isIdle?: boolean): SoundVerdict
   paused(slot: string): boolean

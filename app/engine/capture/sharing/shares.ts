@@ -11,6 +11,8 @@ import {
 } from '../../context/index.ts'
 import type { FailedShare, ShareKind } from '../../context/index.ts'
 import type { LiveNode } from '../../live/index.ts'
+import { placeSounds } from '../../sets/index.ts'
+import type { CopiedSound } from '../../sets/index.ts'
 import type { Copies } from '../intake/copies.ts'
 import type { Creates } from '../intake/creates.ts'
 import type { Trackers } from '../judging/rules.ts'
@@ -42,6 +44,7 @@ export class Shares {
   private readonly verdicts: SoundVerdicts
   private readonly sounds: SoundShares
   private readonly innerSounds: InnerSoundShares
+  private copiedSounds: readonly CopiedSound[] = []
 
   constructor(
     scope: CaptureScope,
@@ -165,11 +168,15 @@ export class Shares {
         plugins.noteKnown(innerSlot(docId, path), value)
   }
 
-  shareForGiver(): void {
+  shareForGiver(sounds: readonly CopiedSound[]): void {
     this.contents.sharesForGiver = true
+    this.copiedSounds = sounds
   }
 
   watchContents(): void {
+    for (const [live, state] of placeSounds(this.copiedSounds, this.scope.ctx.shadow))
+      this.sounds.left.set(this.scope.docIdOf(live), state)
+    this.copiedSounds = []
     this.settling.notePaired()
     for (const live of this.devices()) {
       healReturnNames(this.scope, live)

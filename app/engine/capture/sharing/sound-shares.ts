@@ -3,7 +3,9 @@ import { isPluginKnobKey, listOf } from '@vantoro/core'
 import type { Props } from '@vantoro/core'
 import {
   baseOfSound,
+  deviceName,
   fileHash,
+  pluginIdOfValue,
   soundBase,
   soundNotSharedMessage,
   soundStanding,
@@ -12,6 +14,8 @@ import {
 import type {
   FailedShare,
   KnobsSince,
+  LeftSound,
+  LeftState,
   PluginStateManager,
   PreparedSound,
   Problem,
@@ -34,6 +38,7 @@ interface SoundStart {
   word: string
   waitsForSong: boolean
   at: number
+  left?: LeftSound
 }
 
 const wordOf = (live: LiveNode): string | undefined => textProp(live, '_pstate')
@@ -42,6 +47,8 @@ export class SoundShares implements FlowDescription<SoundStart, PreparedSound> {
   readonly kind = 'sound'
   readonly failureLog = "a plug-in's sound could not be shared"
   readonly flow: ShareFlow<SoundStart, PreparedSound>
+  /** By document id: what plug-ins hold in the copy that Live opened, and neither Live nor the session has yet. */
+  readonly left = new Map<string, LeftState>()
   private readonly scope: CaptureScope
   private readonly plugins: PluginStateManager
   private readonly song: SongWait
@@ -68,6 +75,10 @@ export class SoundShares implements FlowDescription<SoundStart, PreparedSound> {
       this.knobsBack(id, { seq: plugins.knobs.toldBefore(id), at })
     }
     const known = plugins.knownOf(id)
+    if (this.left.has(id) && !file && !flow.busy(target)) {
+      plugins.noteKnown(id, word)
+      return flow.retry(target, 0)
+    }
     if (known === word) {
       // A change was taken back, for which a collaborator's sound may have waited.
       if (soundStanding(plugins, node, live).behind) scope.giveBack(id)
@@ -117,7 +128,11 @@ export class SoundShares implements FlowDescription<SoundStart, PreparedSound> {
     const isFirst = known === undefined && !fileHash(node.props.pluginState)
     const waitsForSong = !isRetry && !isFirst
     if ((waitsForSong && this.waitedForSong(target)) || flow.mergedInstead(target)) return
-    flow.start(target, { word, waitsForSong, at: this.scope.now() })
+    const state = this.left.get(node.id)
+    this.left.delete(node.id)
+    // Unless the person has picked another meanwhile.
+    const left = word === known && state && { ...state, uid: pluginIdOfValue(word) }
+    flow.start(target, { word, waitsForSong, at: this.scope.now(), ...(left && { left }) })
   }
 
   reshare(target: Target, entry?: FailedShare): boolean {
@@ -129,12 +144,13 @@ export class SoundShares implements FlowDescription<SoundStart, PreparedSound> {
   }
 
   prepare(
-    target: Target,
-    _: SoundStart,
+    { live }: Target,
+    { left }: SoundStart,
     wanted: Wanted,
     upload: UploadHooks,
   ): Promise<PreparedSound> {
-    return this.plugins.prepare(target.live, wanted, upload)
+    const copied = left && { name: deviceName(live, ''), left }
+    return this.plugins.prepare(live, wanted, upload, copied)
   }
 
   /** The session's sound may have been loaded during the export. */
@@ -147,6 +163,16 @@ export class SoundShares implements FlowDescription<SoundStart, PreparedSound> {
     const { id, props } = target.node
     const { state, value } = prepared
     const current = fileHash(props.pluginState)
+    if (prepared.left) {
+      // Whose a state is decides where it is checked: this one is the giver's.
+      if (current === null)
+        this.scope.setFile(
+          id,
+          { pluginState: state, pluginId: prepared.uid, pluginSig: value },
+          true,
+        )
+      return this.scope.giveBack(id)
+    }
     // Two exports of one sound may differ in their bytes. A file that the relay never got is replaced.
     const sameSound =
       current !== null &&

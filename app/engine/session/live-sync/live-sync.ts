@@ -1,19 +1,11 @@
 // Keeps one running Live and one session document in step. It builds the context, the workers and the
 // pairing, starts and stops them, and is what the rest of the engine talks to.
 import { Emitter, messageOf, noopLogger, pause } from '@vantoro/core'
-import type {
-  ApplyResult,
-  Cancel,
-  DocOp,
-  PeerInfo,
-  SyncClient,
-  SyncSwitchName,
-} from '@vantoro/core'
+import type { ApplyResult, Cancel, DocOp, SyncClient, SyncSwitchName } from '@vantoro/core'
 import type { SongTimes, SyncContext } from '../../context/index.ts'
 import { IdMap } from '../../live/index.ts'
 import type { LiveBridge, Shadow } from '../../live/index.ts'
-import type { LaneRecord, SetResync } from '../../sets/index.ts'
-import { lacksHelper } from '../../setup/index.ts'
+import type { FetchedCopy, LaneRecord, SetResync } from '../../sets/index.ts'
 import { FolderLedger, presetsAt, withFiles, wordsIn } from '../../return/index.ts'
 import type { Conflicts, FolderPassCounts, KeptView } from '../../return/index.ts'
 import type { ArrangementAutomation } from '../../reconcile/index.ts'
@@ -171,10 +163,10 @@ export class LiveSync extends Emitter<LiveSyncEvents> {
     this.workers.presets.records.rememberRun(nodes, ids, presetsAt(point))
   }
 
-  /** Live has a collaborator's copy of their Set open, before `start`. Without a `giver` it comes piece by piece. */
-  openedCopy(giver: PeerInfo | undefined): void {
+  /** Live has a collaborator's copy of their Set open, before `start`. Without one the session comes piece by piece. */
+  openedCopy(copy: FetchedCopy | undefined): void {
     noteFirstSounds(this.ctx)
-    if (lacksHelper(giver?.live)) this.workers.capture.shareForGiver()
+    if (copy?.sounds) this.workers.capture.shareForGiver(copy.sounds)
   }
 
   /** Resolves once Live is paired; rejects when the first pairing fails or the person declines it. */

@@ -46,11 +46,11 @@ export interface JoinCopyDeps {
   mayHoldWork(): void
 }
 
-/** Gives whose copy Live was given. */
+/** Gives the copy that Live was given. */
 export async function joinFromCopy(
   deps: JoinCopyDeps,
   options: JoinCopyOptions,
-): Promise<PeerInfo | undefined> {
+): Promise<FetchedCopy | undefined> {
   const { bridge, client, computer, log } = deps
   const { welcome } = bridge
   const path = welcome?.set.path
@@ -100,7 +100,7 @@ export async function joinFromCopy(
   const fields = { from, files, fetched, bytes, ms: Math.round(computer.clock.monotonic() - began) }
   log.info("joining: Live opened a collaborator's copy of their Set", fields)
   deps.report({ stage: 'opened', ...fields })
-  return giver
+  return copy
 }
 
 /** With `patient` it is asked for again once a giver is back whose line broke. */

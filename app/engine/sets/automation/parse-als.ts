@@ -18,8 +18,8 @@ export interface ParsedTrack {
   index: number
   name: string
   groupId: number
-  /** Its top-level devices; `tag` is Live's device class. */
-  devices: { tag: string; index: number }[]
+  /** Its top-level devices; `tag` is Live's device class, and `start` its place in the text. */
+  devices: { tag: string; index: number; start: number }[]
   /** By the id that envelopes point to. */
   targets: Map<number, LaneTarget>
   envelopes: ParsedEnvelope[]
@@ -143,7 +143,7 @@ class SetParser implements XmlHandler {
     else if (depth - this.trackDepth === 2 && this.isAt('AutomationEnvelopes', 'Envelopes')) {
       if (selfClosing) track.envelopesRange = this.range(start, end, true)
       else this.envelopesStart = start
-    } else this.openInTrack(track, name, attrs, depth)
+    } else this.openInTrack(track, name, attrs, depth, start)
   }
 
   close(name: string, _start: number, end: number): void {
@@ -180,7 +180,13 @@ class SetParser implements XmlHandler {
     }
   }
 
-  private openInTrack(track: ParsedTrack, name: string, attrs: string, depth: number): void {
+  private openInTrack(
+    track: ParsedTrack,
+    name: string,
+    attrs: string,
+    depth: number,
+    start: number,
+  ): void {
     switch (depth - this.trackDepth) {
       case 1:
         if (name === 'TrackGroupId') track.groupId = attrNumber(attrs, 'Value') ?? -1
@@ -197,7 +203,7 @@ class SetParser implements XmlHandler {
       case 4:
         if (this.isAt('DeviceChain', 'DeviceChain', 'Devices', name)) {
           const index = track.devices.length
-          track.devices.push({ tag: name, index })
+          track.devices.push({ tag: name, index, start })
           this.container = { depth, device: index, places: new KnobPlaces() }
         }
     }

@@ -34,9 +34,14 @@ export interface PresetState {
 }
 
 export function pluginStateAt(xml: string, path: string): PresetState | undefined {
-  const parts = new Map<string, Buffer>()
   const { start = 0, end = 0 } = pluginsOf(xml).get(path) ?? {}
-  for (const { 2: name = '', 3: hex = '' } of xml.slice(start, end).matchAll(STATES))
+  return pluginStateIn(xml.slice(start, end))
+}
+
+/** `xml` is that of one plug-in. */
+export function pluginStateIn(xml: string): PresetState | undefined {
+  const parts = new Map<string, Buffer>()
+  for (const { 2: name = '', 3: hex = '' } of xml.matchAll(STATES))
     parts.set(name, Buffer.from(hex.replace(/\s+/g, ''), 'hex'))
   const whole = parts.get('Buffer')
   if (whole?.length) return { bytes: whole, sound: whole }

@@ -107,12 +107,13 @@ export class SetCopies {
     return this.shareData(`${at}-resync.json`, JSON.stringify(manifest), "the copy's manifest")
   }
 
-  /** Fetches a collaborator's copy, and its files into `project`. */
+  /** Fetches a collaborator's copy, and its files into `project`; with `withSounds` also what its plug-ins hold. */
   async fetchCopy(
     ref: FileRef,
     from: string,
     project: string | null,
     progress: (progress: CopyProgress) => void,
+    withSounds = false,
   ): Promise<Omit<FetchedCopy, 'ms'>> {
     const { bridge, ids } = this.ctx
     // A download is cut off at its size, unless that is 0.
@@ -142,7 +143,15 @@ export class SetCopies {
       bare: this.hooks.checksStates?.() ?? false,
     })
     const { files, live } = manifest
-    return { set, from, files: files.length, fetched: wanted.length, bytes, ...(live && { live }) }
+    return {
+      set,
+      from,
+      files: files.length,
+      fetched: wanted.length,
+      bytes,
+      ...(live && { live }),
+      ...(withSounds && { sounds: await this.hooks.apart('soundsIn', shared) }),
+    }
   }
 
   /** Runs `use` while the copy lies in a file that Live can load from. */

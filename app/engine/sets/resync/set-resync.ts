@@ -104,8 +104,9 @@ export class SetResync {
         throw new ResyncError('relay', message)
       }
       // Piece by piece, the session would come without its groups and what is in its racks.
-      const patient = isWithoutHelper(this.ctx.bridge.welcome) || lacksHelper(peer.live)
-      return (await this.fetchCopy(copies, peer, project, progress, patient)).copy
+      const [here, there] = [isWithoutHelper(this.ctx.bridge.welcome), lacksHelper(peer.live)]
+      const how = { patient: here || there, withSounds: there && !here }
+      return (await this.fetchCopy(copies, peer, project, progress, how)).copy
     })
   }
 
@@ -162,13 +163,13 @@ export class SetResync {
     peer: PeerInfo,
     project: string | null,
     progress: (progress: CopyProgress) => void,
-    patient?: boolean,
+    { patient = false, withSounds = false } = {},
   ): Promise<{ copy: FetchedCopy; n: number }> {
     const { clock } = this.ctx.computer
     const began = clock.monotonic()
     const { manifest, n } = await this.conversation.askFor(peer, patient)
     progress({ stage: 'answered' })
-    const copy = await copies.fetchCopy(manifest, peer.name, project, progress)
+    const copy = await copies.fetchCopy(manifest, peer.name, project, progress, withSounds)
     this.conversation.checkRunning()
     return { copy: { ...copy, ms: Math.round(clock.monotonic() - began) }, n }
   }

@@ -13,6 +13,7 @@ import {
 } from '../presets/index.ts'
 import type { FileRefBlock, TemplatePlan } from '../presets/index.ts'
 import { compareSets } from './compared-sets.ts'
+import { soundsIn } from './copied-sounds.ts'
 import { rewriteTrackIds, trackIdsIn } from './track-ids.ts'
 
 const HEADER_LENGTH = 4096
@@ -67,7 +68,7 @@ function fromShared(shared: Uint8Array, { paths, inPacks, ids, bare }: OwnNames)
   return gzipSync(bare ? withoutPluginStates(xml) : xml)
 }
 
-export const SET_WORK = { compareSets, namesIn, toShared, fromShared }
+export const SET_WORK = { compareSets, namesIn, toShared, fromShared, soundsIn }
 
 type SetWork = typeof SET_WORK
 

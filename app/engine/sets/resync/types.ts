@@ -4,6 +4,7 @@ import type { Computer, IdMap, LiveBridge } from '../../live/index.ts'
 import type { FileSync } from '../../storage/index.ts'
 import type { ElementKind } from '../compare/index.ts'
 import type { FileRefBlock, PackSample } from '../presets/index.ts'
+import type { CopiedSound } from './copied-sounds.ts'
 import type { WorkApart } from './set-work.ts'
 
 export interface ResyncContext {
@@ -64,6 +65,8 @@ export interface FetchedCopy {
   bytes: number
   /** The version of the collaborator's Live. */
   live?: string
+  /** Of a Live that can't share them by itself. */
+  sounds?: CopiedSound[]
   ms: number
 }
 

@@ -54,7 +54,7 @@ export class StateExport {
     live: LiveNode,
     wanted: Wanted,
     hooks: UploadHooks = {},
-    inner?: { path: string; name: string; left?: LeftSound | undefined },
+    inner?: { path?: string; name: string; left?: LeftSound | undefined },
   ): Promise<PreparedSound> {
     if (!this.files) throw new PluginStateShareError('unavailable', NOT_SHARED)
     const name = inner ? inner.name || 'plug-in' : deviceName(live, 'plug-in')
@@ -63,7 +63,11 @@ export class StateExport {
     const copy = saved
       ? await consuming(saved.path, this.ctx, () => this.copyOf(saved, name, wanted))
       : await this.out.write(soundFile(name), left!.bytes)
-    const about = { kind: 'sound', liveId: live.id, ...(inner && { slot: inner.path }) } as const
+    const about = {
+      kind: 'sound',
+      liveId: live.id,
+      ...(inner?.path !== undefined && { slot: inner.path }),
+    } as const
     const { announced, done } = this.out.announce(this.files, copy, wanted, about)
     const state = await announced.catch((error) => {
       if (!wanted()) throw cancelled()
