@@ -163,6 +163,24 @@ test('a plug-in that is copied without the helper keeps its sound for the others
   deepEqual(sounds, [sounds[0], sounds[0]])
 })
 
+test('what is deleted without the helper comes back whole for the others with Undo in Live', async (t) => {
+  const { ann, ben, settle } = await duo(t, { ben: { services: { devices: 'lost' } } })
+  const track = await ann.do.addTracks({ name: 'Lead', kind: 'audio' })
+  const id = await ann.do.load({ track, device: 'Smoke', plugin: true })
+  await ann.do.load({ track, device: 'Audio Effect Rack', chains: [inside('Far', 'Reverb')] })
+  await ann.do.pickSound({ id, sound: 'Thick' })
+  await settle()
+  const song = describeSet(ann.live)
+  const { tree } = ben.live.set
+  for (const deleted of [...tree.order(`devices:${named(ben, 'Lead')}`), named(ben, 'Lead')]) {
+    await ben.do.erase({ id: deleted })
+    await settle()
+    await ben.do.undo()
+    await settle()
+    deepEqual(differencesBetween(song, describeSet(ann.live)), [])
+  }
+})
+
 test('an effect is copied for everybody where others had put one there at once that this Live lacks', async (t) => {
   const people = { ann: { live: { tracks: 4 } }, ben: { live: { plugins: ['Smoke'] } } }
   const { ann, ben, settle } = await band(t, { people })

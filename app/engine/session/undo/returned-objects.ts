@@ -1,7 +1,16 @@
 // Live gives what its own Undo brings back new ids and order keys. Each of these objects becomes the node again that it
 // was, so that the session, others' unshared work and the person's earlier steps still know it.
 import { TYPE_RANK, hasPoints, isNodeType, recreateOps } from '@vantoro/core'
-import type { CreateOp, DocChange, DocOp, Json, NodeType, Props, SyncClient } from '@vantoro/core'
+import type {
+  CreateOp,
+  DocChange,
+  DocNode,
+  DocOp,
+  Json,
+  NodeType,
+  Props,
+  SyncClient,
+} from '@vantoro/core'
 import type { IdMap, LiveChanges } from '../../live/index.ts'
 import { idOfChange } from './changes.ts'
 import { planInverse } from './plan-inverse.ts'
@@ -114,24 +123,31 @@ export class ReturnedObjects {
     pairReturned(ids, changes, [...missing, ...hiddenIn(changes, ids, client)])
   }
 
-  /** Earlier steps know the old order keys, and this Live may have had only a part of the contents. */
+  /** Earlier steps know the old order keys, and this Live may have, or tell of, only a part of what is inside. */
   restore(changes: readonly DocChange[]): void {
     const ops = changes.flatMap((change): DocOp[] => {
       if (change.kind !== 'create') return []
       const { id, parent, order } = change.node
       const before = this.nodes.find((op) => op.id === id)
-      const { preset, presetFiles = [] } = before?.props ?? {}
-      const isMoved = parent && before?.parent === parent && before.order !== order
+      if (!before) return []
+      const isMoved = parent && before.parent === parent && before.order !== order
+      const props = this.lackedIn(change.node, before)
       return [
         ...(isMoved && before.order
           ? [{ op: 'move', id, parent, order: before.order } as const]
           : []),
-        ...(preset && this.inPart.has(id)
-          ? [{ op: 'set', id, props: { preset, presetFiles } } as const]
-          : []),
+        ...(Object.keys(props).length > 0 ? [{ op: 'set', id, props } as const] : []),
       ]
     })
     // After this change has been heard by everyone.
     if (ops.length > 0) queueMicrotask(() => this.scope.workers.gate.applyEdits(ops))
+  }
+
+  private lackedIn({ id, props: now }: DocNode, { props }: CreateOp): Props {
+    // Without the helper, Live tells of no sound, no rack's contents and no fades.
+    if (!this.scope.workers.presets.available)
+      return Object.fromEntries(Object.entries(props).filter(([key]) => !(key in now)))
+    const { preset, presetFiles = [] } = props
+    return preset && this.inPart.has(id) ? { preset, presetFiles } : {}
   }
 }
