@@ -5,7 +5,7 @@ import { test } from 'node:test'
 import type { TestContext } from 'node:test'
 import { kitPatch } from '../content/checks.testing.ts'
 import { addClip, note, synthTrack } from '../peersound/peer-sound.testing.ts'
-import { assertSameSets, describeSet, differencesBetween } from '../world/index.ts'
+import { assertSameSets, describeSet, differencesBetween, onMac } from '../world/index.ts'
 import { apps, saveAs, trackNames } from './apps.ts'
 import type { App, AppOptions } from './apps.ts'
 
@@ -239,6 +239,23 @@ test('on a Mac Undo in Live takes back what its person did last, and nothing of 
     deepEqual(await changed(), ['track 0 volume'])
   }
   deepEqual(bodies(ben), [])
+})
+
+test('on a Mac each further Undo in Live takes back one more step of its person, also behind a change of others', async (t) => {
+  const { ann, ben, clock } = await joined(t, { ben: onMac({}) })
+  const tracksOf = ({ live }: App) => live.set.tree.order('tracks')
+  const mutes = () => tracksOf(ann).map((id) => ann.live.set.get(id).props.mute)
+  for (const id of tracksOf(ben).slice(0, 3)) {
+    await ben.do.set({ id, props: { mute: true } })
+    await clock.runAsync('5 s')
+  }
+  await ann.do.set({ id: tracksOf(ann)[3]!, props: { mute: true } })
+  await clock.runAsync('5 s')
+  for (const left of [2, 1, 0]) {
+    await ben.do.undo()
+    await clock.runAsync('5 s')
+    deepEqual(mutes(), [left > 0, left > 1, false, true])
+  }
 })
 
 test('where Live doesn’t tell of its steps, Undo in the window brings back what Live’s own took from others', async (t) => {

@@ -111,11 +111,11 @@ export class LiveAlignment {
    * whatever came last. Only Live's steps tell that from an edit, such as the deletion of a track that has just come.
    */
   othersTakenSince(before: UndoHist): Which | null {
-    const { redo, steps } = this.report
+    const { redo, steps, top } = this.report
     if (redo === before.redo || steps.length > 0) return null
     const which = redo > 0 && (before.redo === 0 || redo < before.redo) ? 'undo' : 'redo'
-    const [from, to] = which === 'undo' ? [redo, before.redo] : [before.redo, redo]
-    const isTaken = (serial: number): boolean => serial >= from && (to === 0 || serial < to)
+    const [from, to] = which === 'undo' ? [redo, before.top] : [before.redo, top]
+    const isTaken = (serial: number): boolean => serial >= from && serial <= to
     // One that came and went since then is never told.
     if (from > before.serial) return which
     const isWritten = this.steps
