@@ -1,10 +1,11 @@
 import assert from 'node:assert/strict'
+import { join } from 'node:path'
 import { test } from 'node:test'
 import type { TestContext } from 'node:test'
 import { nodePath } from '@vantoro/core'
 import { TAP_RATE } from '../../stand-ins/player/index.ts'
 import { readWav } from '../../stand-ins/render/index.ts'
-import { band } from '../world/index.ts'
+import { band, onMac } from '../world/index.ts'
 import type { MusicianOptions } from '../world/index.ts'
 import {
   addClip,
@@ -653,4 +654,36 @@ test('where nobody has a render program, a plug-in is heard as its owner last pl
     assert.deepEqual(pitchesIn(scoreOn(ben, track)[0]!.file), expected)
     await ann.do.notes({ clip, add: [{ props: note(72) }] })
   }
+})
+
+const RACK = {
+  device: 'Instrument Rack',
+  chains: [
+    { name: 'A', devices: [{ className: 'PluginDevice', name: 'Nova', kind: 'instrument' }] },
+  ],
+}
+
+test('on a Mac the synth of a rack that came empty is heard behind it, also after a return', async (t) => {
+  const people = { ann: owner('Nova'), ben: onMac(owner('Nova')) }
+  const { ann, ben, clock, settle } = await band(t, { people })
+  const [track, own] = [await ann.do.addTracks({}), await ben.do.addTracks({})]
+  await ann.do.load({ track, ...RACK })
+  await ben.do.load({ track: own, ...RACK })
+  await addClip(ann, track, 0, 69)
+  await settle()
+  // Ann got that one empty, and puts something else into it.
+  const [rack] = ann.live.set.tree.children(own, 'device')
+  await ann.do.addChain({ id: rack!.id, chain: RACK.chains[0]! })
+  const isHeard = async (): Promise<void> => {
+    await settle(20)
+    assert.deepEqual(pitchesIn(scoreOn(ben, track)[0]?.file), [69])
+    assert.deepEqual(playersOn(ben, own), [])
+  }
+  await isHeard()
+  assert.equal(told(ben, 'the rack is empty in your Live').length, 1)
+  await ben.do.save({ path: join(ben.computer.homeDir, 'Song.als') })
+  await settle()
+  await clock.finish(ben.leave())
+  await clock.finish(ben.join())
+  await isHeard()
 })

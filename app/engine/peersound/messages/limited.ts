@@ -24,20 +24,37 @@ export const limitedInstrumentHeardMessage = (
 ): string =>
   `${where}: ${why}, so ${name}'s sound can't be made from the clip's notes alone. The Vantoro Player is in ${name}'s place: ${computersMake(who)} its sound from the notes your Live gives it there, in the background. A clip plays with a guide sound the first time it plays after it changed, and with ${name} from then on. Nobody else has to play anything for that`
 
-export function limitedInnerInstrumentMessage(where: string, name: string, who: Names): string {
+/** On a Mac. */
+const behindEmptyRack = (where: string, name: string): string =>
+  `${where}: the rack is empty in your Live, so the Vantoro Player's effect behind it plays ${name}, without the rack's other devices`
+
+export function limitedInnerInstrumentMessage(
+  where: string,
+  name: string,
+  who: Names,
+  rackIsEmpty: boolean,
+): string {
   const lives =
     who.length > 0
       ? livesOf(who)
       : "a collaborator's Live that has it, once one is in the session with Vantoro open,"
+  if (rackIsEmpty) {
+    return `${behindEmptyRack(where, name)}, as ${lives} plays it. A clip is heard once it has been played there, and again after it changed`
+  }
   return `${where}: you don't have this plug-in, and it is inside a rack, where only Live can play it. The Vantoro Player's effect is in ${name}'s place inside the rack and plays each clip as ${lives} plays it. A clip is heard with ${name} once it has been played there, and again after it changed; until then the rack plays without ${name} here`
 }
 
-export const limitedInnerInstrumentMadeMessage = (
+export function limitedInnerInstrumentMadeMessage(
   where: string,
   name: string,
   who: Names,
-): string =>
-  `${where}: you don't have this plug-in. The Vantoro Player's effect is in ${name}'s place inside the rack and plays it: ${computersMake(who)} its sound from each clip's notes, in the background, and again after a change. Nobody has to play anything for that`
+  rackIsEmpty: boolean,
+): string {
+  const how = rackIsEmpty
+    ? behindEmptyRack(where, name)
+    : `${where}: you don't have this plug-in. The Vantoro Player's effect is in ${name}'s place inside the rack and plays it`
+  return `${how}: ${computersMake(who)} its sound from each clip's notes, in the background, and again after a change. Nobody has to play anything for that`
+}
 
 export function limitedEffectMessage(
   where: string,

@@ -32,7 +32,10 @@ import type { Neighbours, OkChain, RenderScope } from './scope.ts'
 
 const PROVIDE_MS = 60_000
 
-export interface PluginRenderDeps extends Pick<RenderScope, 'files' | 'samples' | 'model'> {
+export interface PluginRenderDeps extends Pick<
+  RenderScope,
+  'files' | 'samples' | 'model' | 'presets'
+> {
   /** The cache folder. */
   dir: string
 }

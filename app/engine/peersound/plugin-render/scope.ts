@@ -1,6 +1,6 @@
 // What the components of one `PluginRender` share.
 import type { Samples } from '../../capture/index.ts'
-import type { SyncContext } from '../../context/index.ts'
+import type { PresetRecords, SyncContext } from '../../context/index.ts'
 import type { RenderChain, RenderModel } from '../../render/index.ts'
 import type { FileSync } from '../../storage/index.ts'
 import type { FileFetches } from '../base/file-fetches.ts'
@@ -27,6 +27,7 @@ export interface RenderScope {
   readonly files: FileSync | undefined
   readonly samples: Pick<Samples, 'cachedPath'>
   readonly model: RenderModel
+  readonly presets: Pick<PresetRecords, 'loadedOf'>
   /** The folder "render" in the cache folder. */
   readonly dir: string
   readonly timings: Timings

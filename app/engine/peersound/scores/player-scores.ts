@@ -1,5 +1,5 @@
 // The score files in the Player's folder, each named by the link of the Player that reads it.
-import { mkdirSync, utimesSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, utimesSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { namesIn, renameWithRetry } from '../../live/index.ts'
 import type { Computer } from '../../live/index.ts'
@@ -61,6 +61,11 @@ export class PlayerScores {
     this.texts.set(link, text)
     this.times.set(link, time)
     return true
+  }
+
+  has(link: number): boolean {
+    const { dir } = this
+    return dir !== undefined && existsSync(join(dir, `${link}.txt`))
   }
 
   /** A link that isn't used, and whose score no other Set's Player may still read. */

@@ -119,7 +119,7 @@ export class Workers {
     const model = (this.model = new RenderModel(ctx.computer.platform))
     this.render = new PluginRender(
       ctx,
-      { files, samples, model, dir },
+      { files, samples, model, dir, presets: this.presets.records },
       {
         advertise: () => {
           this.capture.advertise()

@@ -26,6 +26,8 @@ export interface Places {
   /** The person declined its stand-in, or has just deleted its Player. */
   isUnwanted(key: string): boolean
   hasFailed(key: string): boolean
+  /** This Live has the rack without what is inside. `key`: of the Player behind it. */
+  cameEmpty(rackId: string, key: string): boolean
 }
 
 interface Parts extends Places {

@@ -133,16 +133,23 @@ export class LimitedChooser {
 
   private insideRack(owner: Owner, rack: DocNode): void {
     const { ctx, here } = this.scope
+    const rackIsEmpty = this.places.cameEmpty(rack.id, effectSpot(owner.id, rack.id).key)
     // Reading a rack's keys is the costly part of a pass: only for one in which Live has plug-ins.
-    if (!here.live(rack.id)?.props._np) return
+    if (!rackIsEmpty && !here.live(rack.id)?.props._np) return
     for (const { path, kind } of innerSoundsOf(rack)) {
       const id = innerPluginId(rack.id, path)
       const instrument = kind === 'instrument'
-      if (!id || kind === 'midi_effect' || (instrument && owner.bus) || here.plays(id)) continue
-      this.addEffect(owner, id, {
+      if (!id || kind === 'midi_effect' || (instrument && owner.bus)) continue
+      if (rackIsEmpty ? !instrument : here.plays(id)) continue
+      // Behind an empty rack is one place, for the first of its instruments.
+      this.addEffect(owner, rackIsEmpty ? rack.id : id, {
         devices: [id],
         why: `it is inside ${textProp(rack, 'name') || 'a rack'}, and what comes before it there only Live plays`,
-        inner: { name: innerNameHere(ctx, rack.id, path) ?? 'the plug-in', instrument },
+        inner: {
+          name: innerNameHere(ctx, rack.id, path) ?? 'the plug-in',
+          instrument,
+          rackIsEmpty,
+        },
       })
     }
   }

@@ -3,6 +3,7 @@ import { hasFeature, liveShadowReady } from '../../../live/index.ts'
 import type { PlayerUpdate, ShadowUpdate, Welcome } from '../../../live/index.ts'
 import { chainOf, isPluginDevice } from '../../../render/index.ts'
 import type { RenderChain } from '../../../render/index.ts'
+import { isWithoutHelper } from '../../../setup/index.ts'
 import type { PluginRenderHooks } from '../../base/ports.ts'
 import { RenderFiles } from '../../base/render-files.ts'
 import { cannotRenderMessage, playerUndoneMessage } from '../../messages/index.ts'
@@ -89,6 +90,7 @@ export class Hearing {
     const places: Places = {
       isUnwanted: (key) => refusals.isDeclined(key) || deletions.isPending(key),
       hasFailed: (key) => players.hasFailed(key),
+      cameEmpty: (rackId, key) => this.cameEmpty(rackId, key),
     }
     const addingPlayer = (): boolean => list.playerToLive().state === 'working'
     const choice = chooseChains(scope, { ...places, roles, addingPlayer }, this.on ? chains : [])
@@ -152,6 +154,17 @@ export class Hearing {
       choice.standIns.has(key) || choice.keepsShadow.has(key) || isPending(spotOf(key).trackId)
     scope.notices.keepOnly(OF_STAND_INS, { has: isHeard })
     scope.notices.keepOnly(OF_PLUGINS, new Set(deviceIds(choice.lacking)))
+  }
+
+  /** A Live without the helper makes a collaborator's rack so, and can't tell whether one is empty. */
+  private cameEmpty(rackId: string, key: string): boolean {
+    const { ctx, presets } = this.scope
+    if (!isWithoutHelper(ctx.bridge.welcome)) return false
+    if (ctx.clipsFromSession.has(rackId) && presets.loadedOf(rackId) === null) return true
+    const before = this.choice.standIns.get(key)
+    if (before) return before.limited && before.inner?.rackIsEmpty === true
+    // After a return, the Player behind it still tells, unless it is of a lacking effect.
+    return this.players.isOwn(key) && !this.isUntried(spotOf(key).trackId)
   }
 
   /** Just after a return, Live has yet to say which of the track's plug-ins it lacks. */

@@ -122,13 +122,15 @@ export class LimitedHearing {
       this.innerHeardFrom.end(key)
       return {
         tag: 'hear-notes',
-        text: (where) => limitedInnerInstrumentMadeMessage(where, name, renderers),
+        text: (where) =>
+          limitedInnerInstrumentMadeMessage(where, name, renderers, inner.rackIsEmpty),
       }
     }
     if (inner) {
       return {
         tag: 'hear-live',
-        text: (where, makers) => limitedInnerInstrumentMessage(where, name, makers),
+        text: (where, makers) =>
+          limitedInnerInstrumentMessage(where, name, makers, inner.rackIsEmpty),
         undecided: () => !this.innerHeardFrom.lasted(key, INNER_WORDS_MS),
       }
     }

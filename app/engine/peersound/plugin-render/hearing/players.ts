@@ -73,6 +73,12 @@ export class Players {
     return this.reported.get(key)
   }
 
+  /** It was put on this computer: others' come with a copy of their Set. */
+  isOwn(key: string): boolean {
+    const link = this.reported.get(key)
+    return link !== undefined && this.scores.has(link)
+  }
+
   placedKeys(): string[] {
     return [...this.reported.keys()]
   }

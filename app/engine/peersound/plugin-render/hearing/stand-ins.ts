@@ -34,7 +34,7 @@ export interface LimitedStandIn extends Common {
   limited: true
   /** Why their sound can't be made from notes, as a clause of a notice. */
   why: string
-  inner?: { name: string; instrument: boolean }
+  inner?: { name: string; instrument: boolean; rackIsEmpty: boolean }
   /** On a group, a return or the master. */
   bus: boolean
 }
