@@ -199,9 +199,13 @@ class Song {
     })
   }
 
-  /** The first such device on a track, or -1. */
-  private lackedBy({ live }: Musician, place: number): number {
-    return CHAINS[place]!.findIndex(({ name }) => name && !live.rig.plugins.includes(name))
+  /** The first such device on a track, or -1. On a Mac, a collaborator's rack lacks its synth for anyone. */
+  private lackedBy(musician: Musician, place: number): number {
+    const chain = CHAINS[place]!
+    const { plugins } = musician.live.rig
+    const lacked = chain.findIndex(({ name }) => name && !plugins.includes(name))
+    const isMade = isOnMac(musician) && !this.fromMac.has(this.tracks[place]!)
+    return lacked < 0 && isMade ? chain.findIndex(({ chains }) => chains) : lacked
   }
 
   /** What is loaded on a Mac comes without its sound, until somebody with the helper picks another. */
