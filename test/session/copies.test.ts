@@ -164,11 +164,15 @@ test('a plug-in that is copied without the helper keeps its sound for the others
 })
 
 test('what is deleted without the helper comes back whole for the others with Undo in Live', async (t) => {
-  const { ann, ben, settle } = await duo(t, { ben: { services: { devices: 'lost' } } })
+  const services = { devices: 'lost', automation: 'unsupported' } as const
+  const { ann, ben, settle } = await duo(t, { ben: { services } })
   const track = await ann.do.addTracks({ name: 'Lead', kind: 'audio' })
   const id = await ann.do.load({ track, device: 'Smoke', plugin: true })
   await ann.do.load({ track, device: 'Audio Effect Rack', chains: [inside('Far', 'Reverb')] })
   await ann.do.pickSound({ id, sound: 'Thick' })
+  const effect = await ann.do.load({ track, device: 'Reverb' })
+  for (const target of ['mixer:volume', `${effect}:1`])
+    await ann.do.draw({ id: track, target, points: SLOPE })
   await settle()
   const song = describeSet(ann.live)
   const { tree } = ben.live.set

@@ -1,6 +1,6 @@
 // Live gives what its own Undo brings back new ids and order keys. Each of these objects becomes the node again that it
 // was, so that the session, others' unshared work and the person's earlier steps still know it.
-import { TYPE_RANK, hasPoints, isNodeType, recreateOps } from '@vantoro/core'
+import { TYPE_RANK, hasPoints, isNodeType, recreateOps, textOf } from '@vantoro/core'
 import type {
   CreateOp,
   DocChange,
@@ -139,8 +139,17 @@ export class ReturnedObjects {
         ...(Object.keys(props).length > 0 ? [{ op: 'set', id, props } as const] : []),
       ]
     })
+    if (!this.scope.workers.presets.available) ops.push(...this.automationOf(changes))
     // After this change has been heard by everyone.
     if (ops.length > 0) queueMicrotask(() => this.scope.workers.gate.applyEdits(ops))
+  }
+
+  /** Without the helper, Live tells of it with the next save, and not of all. */
+  private automationOf(changes: readonly DocChange[]): CreateOp[] {
+    const back = new Set(changes.flatMap((one) => (one.kind === 'create' ? one.node.id : [])))
+    const isOf = ({ parent, props }: CreateOp): boolean =>
+      back.has(parent) || back.has(textOf(props.target).split(':', 1)[0]!)
+    return this.nodes.filter((node) => hasPoints(node.type) && isOf(node))
   }
 
   private lackedIn({ id, props: now }: DocNode, { props }: CreateOp): Props {
