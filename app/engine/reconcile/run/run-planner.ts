@@ -2,6 +2,7 @@
 import type { Clock } from '@vantoro/core'
 import { KeyedTimers, isViewer } from '../../context/index.ts'
 import type { SyncContext } from '../../context/index.ts'
+import { isWithoutHelper } from '../../setup/index.ts'
 import { noWork } from '../dirty-set.ts'
 import type { DirtySet, Work } from '../dirty-set.ts'
 import { noteFailed } from '../lookups.ts'
@@ -170,6 +171,8 @@ export class RunPlanner {
     const { ctx } = this
     for (const { docId, code, message } of unsupported) {
       noteFailed(ctx, docId)
+      // Of a Live that the helper isn't made for, its person has read that it lacks groups.
+      if (code === 'unsupported' && isWithoutHelper(ctx.bridge.welcome)) continue
       if (code === 'live_version') this.parts.waiting.add('edition', docId)
       ctx.problem({ nodeId: docId, code, message })
     }
