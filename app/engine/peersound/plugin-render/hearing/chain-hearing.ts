@@ -91,7 +91,9 @@ export class ChainHearing {
         renders.clips.length > 0,
         lines.some(({ file }) => file),
       )
-    if ((await players.putPlayer(standIn)) && !forContent) {
+    // Of a plug-in that is here without its samples, the content checks tell.
+    const isHere = devices.some((id) => here.lackOnlyContent([id]))
+    if ((await players.putPlayer(standIn)) && !isHere) {
       const message = effect ? hearingEffectMessage : hearingWithPlayerMessage
       notices.done(`hear:${key}`, devices[0]!, (where) => message(where, who))
     }
