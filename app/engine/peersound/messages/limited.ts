@@ -5,6 +5,10 @@ import type { Names } from './names.ts'
 const ARRANGEMENT_ONLY =
   'It is heard while the song plays its Arrangement: not while a track plays a Session clip, a track is soloed, or you play into an armed track'
 
+/** What is recorded there lacks what they should play. */
+const RACKS_EMPTY =
+  ". Once a collaborator's rack or Max device has come empty into your Live, bars that change play without it"
+
 const devices = (names: Names, effect: boolean): string =>
   listOfNames(names, effect ? 'the effect' : 'the device')
 
@@ -62,13 +66,14 @@ export function limitedEffectMessage(
   why: string,
   who: Names,
   bus = false,
+  onMac = false,
 ): string {
   const place = `${where}: ${why}. The Vantoro Player's effect is in ${name}'s place`
   if (who.length === 0) {
     return `${place}, and plays it once the computer of somebody who has ${name} has made its sound from what your Live plays there. Nobody in the session has ${name} now, so ${bus ? 'this place' : 'the track'} plays without it here until somebody who has is in the session with Vantoro open`
   }
   const when = bus
-    ? `Bars play without it the first time they play after anything on the tracks that feed this place changed (with more such effects behind one another, once for each), and with it from then on. ${ARRANGEMENT_ONLY}`
+    ? `Bars play without it the first time they play after anything on the tracks that feed this place changed (with more such effects behind one another, once for each), and with it from then on. ${ARRANGEMENT_ONLY}${onMac ? RACKS_EMPTY : ''}`
     : `A clip plays without ${name} the first time it plays after something before it changed, and with it from then on`
   return `${place}: ${computersMake(who)} its sound from what your Live plays there, in the background. ${when}`
 }

@@ -11,6 +11,7 @@ import {
 import type { PlaysInstead, Problem, SyncContext } from '../../context/index.ts'
 import { isMaxClass } from '../../live/index.ts'
 import { LIVE_ONLY_PLUGINS, busKindOf, standInOf } from '../../render/index.ts'
+import { isWithoutHelper } from '../../setup/index.ts'
 import type { DirtySet } from '../dirty-set.ts'
 import { liveOf, noteFailed } from '../lookups.ts'
 import type { ReconcilerOptions } from '../options.ts'
@@ -21,7 +22,15 @@ const PLUGIN_RETRY_MS = 60_000
 
 type Context = Pick<
   SyncContext,
-  'client' | 'shadow' | 'ids' | 'failed' | 'lackedPlugins' | 'problem' | 'solved' | 'computer'
+  | 'bridge'
+  | 'client'
+  | 'shadow'
+  | 'ids'
+  | 'failed'
+  | 'lackedPlugins'
+  | 'problem'
+  | 'solved'
+  | 'computer'
 >
 type Options = Pick<ReconcilerOptions, 'pluginRetryMs'>
 
@@ -126,6 +135,8 @@ export class MissingPlugins {
     const onBus = Boolean(busKindOf(doc, device.parent ?? ''))
     if (LIVE_ONLY_PLUGINS.has(textProp(device, 'pluginId') ?? ''))
       return onBus ? 'live-bus' : 'live'
-    return onBus ? 'bus' : 'capture'
+    if (!onBus) return 'capture'
+    // On a Mac that takes more than one playing: the notice of its stand-in tells what.
+    return isWithoutHelper(this.ctx.bridge.welcome) || 'bus'
   }
 }

@@ -2,6 +2,7 @@
 // is to tell the person how the sound reaches them.
 import { textProp } from '../../../context/index.ts'
 import { unitPluginOf } from '../../../render/index.ts'
+import { isWithoutHelper } from '../../../setup/index.ts'
 import type { LimitedScore } from '../../base/ports.ts'
 import { editorsListing } from '../../base/render-words.ts'
 import { WaitTimes } from '../../base/wait-times.ts'
@@ -155,7 +156,8 @@ export class LimitedHearing {
 
   private effectWay(standIn: LimitedStandIn, name: string): Way {
     const { devices, why, bus } = standIn
-    const capturing = editorsListing(this.scope.ctx.client.peers, 'live', devices.at(-1)!)
+    const { bridge, client } = this.scope.ctx
+    const capturing = editorsListing(client.peers, 'live', devices.at(-1)!)
     if (bus && capturing.length > 0) {
       return {
         tag: 'hear-bus-live',
@@ -167,7 +169,7 @@ export class LimitedHearing {
       text: (where, makers) => {
         const inexact = bus ? undefined : this.inexactWhy(standIn)
         return inexact === undefined
-          ? limitedEffectMessage(where, name, why, makers, bus)
+          ? limitedEffectMessage(where, name, why, makers, bus, isWithoutHelper(bridge.welcome))
           : limitedEffectCaptureMessage(where, name, inexact, capturing)
       },
     }
