@@ -202,6 +202,8 @@ export async function runHostsInTurn(seed: number, macs: readonly number[] = [])
 
     await saveAs(ann, 'Song', 'Music/Song')
     await ann.call('session.host', { private: random.chance(0.5) })
+    // The app asks for this: on a Mac, friends get the Set's file.
+    if (macs.includes(0)) await ann.do.save({})
     for (const app of [ben, desktop]) await app.call('session.join', { link: ann.link })
     await settle()
     await saveAs(desktop, 'Song', 'Music/Song')
