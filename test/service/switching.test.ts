@@ -679,6 +679,40 @@ test('a host who saved nothing in the session, and went on at home in the old Se
   assertSameSets(ann, ben)
 })
 
+test('on a Mac, too, a host who saved nothing in the session may have merged what they did at home in the old Set', async (t) => {
+  const { ann, ben, clock, settle } = await apps(t, {
+    ann: onMac({ live: { demo: true } }),
+    ben: {},
+  })
+  const setFile = await saveAs(ann, 'Jam')
+  const reopen = async (): Promise<void> => {
+    await ann.do.quit({ save: false })
+    await clock.finish(ann.computer.startLive({ ...onMac({ live: {} }).live, setFile }))
+    await clock.runAsync('5 s')
+  }
+  await reopen()
+  await ann.call('session.host')
+  const { id: room } = ann.view
+  await ben.call('session.join', { link: ann.link })
+  await ben.do.addTracks({ name: 'Friday' })
+  await settle()
+  await ann.call('session.leave')
+  await reopen()
+  await ann.do.erase({ id: ann.live.set.tree.order('tracks')[0]! })
+  await ann.do.addTracks({ name: 'Home' })
+  await ann.do.save()
+  const opening = ann.call('recent.open', { id: room })
+  await ann.until(({ session }) => session?.joining?.replace?.merge)
+  await ann.call('session.replace', { id: ann.view.joining!.replace!.id, use: false, merge: true })
+  await ann.until(({ session }) => session?.joining?.save)
+  await ann.do.save()
+  await opening
+  await settle()
+  deepEqual(ann.view.conflicts, [])
+  const names = ['1-Wavetable', '2-Drift', '3-Analog', 'Friday', 'Home']
+  deepEqual([trackNames(ann), trackNames(ben)], [names, names])
+})
+
 test('work at home in one copy of the Set after the other is merged each time, also when nothing else was saved', async (t) => {
   const { ann, ben, clock, settle } = await joined(t)
   const { name } = ann.live.set.get(ann.live.set.tree.order('tracks')[0]!).props

@@ -99,6 +99,7 @@ export class LiveSync extends Emitter<LiveSyncEvents> {
     const questions = (this.questions = new Questions(ctx, {
       ...options,
       running: () => this.resyncing > 0,
+      isUntouched: () => workers.undo.isLiveUntouched,
       compare: (copy, file, signal) =>
         compareSetApart(copy, file, setFileWorker(computer.env), { clock: computer.clock, signal }),
     }))

@@ -5,6 +5,7 @@ import { Pauses, messageOf } from '@vantoro/core'
 import type { SyncContext } from '../../context/index.ts'
 import type { SetComparison } from '../set-thread/index.ts'
 import { RETURN_GIVEN_UP } from '../../return/index.ts'
+import { isWithoutHelper } from '../../setup/index.ts'
 import type { SessionStore } from '../store/index.ts'
 import { setFileOf } from './choose-return.ts'
 import { PAIRING_GIVEN_UP, ReplaceDeclined, lookFields } from './replace-ask.ts'
@@ -38,6 +39,8 @@ const SAVE_DETAIL =
 export interface QuestionsOptions extends QuestionOptions {
   store?: SessionStore
   compare: (copy: string, file: string, signal: AbortSignal) => Promise<SetComparison>
+  /** Live says that nothing was done in the Set since it was opened. */
+  isUntouched: () => boolean
   /** A pairing of a running session is under way. */
   running: () => boolean
 }
@@ -124,7 +127,7 @@ export class Questions {
     return true
   }
 
-  /** Keeps a copy of the Set as Live has it and compares it with the Set's file. Never rejects. */
+  /** Keeps a copy of the Set as Live has it, and says whether that is what the Set's file has. Never rejects. */
   async lookAtSet(store: SessionStore, { compare = true } = {}): Promise<SetLook> {
     const { bridge, clock, log } = this.ctx
     const file = await setFileOf(bridge.welcome)
@@ -139,6 +142,9 @@ export class Questions {
     look.copyMs = Math.round(clock.monotonic() - began)
     if (compare && look.copy !== null)
       Object.assign(look, await this.compare(look.copy, file?.path))
+    // Without the helper, there is no copy to compare.
+    else if (compare && file && isWithoutHelper(bridge.welcome) && this.options.isUntouched())
+      look.same = true
     log.info("a return's copy of the Set, as Live has it", lookFields(look))
     return look
   }

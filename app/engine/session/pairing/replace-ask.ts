@@ -66,10 +66,10 @@ export class ReplaceDeclined extends Error {
 
 export const PAIRING_GIVEN_UP = 'The pairing with Live was given up: Live went, or the app stopped.'
 
-/** A copy of the Set as Live has it now, compared with the Set's file. */
+/** A copy of the Set as Live has it now, and whether that is what the Set's file has. */
 export interface SetLook {
   copy: string | null
-  /** Null when they weren't compared. */
+  /** Null when nothing tells. */
   same: boolean | null
   /** Whatever else differs, the plug-ins sound as in the file. */
   sameSounds?: boolean

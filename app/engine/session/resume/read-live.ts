@@ -6,11 +6,10 @@ import { sameStamp } from '../../live/index.ts'
 import type { LaneRecord } from '../../reconcile/index.ts'
 import { RETURN_GIVEN_UP, RETURN_STALLED_MS, agreedOf, checkWanted } from '../../return/index.ts'
 import type { Abort, LiveSince, ReturnRead, WaitHandle } from '../../return/index.ts'
-import { isWithoutHelper } from '../../setup/index.ts'
 import { setFileOf } from '../pairing/index.ts'
 import type { ResumePlan } from '../pairing/index.ts'
 import { pointAgreesNothing } from '../store/index.ts'
-import type { ResumePoint, SetFileStamp } from '../store/index.ts'
+import type { ResumePoint } from '../store/index.ts'
 import type { ResumerOptions } from './resumer.ts'
 import { takesAcrossTime } from './takes-across-time.ts'
 
@@ -106,12 +105,9 @@ async function readLanes(
   { point, look }: ResumePlan,
   abort: Abort,
 ): Promise<void> {
-  const { questions, workers, stalledMs = RETURN_STALLED_MS } = reading
-  const isAsOpened = (): boolean =>
-    isWithoutHelper(ctx.bridge.welcome) && workers.undo.isLiveUntouched
+  const { questions, stalledMs = RETURN_STALLED_MS } = reading
   const how: LanesWait = {
-    // What is drawn from here on comes with the next save.
-    fileIsLive: look?.same ?? isAsOpened(),
+    fileIsLive: look?.same === true,
     waiting: () => reading.waiting(),
     stalled: () => questions.waitTold({ why: 'helper' }),
     stalledMs,
@@ -119,26 +115,6 @@ async function readLanes(
   const outcome = await lanes.read(point, abort, how)
   if (outcome === 'save') await noteSave(ctx, look, () => questions.lanesFromSave(lanes))
   else if (!outcome) throw new Error(RETURN_GIVEN_UP)
-  else if (look?.same === null && isAsOpened()) noteSame(ctx, look, look.file)
-}
-
-/** Until anything changes in Live. */
-function noteSame(
-  { shadow }: Pick<SyncContext, 'shadow'>,
-  look: NonNullable<ResumePlan['look']>,
-  file: SetFileStamp | null,
-): void {
-  const before = { ...look }
-  Object.assign(look, { file, same: true })
-  atChange(shadow, () => Object.assign(look, before))
-}
-
-function atChange(shadow: SyncContext['shadow'], run: () => unknown): void {
-  const { beforeChange } = shadow
-  shadow.beforeChange = () => {
-    run()
-    beforeChange?.()
-  }
 }
 
 /**
@@ -150,12 +126,21 @@ async function noteSave(
   look: ResumePlan['look'],
   save: () => Promise<unknown>,
 ): Promise<void> {
+  const { beforeChange } = shadow
+  const atChange = (run: () => unknown): void => {
+    shadow.beforeChange = () => {
+      run()
+      beforeChange?.()
+    }
+  }
   let changedAt = -Infinity
-  atChange(shadow, () => (changedAt = clock.now()))
+  atChange(() => (changedAt = clock.now()))
   await save()
   const file = await setFileOf(bridge.welcome)
   if (!look || !file || file.mtimeMs <= changedAt) return
-  noteSame({ shadow }, look, file)
+  const before = { ...look }
+  Object.assign(look, { file, same: true })
+  atChange(() => Object.assign(look, before))
 }
 
 /** The files come last: a lane that moves later is still found by the automation's next cycle. */

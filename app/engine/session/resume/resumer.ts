@@ -14,7 +14,6 @@ import { lookFields, sampleOf, untilConnected } from '../pairing/index.ts'
 import type { PairedSet, Questions, ResumePlan } from '../pairing/index.ts'
 import { pointLanes } from '../store/index.ts'
 import type { Persistence, ResumePoint, WatchBaseline } from '../store/index.ts'
-import type { UndoHistory } from '../undo/index.ts'
 import { afterMerge } from './after-merge.ts'
 import { same } from './corrections.ts'
 import type { MergeDocs } from './corrections.ts'
@@ -55,7 +54,6 @@ export interface ResumerOptions {
     capture: Capture
     samples: Samples
     reconciler: Reconciler
-    undo: Pick<UndoHistory, 'isLiveUntouched'>
   }
   persistence: Persistence | undefined
   waiting(): void
