@@ -240,6 +240,27 @@ for (const hosted of ['Song', 'Song v3'])
     deepEqual(ownTracks(ann), ['Bass', 'Idea'])
   })
 
+test('a new version is also offered if the last one, which had a session of its own, was put away since', async (t) => {
+  const { ann, ben, leave, work, room, settle } = await evening(t)
+  const [last, next] = ['Song v2', 'Song v3'].map((name) =>
+    join(dirname(pathOf(ben)), `${name}.als`),
+  )
+  await ben.do.save({ path: last! })
+  await ben.call('session.host', { fresh: true })
+  await leave(ben)
+  await ben.do.save({ path: next! })
+  rmSync(last!)
+  await work(ben, 'Idea')
+  await ben.do.open({ save: false })
+  await ann.call('recent.open', { id: room })
+  await ben.call('recent.open', { id: room })
+  const { id, merges } = ben.state.opening!
+  equal(merges, 'Song v3')
+  await ben.call('opening.confirm', { id, merge: true })
+  await settle()
+  deepEqual(ownTracks(ann), ['Bass', 'Idea'])
+})
+
 test('whoever says that a song beside the Set is another one is still asked about their work in the Set', async (t) => {
   const { ann, ben, work, settle } = await evening(t)
   await work(ben, 'From home')

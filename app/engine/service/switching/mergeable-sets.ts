@@ -61,7 +61,7 @@ export class MergeableSets {
       else if (!isApart) await this.tellUnknown(former ?? session.id, open, session.name)
     }
     if (missing !== undefined) return other
-    const record = await songs.recordWithSet(session.id, 'made')
+    const record = await songs.recordWithSet(session.id, 'made', true)
     const kept = await sets.locate(record)
     const newer = await sets.newerBeside(record, kept)
     if (newer) return { ...besideSetOf(record!, newer), former: record!.room }
