@@ -51,7 +51,9 @@ test('whoever says no hello, or more than one needs, is cut off', async (t) => {
 })
 
 test("a guest fills no more than a part of the host's memory, and the others go on", async (t) => {
-  const relay = await startFlRelay({ rooms: ['rehearsal'], filesDir: temporaryFolder(t) })
+  const filesDir = temporaryFolder(t)
+  // The guest may have named the song only just before the friend does.
+  const relay = await startFlRelay({ rooms: ['rehearsal'], filesDir, holdMs: 0 })
   t.after(() => relay.close())
   const computer = thisComputer()
   const friend = new RelayClient({ ...relay, room: 'rehearsal', name: '', computer })
