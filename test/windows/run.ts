@@ -80,6 +80,8 @@ const options = {
   env: {
     ...process.env,
     DISPLAY: undefined,
+    // Else Wine may have no bytes for a name like “café.wav”.
+    LC_ALL: 'C.UTF-8',
     WINEPREFIX: prefix,
     WINEDEBUG: '-all',
     // Else Wine asks whether to download what these need.
