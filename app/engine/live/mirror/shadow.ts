@@ -2,7 +2,7 @@
 // kept current from every batch of Live's changes.
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import { PiecewiseList, keepLatest, setOwn } from '@vantoro/core'
-import type { Json, Pieces, Props } from '@vantoro/core'
+import type { Cancel, Json, Pieces, Props } from '@vantoro/core'
 import type { LiveChanges, LiveNode, LiveSnapshot, OrderLists } from '../bridge/index.ts'
 import { paramKeyIndex } from './param-keys.ts'
 
@@ -31,8 +31,7 @@ export class Shadow {
   private notNotes = new Map<string, LiveNode>()
   /** The objects as the last snapshot had them, and those that came or changed since. */
   private last: { nodes: PiecewiseList<LiveNode>; changed: Set<LiveNode> } | null = null
-  /** Called while the mirror is still as it was before a batch of changes. */
-  beforeChange: (() => void) | undefined
+  private readonly listeners = new Set<() => void>()
   /** Called as objects come or go; notes don't count. */
   objectsChanged: (() => void) | undefined
 
@@ -119,6 +118,16 @@ export class Shadow {
     return this.nodes.get(id)?.props[key]
   }
 
+  /** The listener is called while the mirror is still as it was before a batch of changes. */
+  beforeChange(listener: () => void): Cancel {
+    this.listeners.add(listener)
+    return () => this.listeners.delete(listener)
+  }
+
+  willChange(): void {
+    for (const listener of this.listeners) listener()
+  }
+
   /** The parent's children in the order in which they came. */
   children(parent: string, type?: string): LiveNode[] {
     const children: LiveNode[] = []
@@ -132,7 +141,7 @@ export class Shadow {
   /** Returns the ids of all that the batch touched. */
   apply({ deletes, upserts, orders, seq }: LiveChanges): Set<string> {
     const touched = new Set<string>()
-    if (upserts.length + deletes.length + Object.keys(orders).length > 0) this.beforeChange?.()
+    if (upserts.length + deletes.length + Object.keys(orders).length > 0) this.willChange()
     const isNew = ({ id, type }: LiveNode): boolean => type !== 'note' && !this.nodes.has(id)
     if (deletes.some((id) => this.notNotes.has(id)) || upserts.some(isNew)) this.objectsChanged?.()
     // What left a track or a scene before that went keeps its contents: Live doesn't report them again.

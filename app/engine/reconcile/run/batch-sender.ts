@@ -87,7 +87,7 @@ export class BatchSender {
       const before = this.targetsOf(batch)
       const sentAt = clock.monotonic()
       // The mirror shows no change in it, and a save of a moment ago has the loop from before.
-      if (batch.some(({ cmd }) => cmd.c === 'loopset')) this.ctx.shadow.beforeChange?.()
+      if (batch.some(({ cmd }) => cmd.c === 'loopset')) this.ctx.shadow.willChange()
       const { results, state, beganAt = sentAt } = await this.answerOf(batch)
       if (clock.stopped) return 0
       const answer = { batch, results, state: this.ctx.shadow.withoutOvertaken(state), beganAt }

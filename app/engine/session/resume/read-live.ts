@@ -126,21 +126,18 @@ async function noteSave(
   look: ResumePlan['look'],
   save: () => Promise<unknown>,
 ): Promise<void> {
-  const { beforeChange } = shadow
-  const atChange = (run: () => unknown): void => {
-    shadow.beforeChange = () => {
-      run()
-      beforeChange?.()
-    }
-  }
   let changedAt = -Infinity
-  atChange(() => (changedAt = clock.now()))
-  await save()
-  const file = await setFileOf(bridge.welcome)
+  const stopListening = shadow.beforeChange(() => (changedAt = clock.now()))
+  const file = await save()
+    .then(() => setFileOf(bridge.welcome))
+    .finally(stopListening)
   if (!look || !file || file.mtimeMs <= changedAt) return
   const before = { ...look }
   Object.assign(look, { file, same: true })
-  atChange(() => Object.assign(look, before))
+  const stopWaiting = shadow.beforeChange(() => {
+    Object.assign(look, before)
+    stopWaiting()
+  })
 }
 
 /** The files come last: a lane that moves later is still found by the automation's next cycle. */

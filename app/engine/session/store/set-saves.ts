@@ -87,6 +87,7 @@ export class SetSaves {
   private looking: Promise<void> | undefined
   /** The last save, while more may become known of how the session stood to it. */
   private saved: Saved | undefined
+  private stopListening: Cancel | undefined
   private lostWatch: Cancel | undefined
 
   constructor(ctx: Context, store: SessionStore, sources: Sources) {
@@ -99,16 +100,17 @@ export class SetSaves {
   start(): void {
     this.isStarted = true
     this.seen = undefined
-    this.ctx.shadow.beforeChange = () => {
+    this.stopListening?.()
+    this.stopListening = this.ctx.shadow.beforeChange(() => {
       // A failed write is repeated with the next point.
       this.look().catch(() => {})
-    }
+    })
   }
 
   stop(): void {
     this.isStarted = false
     this.noteReplaced()
-    this.ctx.shadow.beforeChange = undefined
+    this.stopListening?.()
     this.endLostWatch()
   }
 
