@@ -113,17 +113,17 @@ export class Intake {
 
   onLiveChanges(changes: LiveChanges): void {
     this.running.clear()
-    this.take(this.growth.hold(changes))
+    this.applyAndShare(this.growth.hold(changes))
   }
 
   /** Running takes as they are now: an Undo takes all of them back, and a Live that has gone tells no more. */
   shareTakes(): void {
     this.running.clear()
     const upserts = this.growth.release()
-    if (upserts.length > 0) this.take({ upserts, deletes: [], orders: {} })
+    if (upserts.length > 0) this.applyAndShare({ upserts, deletes: [], orders: {} })
   }
 
-  private take(changes: LiveChanges): void {
+  private applyAndShare(changes: LiveChanges): void {
     const { scope, deps } = this
     const { shadow, status } = scope.ctx
     deps.person.heardInput()
@@ -178,8 +178,7 @@ export class Intake {
     const added = upserts.flatMap(({ up, before }) => (before ? [] : (shadow.get(up.id) ?? [])))
     // What Undo brings back is new in Live, and known here.
     const isBack = added.some(({ id }) => scope.ctx.ids.toDoc(id) !== id)
-    for (const live of added) if (live.type === 'scene' && !isBack) copyAwaited(scope, live)
-    if (!isBack) deps.copies.complete(added)
+    if (!isBack) this.completeCopies(added)
     // Only now has a copy what this Live lacks of it.
     for (const live of added)
       if (live.type === 'device' && !isFileRef(scope.nodeOf(live)?.props.preset))
@@ -199,6 +198,11 @@ export class Intake {
     for (const id of places?.endReport(isBack) ?? []) scope.giveBack(id)
     if (changes.focus) deps.publishFocus(changes.focus)
     this.wake(upserts, deleted.length > 0, movedTracks)
+  }
+
+  private completeCopies(added: readonly LiveNode[]): void {
+    for (const live of added) if (live.type === 'scene') copyAwaited(this.scope, live)
+    this.deps.copies.complete(added)
   }
 
   /** One object: `live` is the mirror's node, `up` holds the props that changed. */
