@@ -1,6 +1,6 @@
 // Which of the document's objects the tracks and devices of a Set file are. A file has no ids of ours:
 // they are matched by position, and count only where the name or the class agrees as well.
-import { targetRef } from '@vantoro/core'
+import { MASTER_ID, targetRef } from '@vantoro/core'
 import type { IdMap, Shadow } from '../../live/index.ts'
 import type { LaneTarget, ParsedSet, ParsedTrack } from './parse-als.ts'
 
@@ -17,7 +17,6 @@ export interface SetMapping {
 /** Whether the session has a lane of that name. */
 export type HasLane = (owner: string, target: string) => boolean
 
-const MAIN = 'master'
 const SEND_PATH = /^Sends\/TrackSendHolder#(\d+)\/Send$/
 /** What the helper in Live calls a mixer's controls, by their paths. It has the paths for the others. */
 export const MIXER_NAMES: ReadonlyMap<string, string> = new Map([
@@ -38,7 +37,7 @@ export function mapSet(
   const order = (key: string): readonly string[] => shadow.orders.get(key) ?? []
   const matching = (liveId: string | undefined, key: string, value: string): string | null =>
     liveId !== undefined && shadow.prop(liveId, key) === value ? ids.toDoc(liveId) : null
-  const map: SetMapping = { tracks: [], returns: [], main: MAIN, devices: new Map(), hasLane }
+  const map: SetMapping = { tracks: [], returns: [], main: MASTER_ID, devices: new Map(), hasLane }
   const mapDevices = (liveId: string, { devices }: ParsedTrack): void => {
     const chain = order(`devices:${liveId}`)
     const mapped = devices.map(({ tag }, i) => matching(chain[i], 'className', tag))
@@ -54,7 +53,7 @@ export function mapSet(
       mapDevices(live[i]!, track)
     }
   }
-  if (set.main) mapDevices(MAIN, set.main)
+  if (set.main) mapDevices(MASTER_ID, set.main)
   return map
 }
 

@@ -1,12 +1,11 @@
 // What the plug-ins on a Set's tracks hold. Whoever opens a copy of it gets that without: states are checked before they
 // enter Live, and follow from the session.
+import { MASTER_ID } from '@vantoro/core'
 import { readSharedXml } from '../../live/index.ts'
 import type { LiveNode, Shadow } from '../../live/index.ts'
 import { parseAls } from '../automation/index.ts'
 import { PLUGIN_CLASSES, pluginStateIn } from '../presets/index.ts'
 import type { PresetState } from '../presets/index.ts'
-
-const MAIN = 'master'
 
 export interface CopiedSound extends PresetState {
   className: string
@@ -43,7 +42,7 @@ export function placeSounds(
 ): [LiveNode, PresetState][] {
   return sounds.flatMap(({ track, device, className, bytes, sound }) => {
     const { orders } = shadow
-    const owner = track ? orders.get(track.list)?.[track.place] : MAIN
+    const owner = track ? orders.get(track.list)?.[track.place] : MASTER_ID
     const live = shadow.get(orders.get(`devices:${owner}`)?.[device] ?? '')
     const state = { bytes: Buffer.from(bytes), sound: Buffer.from(sound) }
     return live?.props.className === className ? [[live, state]] : []
