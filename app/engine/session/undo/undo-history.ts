@@ -203,12 +203,15 @@ export class UndoHistory extends Emitter<{ state: []; pressed: [which: Which] }>
     const taken =
       (report.redo !== before?.redo && lists.undo.find(({ serial }) => serial === report.redo)) ||
       (report.top !== before?.top && lists.redo.find(({ serial }) => serial === report.top))
-    // Real-time automation tells that by itself.
-    const isUntold = taken && !this.scope.ctx.lanesLive?.()
-    const hasDrawn = isUntold && taken.changes.some(({ kind }) => kind === 'splice')
-    const back = hasDrawn ? inverseOf(taken, this.scope).ops : []
-    this.drawingsBack = back.filter(({ op }) => op === 'splice')
+    this.drawingsBack = taken ? this.drawingsIn(taken) : []
     if (taken) this.returned.expect(taken)
+  }
+
+  private drawingsIn(taken: HistoryStep): DocOp[] {
+    // Real-time automation tells that by itself.
+    if (this.scope.ctx.lanesLive?.()) return []
+    if (!taken.changes.some(({ kind }) => kind === 'splice')) return []
+    return inverseOf(taken, this.scope).ops.filter(({ op }) => op === 'splice')
   }
 
   private liveOff(): void {
