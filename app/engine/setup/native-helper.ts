@@ -45,6 +45,7 @@ export function lacksHelper(live: LiveInfo | null | undefined): boolean {
   return status === 'mac' || status === 'build'
 }
 
+/** The same of the Live on this computer. */
 export const isWithoutHelper = (welcome: Welcome | null): boolean =>
   lacksHelper(liveInfoOf(welcome))
 

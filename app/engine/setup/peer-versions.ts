@@ -4,7 +4,7 @@ import type { LiveInfo } from '@vantoro/core'
 import { listed } from './listed.ts'
 import { additionsBetween } from './live-12.ts'
 import { compareLive, newestLive } from './live-version.ts'
-import { HELPER_FEATURES, helperOffReason, helperStatus } from './native-helper.ts'
+import { HELPER_FEATURES, helperOffReason, helperStatus, lacksHelper } from './native-helper.ts'
 import type { NoticeText } from './native-helper.ts'
 
 export interface PersonLive {
@@ -51,9 +51,7 @@ function olderLives(people: readonly PersonLive[]): string[] {
 /** But for the person's own, of which they have a notice already: `ownHelperNotice`. */
 function livesWithoutHelper(people: readonly PersonLive[]): string[] {
   const statusOf = ({ live }: PersonLive) => helperStatus(live.helper)
-  const without = people.filter(
-    (person) => !person.me && ['build', 'mac'].includes(statusOf(person) ?? ''),
-  )
+  const without = people.filter(({ live, me }) => !me && lacksHelper(live))
   const [first, ...more] = without
   if (!first || !people.some((person) => statusOf(person) === 'on')) return []
   const whose = more.length > 0 ? `the Lives of ${callThem(without)}` : `${first.name}'s Live`
