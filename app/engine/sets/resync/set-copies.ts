@@ -82,11 +82,7 @@ export class SetCopies {
    */
   async makeCopy(toJoin = false): Promise<FileRef> {
     const { bridge, ids, computer } = this.ctx
-    const isWritten = (await bridge.alsInfo().catch(() => undefined))?.docsave
-    const saved = toJoin && bridge.welcome?.set.path
-    if (!isWritten && !saved)
-      throw new ResyncError('unavailable', "Vantoro can't write a copy of the Set in this Live")
-    const own = await (isWritten || !saved ? this.saveCopy() : readWhenFree(saved, computer))
+    const own = await this.ownSet(toJoin)
     const names = await this.hooks.apart('namesIn', own)
     const { files, ...shared } = await this.shareFiles(names.files, toJoin)
     const copy = await this.hooks.apart('toShared', own, {
@@ -105,6 +101,14 @@ export class SetCopies {
       at,
     }
     return this.shareData(`${at}-resync.json`, JSON.stringify(manifest), "the copy's manifest")
+  }
+
+  private async ownSet(orSaved: boolean): Promise<Uint8Array> {
+    const { bridge, computer } = this.ctx
+    if ((await bridge.alsInfo().catch(() => undefined))?.docsave) return this.saveCopy()
+    const saved = bridge.welcome?.set.path
+    if (orSaved && saved) return readWhenFree(saved, computer)
+    throw new ResyncError('unavailable', "Vantoro can't write a copy of the Set in this Live")
   }
 
   /** Fetches a collaborator's copy, and its files into `project`; with `withSounds` also what its plug-ins hold. */
