@@ -265,10 +265,12 @@ async function playing(t: TestContext) {
 }
 
 test('whoever plays a part over an older one keeps nobody from inserting bars before and in it', async (t) => {
-  const { player, producer, record, play, stop, assertKeys } = await playing(t)
+  const { player, producer, clock, record, play, stop, assertKeys } = await playing(t)
   const clip = await record(32)
   for (const act of [insert(16), insert(64)]) {
     await play(clip)
+    // A clip isn't cut in two as somebody writes notes in it.
+    await clock.runAsync('0.5 s')
     await act(producer)
   }
   await play(clip)
@@ -277,11 +279,25 @@ test('whoever plays a part over an older one keeps nobody from inserting bars be
     [0, 16, 0],
     [32, 48, 16],
     [48, 64, 0],
-    [80, 151, 16],
-    [151, 160, 55],
+    [80, 153, 16],
+    [153, 160, 57],
   ])
   for (const { computer } of [player, producer])
     ok(!computer.texts.all.some(({ text }) => text.includes('your change was undone')))
+})
+
+test('friends see a part grow as it is played, and keep it while its player is away', async (t) => {
+  const { player, producer, clock, record, play, stop, assertKeys } = await playing(t)
+  const clip = await record(0)
+  await play(clip)
+  player.computer.network.cut()
+  await clock.runAsync('1 min')
+  const [, end] = heard(producer, 'Keys')[0]!
+  ok(end! > 10, `They see it up to beat ${end}`)
+  player.computer.network.restore()
+  await play(clip)
+  await stop(clip)
+  assertKeys([[0, 178, 0]])
 })
 
 test('what a take has covered is back for everybody once its player takes it back while Live still records', async (t) => {

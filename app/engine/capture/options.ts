@@ -8,6 +8,7 @@ import type {
   OwnMoves,
   PluginStateManager,
   PresetManager,
+  SongTimes,
 } from '../context/index.ts'
 import type { LiveFocus, LiveNode } from '../live/index.ts'
 import type { WorkerWords } from './presence/presence.ts'
@@ -15,7 +16,7 @@ import type { Samples } from './samples/samples.ts'
 import type { SettlingOptions } from './sharing/contents-settling.ts'
 
 /** Others may have moved time that Live is yet to show: then its beats aren't the session's. */
-export interface ReportedPlaces {
+export interface ReportedPlaces extends Pick<SongTimes, 'staysForTake'> {
   /** Live's report is about to be read. `moved`: what the person has moved, in Live's beats. */
   beginReport(moved: OwnMoves): void
   /** Where in the session something goes that Live has put there. */

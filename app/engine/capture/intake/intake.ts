@@ -107,13 +107,15 @@ export class Intake {
   constructor(scope: CaptureScope, deps: IntakeDeps) {
     this.scope = scope
     this.deps = deps
-    this.growth = new TakeGrowth(scope.ctx.shadow, (track) => this.runningOn(track))
+    const takesOn = (track: string): LiveNode[] => this.runningOn(track)
+    this.growth = new TakeGrowth(scope.ctx.shadow, takesOn, scope.ctx.clock)
     this.early = new EarlyClips(scope, (live) => this.onLiveUpsert(live, live))
   }
 
   onLiveChanges(changes: LiveChanges): void {
     this.running.clear()
-    this.applyAndShare(this.growth.hold(changes))
+    const mayShow = this.scope.reconcile.places?.().staysForTake !== true
+    this.applyAndShare(this.growth.hold(changes, mayShow))
   }
 
   /** Running takes as they are now: an Undo takes all of them back, and a Live that has gone tells no more. */

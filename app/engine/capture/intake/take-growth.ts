@@ -1,25 +1,33 @@
 // Live may tell again and again how long a take in the Arrangement has grown, and what it has cut off older clips by that.
-// Nobody edits their places: shared, it would keep others from moving time there. So it counts once the take is whole.
-import type { Props } from '@vantoro/core'
+// Nobody edits their places: shared each time, it would keep others from moving time there. So they see a part grow every
+// few seconds until they move something, and all of it once the take is whole.
+import type { Clock, Props } from '@vantoro/core'
+import { ACTIVITY_QUIET_MS } from '../../context/index.ts'
 import type { LiveChanges, LiveNode, LiveUpsert, Shadow } from '../../live/index.ts'
 import { isWarpKey } from '../judging/warp-watch.ts'
+
+/** Whoever moves time in the instant after that is refused. After a longer break, others would read of the clip again. */
+const SHOWN_EVERY_MS = ACTIVITY_QUIET_MS - 2000
 
 const isPlaceKey = (key: string): boolean => key === 'start' || isWarpKey(key)
 
 export class TakeGrowth {
   private readonly shadow: Shadow
   private readonly takesOn: (track: string) => readonly LiveNode[]
+  private readonly clock: Clock
+  private shownAt = -Infinity
   /** By Live id of the clip. Once Live is read anew, the mirror has another object in its place. */
   private readonly held = new Map<string, { clip: LiveNode; place: Props }>()
 
   /** `takesOn`: into which clips of a track Live was recording until now. */
-  constructor(shadow: Shadow, takesOn: (track: string) => readonly LiveNode[]) {
+  constructor(shadow: Shadow, takesOn: (track: string) => readonly LiveNode[], clock: Clock) {
     this.shadow = shadow
     this.takesOn = takesOn
+    this.clock = clock
   }
 
-  /** The changes without what is to wait, and with what has waited. */
-  hold(changes: LiveChanges): LiveChanges {
+  /** The changes without what is to wait, and with what has waited. `mayShow`: others have moved nothing since. */
+  hold(changes: LiveChanges, mayShow: boolean): LiveChanges {
     const upserts = changes.upserts.map((up) => this.withoutGrowth(up))
     if (this.held.size === 0) return { ...changes, upserts }
     const deleted = new Set(changes.deletes)
@@ -30,7 +38,12 @@ export class TakeGrowth {
         return clip?.props._recording === true ? clip.parent : []
       }),
     )
-    const whole = this.release(({ id, parent }) => tracks.has(parent) && !deleted.has(id))
+    const now = this.clock.monotonic()
+    const isDue = mayShow && now - this.shownAt > SHOWN_EVERY_MS
+    if (isDue) this.shownAt = now
+    const isMeant = ({ id, parent, props }: LiveNode): boolean =>
+      ((isDue && props.kind === 'midi') || tracks.has(parent)) && !deleted.has(id)
+    const whole = this.release(isMeant)
     return { ...changes, upserts: [...upserts, ...whole] }
   }
 
