@@ -343,3 +343,21 @@ test('what somebody has played when their Live closes by itself is whole for eve
     [101, 144, 21],
   ])
 })
+
+test('clips that somebody drags away while they play a part are there for everybody', async (t) => {
+  const { player, producer, record, play, stop } = await playing(t)
+  const { tree } = player.live.set
+  const [keys, bass] = ['Keys', 'Bass'].map((name) => trackOf(player, name)) as [string, string]
+  const props = { view: 'arrangement', start: 256, length: 16 } as const
+  const far = await player.do.addClips({ track: keys, props })
+  const clip = await record(32)
+  await play(clip)
+  await player.do.move({ id: far, start: 272 })
+  const near = tree.children(keys, 'clip').find((one) => one.props.start === 64)!
+  await player.do.move({ id: near.id, track: bass, start: 128 })
+  await stop(clip)
+  for (const app of [player, producer]) {
+    deepEqual(heard(app, 'Keys').at(-1), [272, 288, 0], app.name)
+    deepEqual(heard(app, 'Bass').at(-1), [128, 192, 0], app.name)
+  }
+})

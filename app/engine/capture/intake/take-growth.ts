@@ -60,10 +60,15 @@ export class TakeGrowth {
   private withoutGrowth(up: LiveUpsert): LiveUpsert {
     if (up.type !== 'clip') return up
     const clip = this.shadow.get(up.id)
-    if (clip?.props.view !== 'arrangement' || !Object.keys(up.props).some(isPlaceKey)) return up
+    if (clip?.props.view !== 'arrangement') return up
     const known = this.held.get(up.id)
     const held = known?.clip === clip ? known.place : undefined
-    if (!held && !this.isRecorded(clip, up)) return up
+    if (up.parent !== clip.parent) {
+      // The person has dragged it out of the take's way.
+      this.held.delete(up.id)
+      return { ...up, props: { ...held, ...up.props } }
+    }
+    if (!Object.keys(up.props).some(isPlaceKey) || !(held || this.isRecorded(clip, up))) return up
     const { place = [], rest = [] } = Object.groupBy(Object.entries(up.props), ([key]) =>
       isPlaceKey(key) ? 'place' : 'rest',
     )
