@@ -361,3 +361,13 @@ test('clips that somebody drags away while they play a part are there for everyb
     deepEqual(heard(app, 'Bass').at(-1), [128, 192, 0], app.name)
   }
 })
+
+test('whoever leaves while they play a part leaves what they have played to everybody', async (t) => {
+  const { player, producer, record, play, settle } = await playing(t)
+  await play(await record(128))
+  await settle()
+  const [, , played] = heard(player, 'Keys')
+  await player.call('session.leave')
+  await settle()
+  deepEqual(heard(producer, 'Keys')[2], played)
+})

@@ -227,6 +227,8 @@ export class LiveSync extends Emitter<LiveSyncEvents> {
 
   /** Writes what a later return needs to disk, now. */
   async flush(): Promise<void> {
+    // Live may still record as its person leaves.
+    this.workers.capture.shareTakes()
     await this.workers.conflicts.flush()
     await this.persistence?.flush()
     await this.run.folder.owed.flushOwed()
