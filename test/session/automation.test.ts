@@ -2129,6 +2129,27 @@ test('a Set that the app itself has Live open again is not told as replaced', as
   assert.deepEqual([laneOf(ben, VOLUME)?.points, ben.keptCopies.length], [ramp(3), 0])
 })
 
+test('what the session has refused stays in Live as automation is merged through the Set', async (t) => {
+  const { arrive, settle } = await throughFiles(t)
+  const [ann] = await arrive('ann', 'host')
+  const [ben] = await arrive('ben', 'editor')
+  const track = await ann.do.addTracks({ name: 'Lead' })
+  const add = (start: number) =>
+    ann.do.addClips({ track, props: { view: 'arrangement', start }, notes: [{ pitch: 60 }] })
+  await add(0)
+  await settle()
+  await ben.do.freeze({ id: track })
+  await add(8)
+  await ben.do.flatten({ id: track })
+  await draw(ann, VOLUME, ramp(3))
+  for (const who of [ann, ben]) {
+    await who.do.save()
+    await settle()
+  }
+  const clips = ben.live.set.tree.children(track, 'clip').map(({ props }) => props.kind)
+  assert.deepEqual([laneOf(ben, VOLUME)?.points, clips], [ramp(3), ['audio']])
+})
+
 test('without the helper, what was drawn before the Set is saved under another name is shared', async (t) => {
   const { arrive, settle } = await throughFiles(t)
   const [ann] = await arrive('ann', 'host')

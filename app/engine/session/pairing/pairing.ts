@@ -2,7 +2,7 @@
 // is merged, or it is adopted and made like the session. Work that may be lost is asked about first.
 import { SONG_ID, isPlainObject, messageOf, pause, valuesEqual } from '@vantoro/core'
 import type { Doc, Props } from '@vantoro/core'
-import { fileHash, inTurns } from '../../context/index.ts'
+import { fileHash, inTurns, textProp } from '../../context/index.ts'
 import type { SyncContext } from '../../context/index.ts'
 import { docIdOfLive, samePath, sameStamp } from '../../live/index.ts'
 import type { LiveFocus, LiveNode } from '../../live/index.ts'
@@ -130,6 +130,7 @@ export class Pairing {
     if (returns && !starting) await untilConnected(this.ctx, questions)
     hooks.liveSeen()
     const parts = occasion.again ? this.formerParts() : undefined
+    const refused = this.refusedInLive()
     const snapshot = await bridge.mirrorInto(shadow, checkWanted)
     const reads = firstReads(shadow.exceptNotes())
     hooks.focusRead(snapshot.focus ?? {})
@@ -173,6 +174,7 @@ export class Pairing {
       const opened = isOpened && store ? await openedSave(store, bridge.welcome) : null
       checkWanted()
       adopted = await this.adopt(this.withLacked(parts), checkWanted)
+      this.keepRefused(refused)
       if (opened) resumer.files.replaced(opened, named)
     }
     checkWanted()
@@ -221,6 +223,33 @@ export class Pairing {
       log.info('the person kept the Set open in Live: syncing is paused', { why, copy })
       hooks.paused({ ...change, kept: true })
     }
+  }
+
+  /** What the session has refused, by its place: once Live has opened the Set anew, ids tell nothing. */
+  private refusedInLive(): ReadonlySet<string> {
+    const { shadow, localOnly } = this.ctx
+    return new Set([...localOnly].flatMap((id) => this.placeOf(shadow.get(id)) ?? []))
+  }
+
+  /** Without this it looks as if a collaborator had deleted it. */
+  private keepRefused(refused: ReadonlySet<string>): void {
+    const { shadow, unpaired, localOnly } = this.ctx
+    if (refused.size === 0) return
+    for (const id of Array.from(unpaired)) {
+      if (!refused.has(this.placeOf(shadow.get(id)) ?? '')) continue
+      unpaired.delete(id)
+      localOnly.add(id)
+    }
+  }
+
+  private placeOf(live: LiveNode | undefined): string | undefined {
+    if (!live) return undefined
+    const { shadow, ids } = this.ctx
+    const { type, parent, props } = live
+    const { view, start, pitch, name, className } = props
+    const within = type === 'note' ? this.placeOf(shadow.get(parent!)) : ids.toDoc(parent!)
+    const scene = shadow.orders.get('scenes')?.indexOf(textProp(live, 'scene') ?? '')
+    return JSON.stringify([type, within, view, scene, start, pitch, name, className])
   }
 
   private choose(store: SessionStore): Promise<ReturnChoice> {
