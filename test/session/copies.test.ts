@@ -2,7 +2,7 @@
 import { deepEqual } from 'node:assert/strict'
 import { test } from 'node:test'
 import type { TestContext } from 'node:test'
-import { band, describeSet, differencesBetween } from '../world/index.ts'
+import { band, describeSet, differencesBetween, onMac } from '../world/index.ts'
 import type { Musician } from '../world/index.ts'
 import { codes, duo } from './contents.testing.ts'
 import { named } from './returning.testing.ts'
@@ -182,6 +182,22 @@ test('what is deleted without the helper comes back whole for the others with Un
     await ben.do.undo()
     await settle()
     deepEqual(differencesBetween(song, describeSet(ann.live)), [])
+  }
+})
+
+test('whoever loads a kit in place of a rack that came empty on their Mac leaves the others theirs', async (t) => {
+  const { ann, ben, settle } = await band(t, { people: { ann: {}, ben: onMac({ live: {} }) } })
+  const track = await ann.do.addTracks({ name: 'Beat' })
+  const chains = [inside('Kick', 'Operator')]
+  const id = await ann.do.load({ track, device: 'Drum Rack', chains })
+  await settle()
+  const song = describeSet(ann.live)
+  const preset = { name: 'Drum Rack', chains: [inside('Tom', 'Drift')] }
+  for (const act of [() => ben.do.hotSwap({ id, preset, anew: true }), () => ben.do.undo()]) {
+    await act()
+    await settle()
+    deepEqual(differencesBetween(song, describeSet(ann.live)), [])
+    deepEqual(codes(ben).at(-1), 'unshared_contents')
   }
 })
 

@@ -15,13 +15,14 @@ import {
 import type { DocOp, Json, Props } from '@vantoro/core'
 import { SAME_BEAT, TOLD_MS, audioOutCame, tracksMoved } from '../../context/index.ts'
 import type { OwnMoves } from '../../context/index.ts'
-import { docProps } from '../../live/index.ts'
+import { CONTENT_DEVICES, docProps } from '../../live/index.ts'
 import type { LiveChanges, LiveFocus, LiveNode, LiveUpsert, Shadow } from '../../live/index.ts'
+import { isWithoutHelper } from '../../setup/index.ts'
 import { OUTSIDE_A_BATCH, firstSights } from '../judging/report.ts'
 import type { BatchFacts } from '../judging/report.ts'
 import type { Trackers } from '../judging/rules.ts'
 import type { CaptureScope } from '../scope.ts'
-import { noteUnshared } from '../sharing/device-notices.ts'
+import { noteKept, noteUnshared } from '../sharing/device-notices.ts'
 import type { Copies } from './copies.ts'
 import { copyAwaited } from './duplicated-scene.ts'
 import { EarlyClips } from './early-clips.ts'
@@ -167,6 +168,7 @@ export class Intake {
     )
     const pieces = piecesAsShown(scope, [...reported, ...gone], moved.time?.by)
     this.keepFlattened(upserts, deleted)
+    const inPlace = this.keepRacks(upserts, deleted)
     const goneNodes = deleted.length > 0 ? this.forgetGone(touched) : []
     // The document deletes all that is inside: what Live has elsewhere must leave first.
     const waiting = new Set(deleted.filter(({ docId }) => survivorsOf(scope, docId).length > 0))
@@ -182,9 +184,11 @@ export class Intake {
     const isBack = added.some(({ id }) => scope.ctx.ids.toDoc(id) !== id)
     if (!isBack) this.completeCopies(added)
     // Only now has a copy what this Live lacks of it.
-    for (const live of added)
-      if (live.type === 'device' && !isFileRef(scope.nodeOf(live)?.props.preset))
+    for (const live of added) {
+      if (inPlace.has(live.id)) noteKept(scope, live)
+      else if (live.type === 'device' && !isFileRef(scope.nodeOf(live)?.props.preset))
         noteUnshared(scope, live)
+    }
     scope.ctx.changedInMaking.clear()
     for (const one of waiting) {
       for (const live of survivorsOf(scope, one.docId)) this.sharePlace(live)
@@ -422,6 +426,29 @@ export class Intake {
     const deletes = deleted.map(({ docId }): DocOp => ({ op: 'delete', id: docId }))
     const keeping = tracksKeepingKind(scope.doc, [...kinds, ...deletes])
     for (const one of deleted) one.stays ||= keeping.has(scope.doc.get(one.docId)?.parent ?? '')
+  }
+
+  /**
+   * Without the helper nobody gets what is in a new rack. Where it takes another's place, as the next preset does, the
+   * others keep what they have in theirs. Gives the Live ids of such racks.
+   */
+  private keepRacks(upserts: readonly Upsert[], deleted: readonly Deleted[]): ReadonlySet<string> {
+    const { ctx, doc } = this.scope
+    const inPlace = new Set<string>()
+    if (!isWithoutHelper(ctx.bridge.welcome)) return inPlace
+    const isDevice = (one: LiveNode | undefined): boolean => one?.type === 'device'
+    const gone = deleted.filter(({ live }) => isDevice(live))
+    const made = upserts.filter(({ up, before }) => !before && isDevice(up))
+    for (const [parent, [one, another]] of Map.groupBy(gone, ({ live }) => live!.parent)) {
+      // Whoever groups or ungroups devices has more of them.
+      const [other, more] = made.filter(({ up }) => up.parent === parent)
+      const { className } = one!.live!.props
+      if (!other || another || more || other.up.props.className !== className) continue
+      if (CONTENT_DEVICES.get(className)?.holds !== 'chains' || !doc.has(one!.docId)) continue
+      ctx.ids.bind(other.up.id, one!.docId)
+      inPlace.add(other.up.id)
+    }
+    return inPlace
   }
 
   /** `unseen`: takes back what others have done to it and its person hasn't seen. */

@@ -25,6 +25,12 @@ export function noteUnshared(scope: CaptureScope, live: LiveNode): void {
   if (notice) scope.ctx.problem(notice)
 }
 
+/** Of a rack in another's place. */
+export function noteKept(scope: CaptureScope, live: LiveNode): void {
+  const why = "Vantoro doesn't run fully in this Live"
+  scope.ctx.problem(changeLostNotice(scope, scope.docIdOf(live), why))
+}
+
 /** Live wants the names of some return chains written again. */
 export function healReturnNames(scope: CaptureScope, live: LiveNode): void {
   const node = listOf(live.props._rnamefix).length > 0 && scope.nodeOf(live)
