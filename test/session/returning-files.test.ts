@@ -11,6 +11,7 @@ import { settersOf } from './contents.testing.ts'
 import {
   change,
   conflictsOf,
+  has,
   leaveWithoutPoints,
   named,
   song,
@@ -1033,6 +1034,24 @@ test("a rack that others have deleted is nobody's work, however often a Set that
     await ben.restartLive()
     await ben.do.load({ track: named(ben, 'Lead'), device: 'Delay' })
   })
+  deepEqual(statuses(ben), [])
+  assertSameSets(ann, ben)
+})
+
+test('a rack that came just before a save is no version of whoever saved', async (t) => {
+  const { ann, ben, track, clock, settle } = await song(t)
+  const name = 'Audio Effect Rack'
+  const devices = [{ className: 'PluginDevice', name: 'Glass' }]
+  const id = await ann.do.load({ track, device: name, chains: [{ name: 'A', devices }] })
+  await clock.until(() => has(ben, name))
+  await ben.do.save({})
+  await settle()
+  await clock.finish(ben.leave())
+  await ann.do.addInner({ id, at: '0.1', device: { className: 'Reverb', name: 'Reverb' } })
+  await settle()
+  await clock.finish(ben.restartLive())
+  await clock.finish(ben.join())
+  await settle()
   deepEqual(statuses(ben), [])
   assertSameSets(ann, ben)
 })

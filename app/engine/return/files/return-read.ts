@@ -341,11 +341,14 @@ export class ReturnRead {
     if (file.inner && wasMissing(seen, file.inner.name)) return this.takeUnchanged(seen)
     const confirmed = ctx.client.confirmedDoc.get(docId)?.props
     seen.against = slotValues(file, ctx.client.doc.get(docId)?.props ?? seen.atPoint)
+    // Live had yet to tell of what came just before a save. If that is what the session had then, it is nobody's work.
+    seen.earlier ??= slotValues(file, seen.atPoint)
     // A Live without the helper got the rack empty, or the plug-in with its first sound, and nobody has put
-    // anything in since.
+    // anything in since. Or the rack was shared from such a Live, and others have filled it.
     const isEmpty = kind === 'preset' && isEmptyRack(seen.live.props)
     const isAsMade = isEmpty || (kind === 'sound' && this.point.hasSameSounds)
-    if (said === undefined && isAsMade && isFileRef(seen.atPoint[keys[0]])) {
+    const shared = isEmpty ? [seen.atPoint, seen.against] : [seen.atPoint]
+    if (said === undefined && isAsMade && shared.some((props) => isFileRef(props[keys[0]]))) {
       if (isEmpty) this.notes.push(() => this.parts.modules.presets.records.noteLoaded(docId, null))
       return this.takeUnchanged(seen)
     }
