@@ -431,6 +431,31 @@ for (const [guest, options] of [
   })
 }
 
+test('racks that came empty on a Mac are whole in the next version of the song', async (t) => {
+  const { ann, add, settle } = await apps(t, { ann: { live: { demo: true } } })
+  await saveAs(ann, 'Jam')
+  await ann.call('session.host')
+  const openInLive = async (path: string): Promise<void> => ben.live.openFor(path)
+  const service = { openInLive, joinCopy: { openInLive } }
+  const ben: App = await add('ben', { ...onMac({}), service })
+  await ben.call('session.join', { link: ann.link })
+  const { tree } = ann.live.set
+  await ann.do.rackUp({ devices: tree.order(`devices:${tree.order('tracks')[0]}`) })
+  await settle()
+  match(ben.state.notices[0]!.body, /hosts a new version of the song$/)
+
+  for (const app of [ben, ann]) {
+    await app.do.save({})
+    await app.call('session.leave')
+  }
+  await saveAs(ann, 'Jam 2', 'Jam')
+  await ann.call('session.host', { fresh: true })
+  await ben.call('session.join', { link: ann.link })
+  await ben.call('opening.confirm', { id: ben.state.opening!.id, merge: false })
+  await settle()
+  assertSameSets(ann, ben)
+})
+
 test('a band with a Mac hosts in turn: nobody decides about racks, or saves a Set that was just opened', async (t) => {
   const { ann, add, clock, settle } = await apps(t, { ann: onMac({ live: { demo: true } }) })
   await saveAs(ann, 'Jam')

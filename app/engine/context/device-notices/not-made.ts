@@ -56,6 +56,10 @@ export const innerPluginMissingMessage = (where: string, name: string): string =
 export const maxUnloadableMessage = (name: string): string =>
   `“${name}” is a Max for Live device shared as its file, which Vantoro in this Live can't load yet (it is out of date: restart Live to finish updating it): it isn't made here (the others keep it)`
 
+/** Whoever joins a session in a new Set gets that as the host has it. */
+const NO_PRESETS =
+  "this Live can't load device presets (Vantoro doesn't run fully in it). On a Mac, you get it whole in a new Set once a friend on Windows hosts a new version of the song"
+
 /** How loading a device's preset went. */
 export interface PresetLoad {
   loaded: boolean
@@ -75,7 +79,7 @@ export function emptyMessage(
   const isSimpler = className === SIMPLER_CLASS
   if (isFileRef(props.preset)) {
     if (!device && !isSimpler && !isMaxClass(className)) return null
-    const why = load?.why || "this Live can't load device presets (Vantoro doesn't run fully in it)"
+    const why = load?.why || NO_PRESETS
     if (device?.holds === 'file') return `${where} was added without ${device.left}: ${why}`
     const name = isSimpler ? 'Simpler' : (device?.name ?? (className as string))
     return `${where} was added as an empty ${name}: ${why}`
