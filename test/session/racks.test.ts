@@ -9,7 +9,7 @@ import { isFileRef, nestedSoundKey, parseNestedSoundKey, textOf } from '@vantoro
 import { failure, intercept, noteOpen } from '../../app/engine/storage/storage.testing.ts'
 import { randomContentEdit } from '../../stand-ins/live/index.ts'
 import type { LiveOptions } from '../../stand-ins/live/index.ts'
-import { assertSameSets, band } from '../world/index.ts'
+import { assertSameSets, band, describeSet, onMac } from '../world/index.ts'
 import { realFiles, withReal } from '../real-files.ts'
 import type { LiveCommand } from '../../app/engine/context/index.ts'
 import type { Musician } from '../world/index.ts'
@@ -1590,3 +1590,21 @@ for (const seed of SEEDS) {
     }
   })
 }
+
+test('devices that were grouped on a Mac are whole for friends once that is undone, as whoever did that reads', async (t) => {
+  const { ann, ben, clock, settle } = await band(t, {
+    people: { ann: {}, ben: onMac({ live: {} }) },
+  })
+  const track = await ann.do.addTracks({})
+  const chains = [{ name: 'Kick', devices: [{ className: 'Reverb', name: 'Reverb' }] }]
+  await ann.do.load({ track, device: 'Drum Rack', chains })
+  await ann.do.load({ track, device: 'Delay' })
+  await settle()
+  const before = describeSet(ann.live)
+  await ben.do.rackUp({ devices: ben.live.set.tree.order(`devices:${track}`) })
+  await settle()
+  match(ben.problems.at(-1)!.message, /Undo in Vantoro's window brings its devices back/)
+  await clock.finish(ben.session.undo.undoStep())
+  await settle()
+  deepEqual(describeSet(ann.live), before)
+})

@@ -15,7 +15,7 @@ import {
 import type { DocOp, Json, Props } from '@vantoro/core'
 import { SAME_BEAT, TOLD_MS, audioOutCame, tracksMoved } from '../../context/index.ts'
 import type { OwnMoves } from '../../context/index.ts'
-import { CONTENT_DEVICES, docProps } from '../../live/index.ts'
+import { CONTENT_DEVICES, docProps, isRackClass } from '../../live/index.ts'
 import type { LiveChanges, LiveFocus, LiveNode, LiveUpsert, Shadow } from '../../live/index.ts'
 import { isWithoutHelper } from '../../setup/index.ts'
 import { OUTSIDE_A_BATCH, firstSights } from '../judging/report.ts'
@@ -186,8 +186,8 @@ export class Intake {
     // Only now has a copy what this Live lacks of it.
     for (const live of added) {
       if (inPlace.has(live.id)) noteKept(scope, live)
-      else if (live.type === 'device' && !isFileRef(scope.nodeOf(live)?.props.preset))
-        noteUnshared(scope, live)
+      else if (!isBack && live.type === 'device' && !isFileRef(scope.nodeOf(live)?.props.preset))
+        noteUnshared(scope, live, isGroup(live, deleted))
     }
     scope.ctx.changedInMaking.clear()
     for (const one of waiting) {
@@ -568,6 +568,14 @@ export class Intake {
 /** Live records into it in the Arrangement. */
 const isTake = ({ props }: Pick<LiveNode, 'props'>): boolean =>
   props._recording === true && props.view === 'arrangement'
+
+/** Whether the rack took the place of single devices. One that was in an ungrouped rack took that one's. */
+const isGroup = ({ parent, props }: LiveNode, deleted: readonly Deleted[]): boolean =>
+  isRackClass(props.className) &&
+  deleted.some(
+    ({ live }) =>
+      live?.type === 'device' && live.parent === parent && !isRackClass(live.props.className),
+  )
 
 const isNewClip = ({ up, before }: Pick<Upsert, 'up' | 'before'>): boolean =>
   up.type === 'clip' && !before

@@ -20,8 +20,11 @@ export function changeLostNotice(scope: CaptureScope, nodeId: string, why: strin
   return { nodeId, code: 'unshared_contents', message }
 }
 
-export function noteUnshared(scope: CaptureScope, live: LiveNode): void {
+/** `isGroup`: it took the place of devices that the others had. */
+export function noteUnshared(scope: CaptureScope, live: LiveNode, isGroup = false): void {
   const notice = unsharedNotice(scope, live)
+  if (notice && isGroup)
+    notice.message += ". Undo in Vantoro's window brings its devices back for them, as they were"
   if (notice) scope.ctx.problem(notice)
 }
 
