@@ -2,6 +2,7 @@
 // person's own there, and automation travels when a Set is saved.
 import { join } from 'node:path'
 import { textOf } from '@vantoro/core'
+import type { Cancel } from '@vantoro/core'
 import { seededRandom } from '@vantoro/core/testing'
 import { PropertyAccess, SERVICES } from '../../../stand-ins/live/index.ts'
 import type { Live, LiveOptions } from '../../../stand-ins/live/index.ts'
@@ -16,6 +17,7 @@ import type { SomeLive } from './same-sets.ts'
 const NO_SERVICES = Object.fromEntries(SERVICES.map((name) => [name, 'unsupported' as const]))
 const WITHOUT_HELPER: LiveOptions = { services: NO_SERVICES, nativeHelper: 'unsupported-os' }
 const MOST_ROUNDS = 8
+const ANSWERS_MS = 20_000
 
 /** The places of those who have a Mac: in some bands nobody, in some one, in some everybody. */
 export function macsIn(seed: number): readonly number[] {
@@ -121,6 +123,13 @@ export function assertSameSongs(...musicians: Musician[]): void {
   const fullest = fullestOf(musicians)
   for (const one of musicians) assertNoDifferences(fullest, one, differencesOf(fullest, one))
 }
+
+/** As a friend switches a clip's Warp on, Live asks there about its timing, and does nothing else until it is answered. */
+export const answerOnMacs = ({ musicians, clock }: Band): Cancel =>
+  clock.every(ANSWERS_MS, () => {
+    for (const { live } of musicians.filter(isOnMac))
+      if (live.dialog.state.line !== undefined) live.dialog.close('ok')
+  })
 
 /** A track that somebody has frozen there takes nothing from the others, and automation travels with each save. */
 export async function saveOnMacs({ musicians, clock, settle }: Band): Promise<void> {

@@ -20,7 +20,7 @@ import { CONTROLLER_ACTS } from './controller-acts.ts'
 import { DEVICE_ACTS } from './device-acts.ts'
 import { everydayHabits, randomHabits } from './habits.ts'
 import { assertIdleReturn } from './idle-return.ts'
-import { differencesOf, fullestOf, saveOnMacs } from './macs.ts'
+import { answerOnMacs, differencesOf, fullestOf, saveOnMacs } from './macs.ts'
 import type { Musician, MusicianOptions } from './musician.ts'
 import { SampleFiles } from './sample-files.ts'
 import { assertNoDifferences } from './same-sets.ts'
@@ -160,6 +160,7 @@ export async function runRandomBand({
   const sampleFiles = files ? new SampleFiles(group) : undefined
   const absences = away ? new Absences(group) : undefined
   const trouble = new Troubles(group, kinds)
+  const stopAnswering = answerOnMacs(group)
   try {
     const own = musicians.map((musician) => new OwnWork(musician))
     for (const work of own) await work.begin()
@@ -226,6 +227,7 @@ export async function runRandomBand({
     const wrong = slowly ? ` with trouble: ${[...kinds].join(', ')}` : ''
     throw new Error(`the evening of seed ${seed} went wrong${wrong}`, { cause: error })
   } finally {
+    stopAnswering()
     trouble.stop()
     absences?.stop()
     await group.close()
