@@ -569,7 +569,7 @@ export class Intake {
 const isTake = ({ props }: Pick<LiveNode, 'props'>): boolean =>
   props._recording === true && props.view === 'arrangement'
 
-/** Whether the rack took the place of single devices. One that was in an ungrouped rack took that one's. */
+/** Whether the person has grouped devices into the rack. As one is ungrouped, racks that were in it come anew, too. */
 const isGroup = ({ parent, props }: LiveNode, deleted: readonly Deleted[]): boolean =>
   isRackClass(props.className) &&
   deleted.some(
