@@ -80,6 +80,8 @@ export function rootAllowed(root: string, places: SandboxPlaces): boolean {
   const low = paths.low(root)
   return (
     fileAllowed(root, places) &&
+    // "D:" is no drive by its form, but may lead to all of it.
+    paths.isWhole(low) &&
     !paths.isDrive(low) &&
     !inAny(low, system, places) &&
     !containers.has(low) &&

@@ -133,6 +133,7 @@ test('policy lines open marked libraries whole and everything else file by file'
         library('D:\\Gone', 'registry', 0),
         library(HOME, 'nicnt'),
         library(SMUGGLED, 'nicnt'),
+        ...['D:', 'D:.', '\\\\nas', `\\\\?\\${HOME}`].map((root) => library(root, 'nicnt')),
       ],
       files: [
         { path: 'D:\\Kit\\a.wav', lib: 0 },
