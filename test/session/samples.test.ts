@@ -5,7 +5,7 @@ import { dirname, join, normalize } from 'node:path'
 import { test } from 'node:test'
 import { isFileRef } from '@vantoro/core'
 import type { FileRef } from '@vantoro/core'
-import { assertSameSets, band, describeSet, differencesBetween } from '../world/index.ts'
+import { assertSameSets, band, describeSet, differencesBetween, onMac } from '../world/index.ts'
 import type { Band, Musician } from '../world/index.ts'
 
 const CLIP = { view: 'arrangement', start: 0, length: 4 }
@@ -500,4 +500,30 @@ test('an audio clip that was undone before its file could be read comes back wit
   await settle(40)
   assertSameSets(ann, ben)
   equal(ben.live.set.tree.children(ben.live.set.tree.order('tracks')[2]!, 'clip').length, 1)
+})
+
+test('a preset with several samples in a Simpler is told of only where the others do not get it', async (t) => {
+  const { ann, ben, settle } = await band(t, { people: { ann: {}, ben: onMac({ live: {} }) } })
+  const track = await ann.do.addTracks({ kind: 'midi' })
+  for (const [who, word, isShared] of [
+    [ann, '12345678', true],
+    [ann, undefined, false],
+    [ben, '12345678', false],
+  ] as const) {
+    const id = await who.do.load({ track, device: 'Simpler' })
+    await settle()
+    const before = who.problems.length
+    const { set } = who.live
+    set.edit('person', 'Load Preset', () => {
+      set.tree.set(set.get(id), '_multisample', true)
+      if (word !== undefined) set.tree.set(set.get(id), '_digest', word)
+    })
+    await settle()
+    const { preset } = ann.session.client.doc.get(who.session.sync.ids.toDoc(id))!.props
+    const told = who.problems.slice(before).map(({ message }) => message)
+    deepEqual(
+      [isFileRef(preset), told.some((one) => one.includes('plays several samples'))],
+      [isShared, !isShared],
+    )
+  }
 })

@@ -126,7 +126,9 @@ export class Shares {
   /** Looks at the words among the props that changed. */
   deviceReported(live: LiveNode, changed: Props): void {
     const { scope } = this
-    if (changed._multisample === true) noteUnshared(scope, live)
+    // Without Live's word for its contents, nothing shares them.
+    const isShared = CONTENTS in live.props && scope.managers.presets.wants(live)
+    if (changed._multisample === true && !isShared) noteUnshared(scope, live)
     if (CONTENTS in changed) this.contents.changed(live)
     if ('_pstate' in changed) {
       scope.managers.plugins.knobs.noteTold(scope.docIdOf(live))
