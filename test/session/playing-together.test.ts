@@ -80,6 +80,21 @@ test('what is done while a line is away for a moment is followed once it is back
   }
 })
 
+test('whoever was away for longer moves nobody as they come back, also if they have the name of somebody else', async (t) => {
+  const { ann, ben, cleo, clock } = await playing(t, 'ann')
+  await cleo.do.stop()
+  await clock.runAsync('5 s')
+  cleo.computer.network.cut()
+  await ann.do.play({ at: 64 })
+  await clock.runAsync('30 s')
+  cleo.computer.network.restore()
+  await clock.runAsync('10 s')
+  deepEqual(
+    [ann, ben].map(({ live }) => live.set.ui.playing),
+    [true, true],
+  )
+})
+
 for (const [how, awayMs] of [
   ["by a Stop that isn't shared", 0],
   ['while their line is away', 30_000],

@@ -110,13 +110,15 @@ export class TransportFollower {
     let records: boolean | undefined
     const launches: LoggedLaunch[] = []
     const seenAt = this.ctx.clock.now()
+    const present = new Set(peers.map(({ clientId }) => clientId))
     for (const peer of peers) {
       const { clientId, name, role, focus } = peer
       // Whoever connects again has another id, and is first listed without a record. Their next one tells old moves, too.
       if (!focus) continue
       const [, was] =
         before.find(([id]) => id === clientId) ??
-        before.findLast(([, one]) => one.name === name) ??
+        // Somebody else who is here may have their name.
+        before.findLast(([id, one]) => one.name === name && !present.has(id)) ??
         []
       this.seen.set(clientId, { ...seenIn(focus, was), name })
       if (!was || role === 'viewer') continue
