@@ -283,6 +283,7 @@ test('a jam that everyone records together stands in the Arrangement once', asyn
   )
   // She pressed the wrong key.
   ann.live.set.ui.record(true, true)
+  await clock.runAsync('1 s')
   await ann.do.stop()
   await settle()
   equal(ben.live.set.ui.playing, false)

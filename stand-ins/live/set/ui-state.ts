@@ -39,7 +39,8 @@ export class UiState {
   private view: 'session' | 'arrangement' = 'session'
   private cursor = 0
   private extra: Props = {}
-  private actions = 0
+  /** Of what the person did. The script counts each kind by itself. */
+  private readonly actions = { go: 0, rec: 0, jump: 0, launch: 0 }
   private readonly launches: Launch[] = []
   /** Since when the song plays, and from where; null while it is stopped. */
   private run: { at: number; t: number; tempo: number } | null = null
@@ -96,7 +97,7 @@ export class UiState {
       this.run = null
       this.recording = false
     }
-    if (byHand) this.extra = { ...this.extra, go: { on, at, n: ++this.actions, t: now } }
+    if (byHand) this.extra = { ...this.extra, go: { on, at, n: ++this.actions.go, t: now } }
     this.rearm()
     this.touch()
   }
@@ -106,7 +107,7 @@ export class UiState {
     if (on && !this.playing) this.run = { at: this.cursor, t: now, tempo: this.tempo }
     this.recording = on
     if (byHand)
-      this.extra = { ...this.extra, rec: { on, at: this.position, n: ++this.actions, t: now } }
+      this.extra = { ...this.extra, rec: { on, at: this.position, n: ++this.actions.rec, t: now } }
     this.rearm()
     this.touch()
   }
@@ -115,7 +116,7 @@ export class UiState {
     const now = this.options.clock.now()
     if (this.run) this.run = { at, t: t ?? now, tempo: this.tempo }
     this.cursor = at
-    if (byHand) this.extra = { ...this.extra, jump: { at, n: ++this.actions, t: now } }
+    if (byHand) this.extra = { ...this.extra, jump: { at, n: ++this.actions.jump, t: now } }
     this.rearm()
     this.touch()
   }
@@ -129,7 +130,7 @@ export class UiState {
         what,
         ...(id !== undefined && { id }),
         at: this.position,
-        n: ++this.actions,
+        n: ++this.actions.launch,
         t,
       })
       if (this.launches.length > LAUNCHES_KEPT) this.launches.shift()

@@ -155,7 +155,8 @@ export class Presence {
           !known.some((old) => valuesEqual(old, one)) &&
           Number(one.t) >= Number(pressed?.t ?? 0),
       )
-    return start ? { ...start, on: true } : (pressed ?? this.go)
+    // Live counts each kind of move by itself: under a launch's number, the next press of Stop might pass for this start.
+    return start ? { ...start, on: true, n: Math.round(Number(start.t)) } : (pressed ?? this.go)
   }
 
   /** Where it runs since the last start that was shared. A busy Live may play on for a while after the last stop. */
