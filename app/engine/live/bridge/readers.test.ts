@@ -7,7 +7,7 @@ import { parseHist } from './undo-history.ts'
 import { readWelcome } from './welcome.ts'
 import type { Welcome } from './welcome.ts'
 
-test('a welcome keeps valid fields and drops those of the wrong type', () => {
+test("a welcome keeps valid fields and drops those of the wrong type, and a session's id that is a path", () => {
   const sent = {
     t: 'welcome',
     proto: 1,
@@ -16,6 +16,7 @@ test('a welcome keeps valid fields and drops those of the wrong type', () => {
     holds: 'x',
     pid: 'no',
     live: { version: 12, program: '/Live' },
+    set: { name: 'Song', room: '../../song' },
     player: { folder: 3, players: [{ id: 't1' }, { id: 4 }], fx: true },
     newer: [1],
   }
@@ -26,7 +27,7 @@ test('a welcome keeps valid fields and drops those of the wrong type', () => {
     features: ['automation'],
     caps: {},
     live: { program: '/Live' },
-    set: {},
+    set: { name: 'Song' },
     player: { players: [{ id: 't1' }], fx: true },
     newer: [1],
   })

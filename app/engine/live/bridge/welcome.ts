@@ -1,5 +1,5 @@
 // The record in which the Remote Script describes itself and its Live when a connection opens.
-import { isPlainObject, textsOf } from '@vantoro/core'
+import { ROOM_ID_RE, isPlainObject, textsOf } from '@vantoro/core'
 import { parseEdition, parseLimitsBox } from '../edition.ts'
 import type { LimitsBox, LiveEdition } from '../edition.ts'
 import { plainNative } from './helper-texts.ts'
@@ -108,7 +108,12 @@ export function readWelcome(message: Message): Welcome | null {
   return welcome as Welcome
 }
 
-export const readSet = (value: unknown): LiveSet => withTexts(value, SET_TEXTS)
+export function readSet(value: unknown): LiveSet {
+  const set: LiveSet = withTexts(value, SET_TEXTS)
+  // Anybody may have made the Set, and a folder of this computer is named after its session.
+  if (!ROOM_ID_RE.test(set.room ?? '')) delete set.room
+  return set
+}
 
 /** The record, without those of the named fields that aren't strings. */
 function withTexts(value: unknown, names: readonly string[]): Record<string, unknown> {
