@@ -81,10 +81,10 @@ function sessionChanges(before: SessionView | null, after: SessionView | null): 
   if (!before || before.id !== after?.id) return []
   // Whoever comes finds the others there: they haven't joined just now.
   const wasThere = before.peers.some((peer) => peer.me)
-  const known = new Set(before.peers.map(({ name }) => name))
+  const gone = new Set(addedTo(after.peers, before.peers).map(({ name }) => name))
   const messages = (wasThere ? addedTo(before.peers, after.peers) : [])
     // Those with another connection only were there as well.
-    .filter(({ me, name }) => !me && !known.has(name))
+    .filter(({ me, name }) => !me && !gone.has(name))
     .map((peer) => ({ title: `${peer.name} joined`, body: `“${after.name}”` }))
   const open = toDecide(after)
   if (open > toDecide(before)) {

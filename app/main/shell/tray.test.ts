@@ -41,6 +41,16 @@ const invite = (id: string, fields = {}): InviteView =>
 
 const NEWS: [before: Partial<AppState>, after: Partial<AppState>, told: string[]][] = [
   [inSession(), inSession({ peers: [ANN, peer('Ben')] }), ['Ben joined: “Night Drive”']],
+  [
+    inSession(),
+    inSession({ peers: [ANN, peer('Ann', { id: 'namesake' })] }),
+    ['Ann joined: “Night Drive”'],
+  ],
+  [
+    inSession({ peers: [ANN, peer('Ben')] }),
+    inSession({ peers: [ANN, peer('Ben', { id: 'reconnected' })] }),
+    [],
+  ],
   [inSession(), inSession({ id: 'other', peers: [ANN, peer('Ben')] }), []],
   [inSession(), {}, []],
   [
