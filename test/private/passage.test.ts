@@ -286,6 +286,22 @@ test('downloads that nobody reads hold a window each, no call and no upload, and
   assert.equal(host.state.streams, 0)
 })
 
+test("large files' parts that are on their way hold up no call", async (t) => {
+  const { clock, transport, address, own, editorKey, ask } = await privateSession(t)
+  for (const digit of ['a', 'b']) {
+    const parts = `${own}/blobs/${digit.repeat(64)}/parts`
+    const begun = await ask(parts, { method: 'POST', body: '{"size":20000000}' })
+    const { upload, partBytes } = JSON.parse(begun.text)
+    const headers = { authorization: `Bearer ${editorKey}`, 'x-kestrin-upload': upload }
+    const body = new Readable({ read() {} })
+    const part = { headers, size: partBytes, body, stallMs: 60_000 }
+    transport.upload(`${address}${parts}/1`, part).catch(() => {})
+  }
+  const began = clock.now()
+  assert.equal((await ask(own)).status, 200)
+  assert.ok(clock.now() - began < 5000)
+})
+
 test('a guest gets the new key that is still on its way before its stream of the old one ends', async (t) => {
   const { clock, ann, ben, host, embedded, record, address, editorKey } = await privateSession(t)
   const api = new RelayApi(address, { computer: ben })

@@ -23,7 +23,7 @@ import type { FetchHooks, RelayTransport, UploadAnswer, UploadRequest } from './
 const FILE_STREAMS = 6
 const UPLOAD_STREAMS = 3
 const CALL_STREAMS = 2
-const FILE_PATH = /^[^?]*\/api\/rooms\/[^/?]+\/blobs\/[0-9a-f]{64}(\?|$)/
+const FILE_PATH = /^[^?]*\/api\/rooms\/[^/?]+\/blobs\/[0-9a-f]{64}(\/parts\/\d+)?(\?|$)/
 const MAX_KEY_LENGTH = 512
 
 export class PrivateTransport implements RelayTransport {
