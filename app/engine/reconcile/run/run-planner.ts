@@ -171,8 +171,9 @@ export class RunPlanner {
     const { ctx } = this
     for (const { docId, code, message } of unsupported) {
       noteFailed(ctx, docId)
+      const isGroup = code === 'unsupported' && ctx.client.doc.get(docId)?.type === 'track'
       // Of a Live that the helper isn't made for, its person has read that it lacks groups.
-      if (code === 'unsupported' && isWithoutHelper(ctx.bridge.welcome)) continue
+      if (isGroup && isWithoutHelper(ctx.bridge.welcome)) continue
       if (code === 'live_version') this.parts.waiting.add('edition', docId)
       ctx.problem({ nodeId: docId, code, message })
     }
