@@ -13,7 +13,7 @@ export const HELPER_FEATURES = [
   'clip fades and crossfades',
   "Arrangement automation as it's drawn (it syncs when the Set is saved instead)",
   'what is inside racks, Drum Racks and samplers (they arrive empty, with their knobs)',
-  'groups, the order of tracks and freezing',
+  'groups, freezing, the order of tracks and scenes',
   "a plug-in's own sound (its patch)",
   "the Sample box's settings of audio clips, and Arrangement clips' lengths and envelopes",
   "your collaborators' outlines, name tags and cursors in Live's window",

@@ -28,6 +28,13 @@ const NEEDS_MODULE: Partial<Record<PlanNotice['code'], string>> = {
   fades_native: 'fades',
 }
 
+/** What only the script's native helper does. */
+const OF_HELPER: ReadonlySet<PlanNotice['code']> = new Set([
+  'clipenv_native',
+  'fades_native',
+  'order_native',
+])
+
 /** Rules that leave keys out of nearly every plan, or to a pass of their own: not worth a log line. */
 const ROUTINE_RULE = /^(?:equal|not planned|override flag|routing$|link|groove|default groove)/
 
@@ -169,15 +176,17 @@ export class RunPlanner {
 
   private tell({ unsupported, notices }: PlanResult): void {
     const { ctx } = this
+    // Of a Live that the helper isn't made for, its person has read what it lacks.
+    const haveRead = isWithoutHelper(ctx.bridge.welcome)
     for (const { docId, code, message } of unsupported) {
       noteFailed(ctx, docId)
       const isGroup = code === 'unsupported' && ctx.client.doc.get(docId)?.type === 'track'
-      // Of a Live that the helper isn't made for, its person has read that it lacks groups.
-      if (isGroup && isWithoutHelper(ctx.bridge.welcome)) continue
+      if (haveRead && isGroup) continue
       if (code === 'live_version') this.parts.waiting.add('edition', docId)
       ctx.problem({ nodeId: docId, code, message })
     }
     for (const { docId, code, message, keys = [] } of notices) {
+      if (haveRead && OF_HELPER.has(code)) continue
       const module = NEEDS_MODULE[code]
       if (module && ctx.bridge.welcome?.[module] !== false) continue
       const told = code === 'edition_device' ? this.editionTold : this.paramTold

@@ -227,11 +227,12 @@ test('refused operations are undone in Live, or leave their object to this Live'
   assert.deepEqual(r.codes(), ['limit', 'parent_gone'])
 })
 
-test("without the helper people are told which device Live can't make, and not of each group", async (t) => {
+test("without the helper people are told which device Live can't make, and not of each group or moved scene", async (t) => {
   const live = { nativeHelper: 'unsupported-os', services: { devices: 'unsupported' } } as const
   const r = await rig(t, { live })
   r.add('track', 'group', SONG_ID, { kind: 'group' })
   r.set(r.tracks[0], { group: 'group' })
+  r.move(r.scenes[0], SONG_ID)
   r.add('device', 'nameless', r.tracks[0], { kind: 'audio_effect', className: 'Odd' })
   await r.run()
   assert.deepEqual(
