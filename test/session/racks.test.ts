@@ -1603,7 +1603,7 @@ test('devices that were grouped on a Mac are whole for friends once that is undo
   const before = describeSet(ann.live)
   await ben.do.rackUp({ devices: ben.live.set.tree.order(`devices:${track}`) })
   await settle()
-  match(ben.problems.at(-1)!.message, /Undo in Vantoro's window brings its devices back/)
+  match(ben.problems.at(-1)!.message, /Undo in Vantoro's window gives them back what they had/)
   await clock.finish(ben.session.undo.undoStep())
   await settle()
   deepEqual(describeSet(ann.live), before)

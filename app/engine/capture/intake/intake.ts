@@ -187,7 +187,7 @@ export class Intake {
     for (const live of added) {
       if (inPlace.has(live.id)) noteKept(scope, live)
       else if (!isBack && live.type === 'device' && !isFileRef(scope.nodeOf(live)?.props.preset))
-        noteUnshared(scope, live, isGroup(live, deleted))
+        noteUnshared(scope, live, tookPlace(live, deleted))
     }
     scope.ctx.changedInMaking.clear()
     for (const one of waiting) {
@@ -569,8 +569,11 @@ export class Intake {
 const isTake = ({ props }: Pick<LiveNode, 'props'>): boolean =>
   props._recording === true && props.view === 'arrangement'
 
-/** Whether the person has grouped devices into the rack. As one is ungrouped, racks that were in it come anew, too. */
-const isGroup = ({ parent, props }: LiveNode, deleted: readonly Deleted[]): boolean =>
+/**
+ * Whether the person has grouped devices into the rack, or picked it in Hot-Swap mode in place of one. As a rack is
+ * ungrouped, those that were in it come anew, too.
+ */
+const tookPlace = ({ parent, props }: LiveNode, deleted: readonly Deleted[]): boolean =>
   isRackClass(props.className) &&
   deleted.some(
     ({ live }) =>

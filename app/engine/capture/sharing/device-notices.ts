@@ -20,11 +20,11 @@ export function changeLostNotice(scope: CaptureScope, nodeId: string, why: strin
   return { nodeId, code: 'unshared_contents', message }
 }
 
-/** `isGroup`: it took the place of devices that the others had. */
-export function noteUnshared(scope: CaptureScope, live: LiveNode, isGroup = false): void {
+/** `inPlace`: it took the place of devices that the others had. */
+export function noteUnshared(scope: CaptureScope, live: LiveNode, inPlace = false): void {
   const notice = unsharedNotice(scope, live)
-  if (notice && isGroup)
-    notice.message += ". Undo in Vantoro's window brings its devices back for them, as they were"
+  if (notice && inPlace)
+    notice.message += ". Undo in Vantoro's window gives them back what they had in its place"
   if (notice) scope.ctx.problem(notice)
 }
 
