@@ -547,6 +547,27 @@ test('what Live tells of at once but the session gets later can be undone at onc
   }
 })
 
+test('of two copies made in quick succession, the first keeps its automation when the second is undone', async (t) => {
+  const { ann, ben, clock, settle } = await band(t)
+  const { tree } = ann.live.set
+  const scene = tree.order('scenes')[0]!
+  const [lead, bass] = [await ann.do.addTracks({ name: 'Lead' }), await ann.do.addTracks({})]
+  const clip = await ann.do.addClips({ track: lead, props: { view: 'session', scene } })
+  const automated = (): number =>
+    [...tree.all()].filter(({ type }) => type === 'envelope').length + tree.allLanes().length
+  for (const id of [clip, bass]) {
+    await ann.do.draw({ id, target: 'mixer:pan', points: [[8, 0.5]] })
+    await settle()
+    const before = automated()
+    await ann.do.duplicate({ id: await ann.do.duplicate({ id }) })
+    await clock.runAsync('1 s')
+    await clock.finish(ann.session.undo.undoStep())
+    await settle()
+    equal(automated(), before + 1)
+    assertSameSets(ann, ben)
+  }
+})
+
 test('what somebody makes while an Undo waits for their busy Live stays, and is the next thing to undo', async (t) => {
   const { ann, ben, clock, settle } = await band(t)
   const track = await ann.do.addTracks({ name: 'Lead' })

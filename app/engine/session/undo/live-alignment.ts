@@ -175,6 +175,21 @@ export class LiveAlignment {
     return true
   }
 
+  /** A copy has its automation from the start: the person may have gone on before Live tells of that. */
+  private recordCopied(change: DocChange): boolean {
+    if (change.kind !== 'create' || !isAutomation(change)) return false
+    const { parent } = change.node
+    const since = this.clock.monotonic() - TICK_WAIT_MS
+    const hasMade = ({ changes }: Pick<Unplaced, 'changes'>): boolean =>
+      changes.some((one) => one.kind === 'create' && one.node.id === parent)
+    const tick = [...this.ticks.values()].findLast((one) => one.at >= since && hasMade(one))
+    tick?.changes.push(change)
+    if (tick) return true
+    const step = this.lists.undo.findLast((one) => one.last >= since && hasMade(one))
+    if (step) append(step, [change], step.last)
+    return step !== undefined
+  }
+
   private get freshTick(): LiveTick | undefined {
     const tick = this.ticks.get(this.report.seq)
     return tick && this.clock.monotonic() - tick.at <= TICK_WAIT_MS ? tick : undefined
@@ -192,8 +207,9 @@ export class LiveAlignment {
   private recordOthers(changes: readonly DocChange[]): boolean {
     const now = this.clock.monotonic()
     if (this.isAhead || (!this.awaitsChanges && changes.every(isAutomation))) {
-      this.openEarly().changes.push(...changes)
-      return false
+      const drawn = changes.filter((change) => !this.recordCopied(change))
+      if (drawn.length > 0) this.openEarly().changes.push(...drawn)
+      return drawn.length < changes.length
     }
     const { freshTick } = this
     if (freshTick && !freshTick.alone) {

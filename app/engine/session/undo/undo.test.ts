@@ -6,6 +6,7 @@ import {
   Emitter,
   NO_CHAIN,
   canonicalJson,
+  envelopeId,
   inverseOps,
   laneId,
   noopLogger,
@@ -843,7 +844,7 @@ test('a long turn of two knobs at once is one change of each', async () => {
   deepEqual(taken, [set('t001', { pan: 0 }), set('t001', { volume: 0.5 })])
 })
 
-test('drawn automation belongs to the step that Live reports just after it, moved one to that of its clips', async () => {
+test('drawn automation belongs to the step that Live reports just after it, moved or copied one to that of its clips', async () => {
   const report = (serial: number): UndoHist => {
     const steps = [{ serial, kind: 'person' }] as const
     return { seq: serial, serial, top: serial, redo: 0, open: false, steps: [...steps] }
@@ -878,6 +879,21 @@ test('drawn automation belongs to the step that Live reports just after it, move
   moving.clock.run('1 s')
   await moving.undo.undoStep()
   deepEqual([moving.doc.get(pan.id)?.props.points, moving.props().name], [[[12, 0.2]], 'Keys'])
+
+  const id = envelopeId('c001', 'mixer:pan')
+  for (const after of [200, 2000]) {
+    const copying = history()
+    copying.hist(report(5))
+    copying.edit(clipAt('c001', 8))
+    copying.clock.run(after)
+    const props = { target: 'mixer:pan', points: [[0, 0.2]] }
+    copying.edit({ op: 'create', id, type: 'envelope', parent: 'c001', props })
+    copying.hist({ ...report(6), ack: { seq: 5, serial: 5 } })
+    copying.edit(set('t001', { name: 'Lead' }))
+    copying.clock.run('1 s')
+    await copying.undo.undoStep()
+    deepEqual([copying.doc.has(id), copying.props().name], [after === 200, 'Keys'])
+  }
 })
 
 test('what lost its scene since comes back elsewhere, or is left so that earlier steps can be undone', async () => {
