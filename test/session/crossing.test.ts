@@ -397,6 +397,78 @@ test('what a new clip covers is cut where it is, though others have cut it and m
   )
 })
 
+test('what launched clips play is recorded though others have just changed notes beneath, and refused are only copies of that', async (t) => {
+  const people = { ann: { live: { tracks: 1 } }, ben: {} }
+  const { ann, ben, clock, settle } = await band(t, { people })
+  const scene = ann.live.set.tree.order('scenes')[0]!
+  const track = trackOf(ann)
+  const props = { view: 'session', scene, name: 'Riff', length: 4 }
+  const riff = await ann.do.addClips({ track, props, notes: [{ pitch: 60 }] })
+  const old = { view: 'arrangement', start: 0, name: 'Old', length: 400 }
+  await ann.do.addClips({ track, props: old, notes: [{ pitch: 40 }] })
+  await settle()
+  await clock.finish(ann.do.launch({ what: 'scene', id: scene }))
+
+  const clipsOf = (who: Musician, name: string) =>
+    who.live.set.tree
+      .children(trackOf(who), 'clip')
+      .filter(({ props }) => props.view === 'arrangement' && props.name === name)
+      .sort((a, b) => Number(a.props.start) - Number(b.props.start))
+  const soften = (clip: string): Promise<unknown> => {
+    const [note] = ben.live.set.tree.children(clip, 'note')
+    return ben.do.set({ id: note!.id, props: { velocity: 20 } })
+  }
+  const write = (clip: string) =>
+    ben.do.notes({ clip, add: [{ props: { pitch: 50, start: 390 } }] })
+  const empty = (clip: string) =>
+    ben.do.erase({ id: ben.live.set.tree.children(clip, 'note')[0]!.id })
+  const beneath = [soften, write, empty]
+  for (const [recorded, act] of beneath.entries()) {
+    ann.live.set.ui.record(true, true)
+    await clock.runAsync('8 s')
+    await clock.finish(act(clipsOf(ben, 'Old')[recorded]!.id))
+    await clock.runAsync('50 ms')
+    ann.live.set.ui.record(false, true)
+    await settle()
+    assert.equal(clipsOf(ben, 'Riff').length, recorded + 1)
+    assertSameSets(ann, ben)
+  }
+
+  const last = (name: string) => {
+    const { id: clip, props } = clipsOf(ben, name).at(-1)!
+    return { clip, at: Number(props.start), length: Number(props.length) }
+  }
+  const places = () =>
+    ['Riff', 'Old'].map((name) =>
+      clipsOf(ben, name).map(({ props }) => [props.start, props.length]),
+    )
+  const { at, length } = last('Riff')
+  const copies = [
+    [
+      () => ben.do.set({ id: last('Old').clip, props: { length: 20 } }),
+      () => ann.do.duplicateTime({ at, length }),
+    ],
+    [
+      () => soften(last('Riff').clip),
+      () => ann.do.split({ clip: clipsOf(ann, 'Riff').at(-1)!.id, at: at + 4 }),
+    ],
+    // What lies behind it would go as well.
+    [
+      () => ben.do.split({ clip: last('Old').clip, at: at + length + 2 }),
+      () => ann.do.pasteTo({ clip: riff, track, start: at + length }),
+    ],
+  ] as const
+  for (const [act, copy] of copies) {
+    await clock.finish<unknown>(act())
+    const song = places()
+    await clock.runAsync('100 ms')
+    await clock.finish<unknown>(copy())
+    await settle()
+    assert.deepEqual(places(), song)
+    assertSameSets(ann, ben)
+  }
+})
+
 test('a bar is deleted for everybody while the take of somebody who has just inserted one is uploaded', async (t) => {
   const people = { ann: { live: { tracks: 1 } }, ben: {} }
   const { ann, ben, clock, settle } = await band(t, { people })

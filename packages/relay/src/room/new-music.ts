@@ -1,5 +1,11 @@
 // What a gesture brings that exists nowhere else. That is kept, whoever edits the clips around it.
-import { type CreateOp, type DocOp, isFileRef } from '@vantoro/core'
+import {
+  type CreateOp,
+  type DocNode,
+  type DocOp,
+  isArrangementClip,
+  isFileRef,
+} from '@vantoro/core'
 import {
   type Gesture,
   contentsIn,
@@ -66,6 +72,30 @@ export function bringsNewNotes(
         ({ id, props }) => !contentsOf(props, inside.get(id) ?? []).every((one) => known.has(one)),
       )
     })
+}
+
+/**
+ * Whether it writes into the Arrangement what launched clips have played there: the session has those, but nobody plays
+ * them like that again. A piece of an older clip may be a copy of a launched one, too.
+ */
+export function recordsLaunched(
+  { ops, doc }: Gesture,
+  formerContents: (clip: string) => Iterable<string>,
+): boolean {
+  if (ops.some((op) => doc.has(op.id) && shifts(op))) return false
+  const created = ops.filter((op) => op.op === 'create')
+  const inside = Map.groupBy(created, ({ parent }) => parent)
+  const changed = ops.flatMap(({ id }) => doc.get(id) ?? []).filter(isArrangementClip)
+  return created.filter(isNewClip).some(({ id, parent, props }) => {
+    const isCopyOf = (clips: readonly DocNode[]): boolean => {
+      const namesakes = clips.filter((clip) => clip.props.name === props.name)
+      const former = namesakes.flatMap((clip) => [...formerContents(clip.id)])
+      const known = new Set([...namesakes.flatMap((clip) => contentsIn(doc, clip)), ...former])
+      return contentsOf(props, inside.get(id) ?? []).every((one) => known.has(one))
+    }
+    const launched = doc.children(parent, 'clip').filter((clip) => clip.props.view === 'session')
+    return props.view === 'arrangement' && isCopyOf(launched) && !isCopyOf(changed)
+  })
 }
 
 /** The takes that are being recorded, from their start to their end, and sound whose file has no name yet. */

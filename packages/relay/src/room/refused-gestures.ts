@@ -6,7 +6,13 @@ import { CONTENTS, IN_LIVE_MS, PLACE, POINTS, SETTINGS } from './edit-leases.ts'
 import type { EditLeases, Editor, GestureHolder } from './edit-leases.ts'
 import { isNewClip, sets, tracksOf } from './gesture.ts'
 import type { Gesture } from './gesture.ts'
-import { bringsNewNotes, clipsDrawnApart, newSounds, notesBeside } from './new-music.ts'
+import {
+  bringsNewNotes,
+  clipsDrawnApart,
+  newSounds,
+  notesBeside,
+  recordsLaunched,
+} from './new-music.ts'
 
 /** Automation that moves with clips is sent a moment after them, and so is the rest of what is too much for one batch. */
 const FOLLOWS_MS = 250
@@ -119,13 +125,19 @@ export class RefusedGestures {
     gesture: Gesture,
     now: number,
   ): string | null {
+    const { leases } = this
+    let isJam: boolean | undefined
     for (const op of parts) {
       const keys = [op.op === 'splice' ? POINTS : sets(op, 'tempo') ? 'tempo' : PLACE]
       if (gesture.losesNotes(op) || gesture.cutsForNothing(op)) keys.push(CONTENTS)
       if (gesture.replaces(op)) keys.push(SETTINGS)
       for (const key of keys) {
-        const holder = this.leases.holderOf(peer, op, key, now)
-        if (holder !== null) return holder
+        const holder = leases.holderOf(peer, op, key, now)
+        if (holder === null) continue
+        if (key !== CONTENTS || !sets(op, 'length') || !gesture.doc.has(op.id)) return holder
+        // A jam may cut a clip in which only notes have changed: that lies where its person saw it, and keeps them.
+        isJam ??= recordsLaunched(gesture, (clip) => leases.formerContents(clip))
+        if (!isJam) return holder
       }
     }
     return null
