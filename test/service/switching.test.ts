@@ -409,6 +409,7 @@ for (const [guest, options] of [
     for (const track of [drums, 'master', ann.live.set.tree.order('returns')[0]!]) {
       const id = await ann.do.load({ track, device: 'Hall', plugin: true })
       await ann.do.pickSound({ id, sound: `of ${track}` })
+      ann.live.addOns.putPlayer({ id: track, kind: 'effect', link: 1 }, false)
     }
     await saveAs(ann, 'Jam')
     await ann.call('session.host')

@@ -2,6 +2,7 @@
 // devices, every parameter that can be automated, and the envelopes with their place in the text.
 import { attr, attrNumber, scanXml } from '../../live/index.ts'
 import type { XmlHandler } from '../../live/index.ts'
+import { isOwnPlugin } from '../presets/index.ts'
 import { ElementStack } from './element-stack.ts'
 import { KnobPlaces } from './knob-places.ts'
 
@@ -18,7 +19,10 @@ export interface ParsedTrack {
   index: number
   name: string
   groupId: number
-  /** Its top-level devices; `tag` is Live's device class, and `start` its place in the text. */
+  /**
+   * Its top-level devices; `tag` is Live's device class, and `start` its place in the text. `index` is its place in
+   * the script's list, which lacks the app's own Players: they have -1.
+   */
   devices: { tag: string; index: number; start: number }[]
   /** By the id that envelopes point to. */
   targets: Map<number, LaneTarget>
@@ -147,12 +151,15 @@ class SetParser implements XmlHandler {
   }
 
   close(name: string, _start: number, end: number): void {
-    const { stack, track, envelope } = this
+    const { stack, track, envelope, container } = this
     stack.pop()
     if (!track) return
     const level = stack.length - this.trackDepth
-    if (this.container?.depth === stack.length) {
-      this.container.places?.end()
+    if (container?.depth === stack.length) {
+      container.places?.end()
+      const device = track.devices[container.device ?? -1]
+      if (device?.tag === 'PluginDevice' && isOwnPlugin(this.text.slice(device.start, end)))
+        device.index = -1
       this.container = null
     }
     if (level === 0) {
@@ -202,9 +209,10 @@ class SetParser implements XmlHandler {
         return
       case 4:
         if (this.isAt('DeviceChain', 'DeviceChain', 'Devices', name)) {
-          const index = track.devices.length
+          const device = track.devices.length
+          const index = track.devices.filter((other) => other.index >= 0).length
           track.devices.push({ tag: name, index, start })
-          this.container = { depth, device: index, places: new KnobPlaces() }
+          this.container = { depth, device, places: new KnobPlaces() }
         }
     }
   }

@@ -40,7 +40,7 @@ export function mapSet(
   const map: SetMapping = { tracks: [], returns: [], main: MASTER_ID, devices: new Map(), hasLane }
   const mapDevices = (liveId: string, { devices }: ParsedTrack): void => {
     const chain = order(`devices:${liveId}`)
-    const mapped = devices.map(({ tag }, i) => matching(chain[i], 'className', tag))
+    const mapped = devices.map(({ tag, index }) => matching(chain[index], 'className', tag))
     map.devices.set(ids.toDoc(liveId), mapped)
   }
   for (const list of ['tracks', 'returns'] as const) {

@@ -1,5 +1,6 @@
 // A Set file in the shape that Live writes, with just enough in it for tests of automation.
 import { IdMap, Shadow } from '../../live/index.ts'
+import { PLAYER_CLASS_ID } from '../presets/index.ts'
 
 const knob = (name: string, id: number, attrs = ''): string =>
   `<${name}${attrs}><Manual Value="0" /><AutomationTarget Id="${id}" /></${name}>`
@@ -17,6 +18,13 @@ const track = (tag: string, name: string, envelopes: string, mixer: string, devi
 
 export const FIRST = -63_072_000
 
+const PLAYER_UID = PLAYER_CLASS_ID.map((word, i) => `<Fields.${i} Value="${word | 0}" />`).join(
+  '\n',
+)
+const PLAYER =
+  `<PluginDevice Id="5">${knob('On', 23)}<PluginDesc><Vst3PluginInfo Id="0"><Uid>${PLAYER_UID}</Uid>` +
+  '</Vst3PluginInfo></PluginDesc></PluginDevice>'
+
 const RACK =
   '<AudioEffectGroupDevice Id="4"><Branches><AudioEffectBranch Id="6" /><AudioEffectBranch Id="3"><Devices>' +
   '<MxDeviceAudioEffect Id="8"><ParameterList><MxDEnumParameter Id="5" />' +
@@ -33,7 +41,7 @@ export const SMALL_SET = [
       envelope(11, event(0, true, 'Bool')) +
       envelope(30, event(2, 3, 'Enum')),
     `${knob('Volume', 10)}${knob('Speaker', 11)}<Sends>${send(5, 12)}${send(0, 13)}</Sends>`,
-    `${RACK}<Eq8 Id="1">${knob('Mode', 30)}</Eq8>`,
+    `${PLAYER}${RACK}<Eq8 Id="1">${knob('Mode', 30)}</Eq8>`,
   ),
   track('ReturnTrack', 'A', '', knob('Volume', 40)),
   track('ReturnTrack', 'B', '', knob('Volume', 41)),
@@ -47,7 +55,7 @@ export const SMALL_SET = [
   '</LiveSet></Ableton>\n',
 ].join('\n')
 
-/** The Live that has this Set open. Its second device is no longer the file's. */
+/** The Live that has this Set open. Its script doesn't list the Player, and the second device is no longer the file's. */
 export function liveOfSmallSet(): { shadow: Shadow; ids: IdMap } {
   const shadow = Shadow.from({
     nodes: [

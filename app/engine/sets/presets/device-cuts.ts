@@ -35,6 +35,9 @@ export function readPreset(path: string): Buffer {
 
 export const presetBytes = (xml: string, level?: number): Buffer => gzipSync(xml, { level })
 
+/** `xml` is that of one plug-in. */
+export const isOwnPlugin = (xml: string): boolean => OWN_VST3_UID_RE.test(xml)
+
 /** The Player and its Tap are this computer's machinery. A preset that is one of them stays whole. */
 function stripOwnDevices(xml: string): string {
   const text = xml.includes(OWN_VST3_MARK) ? cutWithLines(xml, ownVst3Presets(xml)) : xml

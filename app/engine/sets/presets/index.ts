@@ -1,7 +1,7 @@
 // Live's device presets as text: their files, templates that any computer can fill, and the chains and
 // devices of racks.
 export { contentKey } from './content-key.ts'
-export { presetBytes, presetXml, readPreset, stripMaxDevices } from './device-cuts.ts'
+export { isOwnPlugin, presetBytes, presetXml, readPreset, stripMaxDevices } from './device-cuts.ts'
 export {
   BY_PATH,
   IN_PACK,

@@ -29,7 +29,7 @@ export function soundsIn(set: Uint8Array): CopiedSound[] {
     .flatMap(({ track, devices }) => devices.map((device) => ({ track, ...device })))
     .sort((a, b) => a.start - b.start)
   return devices.flatMap(({ track, tag, index, start }, i) => {
-    if (!PLUGIN_CLASSES.has(tag)) return []
+    if (index < 0 || !PLUGIN_CLASSES.has(tag)) return []
     const state = pluginStateIn(xml.slice(start, devices[i + 1]?.start))
     return state ? [{ track, className: tag, device: index, ...state }] : []
   })
