@@ -187,8 +187,10 @@ test('the Players that a Live holds for the app make no difference', () => {
   const uid = PLAYER_CLASS_ID.map((word, i) => value(`Fields.${i}`, word | 0)).join('')
   const info = `<Vst3PluginInfo Id="0"><Uid>${uid}</Uid></Vst3PluginInfo>`
   const player = device('PluginDevice', 8, `<PluginDesc>${info}</PluginDesc>`)
-  const song = (devices: string): string => liveSet([{ name: 'Keys', devices }])
-  deepEqual(places(song(EQ + REVERB), song(EQ + player + REVERB)), [])
+  const synth = device('PluginDevice', 9, knob('Gain', '0.1', 70))
+  const members = LANE + value('Target', 'AudioOut/Track.0/DeviceIn.3.B4,ChainIn')
+  const song = (devices: string): string => liveSet([{ name: 'Keys', devices, members }])
+  deepEqual(places(song(synth + RACK), song(player + synth + RACK)), [])
 })
 
 test('of a plug-in of any format the state counts, and its window does not', () => {

@@ -1,9 +1,9 @@
 // Gathers the facts of one element. A fact's place says where it lies in the element; its rule path,
 // which starts afresh in every object and has no positions, says whether it counts.
-import { PLAYER_CLASS_ID, lastSegment } from '../presets/index.ts'
+import { lastSegment } from '../presets/index.ts'
 import { dropped, isTodo, ruleStep } from './drop-rules.ts'
 import type { Facts } from './facts.ts'
-import { isDeviceOrChain, isParam, setClassOf } from './node-classes.ts'
+import { isDeviceOrChain, isParam, setClassOf, withoutPlayers } from './node-classes.ts'
 import { numberText } from './numbers.ts'
 import { below, noteIds, siblingSteps } from './references.ts'
 import type { References } from './references.ts'
@@ -138,16 +138,9 @@ const isIdName = (name: string): boolean => name === 'Id' || isLomId(name)
 const noteText = (notes: ReadonlyMap<string, string>, id: string): string =>
   notes.get(id) ?? `(no note: ${id})`
 
-/** The app puts Players into a Set and takes them out again. */
-const isPlayer = (device: XmlNode): boolean =>
-  PLAYER_CLASS_ID.slice(0, 3).every((word, i) => {
-    const uid = ['PluginDesc', 'Vst3PluginInfo', 'Uid', `Fields.${i}`]
-    return valueAttr(device, ...uid) === String(word | 0)
-  })
-
 function countedKids({ tag, kids }: XmlNode): readonly XmlNode[] {
   if (tag === 'Events') return twoEventsAtATime(kids)
-  return tag === 'Devices' ? kids.filter((device) => !isPlayer(device)) : kids
+  return tag === 'Devices' ? withoutPlayers(kids) : kids
 }
 
 /** Places count siblings by tag, so they don't show that an EQ and a reverb changed places. */

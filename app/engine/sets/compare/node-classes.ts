@@ -1,6 +1,7 @@
 // Which nodes of a Set are objects of their own. Each has a class, the name under which its drop rules
 // are found.
-import { attrOf } from './xml-tree.ts'
+import { PLAYER_CLASS_ID } from '../presets/index.ts'
+import { attrOf, valueAttr } from './xml-tree.ts'
 import type { XmlNode } from './xml-tree.ts'
 
 const words = (text: string): ReadonlySet<string> => new Set(text.split(' '))
@@ -48,3 +49,13 @@ export function setClassOf(node: XmlNode, outerClass: string): string | undefine
   if (part === undefined || (tag !== 'AudioSequencer' && !isDevice(node))) return undefined
   return (tag === 'Mixer' && MIXERS.get(outerClass)) || part
 }
+
+const isPlayer = (device: XmlNode): boolean =>
+  PLAYER_CLASS_ID.slice(0, 3).every((word, i) => {
+    const uid = ['PluginDesc', 'Vst3PluginInfo', 'Uid', `Fields.${i}`]
+    return valueAttr(device, ...uid) === String(word | 0)
+  })
+
+/** The app puts Players into a Set and takes them out again. */
+export const withoutPlayers = (devices: readonly XmlNode[]): readonly XmlNode[] =>
+  devices.filter((device) => !isPlayer(device))

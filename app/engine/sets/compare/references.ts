@@ -1,5 +1,6 @@
 // Live numbers its objects anew in every Set. These tables turn such a number into the key, the place
 // or the name of what it points to, which is the same in two Sets that hold the same music.
+import { withoutPlayers } from './node-classes.ts'
 import { DEVICES, attrOf, childrenAt, kid, valueAttr } from './xml-tree.ts'
 import type { XmlNode } from './xml-tree.ts'
 
@@ -91,7 +92,7 @@ export class References {
       this.addObject(valueAttr(node, 'LomIdView'), { element, place: below(place, 'View') })
     }
     const stepOf = siblingSteps()
-    for (const child of node.kids) {
+    for (const child of node.tag === 'Devices' ? withoutPlayers(node.kids) : node.kids) {
       if (child.kids.length > 0 || isTargetTag(child.tag)) {
         this.indexPlaces(element, child, below(place, stepOf(child.tag)))
       } else stepOf(child.tag)
@@ -143,7 +144,7 @@ export class References {
   }
 
   private addChains(devices: readonly XmlNode[], outerIds: string, outerPositions: string): void {
-    devices.forEach((device, devicePosition) => {
+    withoutPlayers(devices).forEach((device, devicePosition) => {
       for (const [letter, list] of Object.entries(CHAIN_LISTS)) {
         childrenAt(device, list).forEach((chain, chainPosition) => {
           const ids = `${outerIds}${attrOf(device, 'Id')}.${letter}${attrOf(chain, 'Id')}`
