@@ -431,6 +431,44 @@ test('sounds that were picked one after another are taken back as quickly as one
   assertSameSets(ann, ben)
 })
 
+test('sounds that were undone with their plug-in come back as quickly as one presses Redo', async (t) => {
+  const { ann, ben, clock, settle, track } = await duo(t)
+  const id = await ann.do.load({ track, device: 'Glass', plugin: true })
+  for (const sound of ['bells', 'gongs']) {
+    await clock.runAsync('8 s')
+    await ann.do.pickSound({ id, sound })
+  }
+  await settle()
+  const before = describeSet(ann.live)
+  // The plug-in goes before Live has told of the sound that it had at first.
+  for (const pause of ['4 s', '300 ms', '20 s']) {
+    await clock.finish(ann.session.undo.undoStep())
+    await clock.runAsync(pause)
+  }
+  for (let presses = 0; presses < 3; presses++) {
+    const { done, message } = await clock.finish(ann.session.undo.redoStep())
+    ok(done, message)
+    await clock.runAsync('900 ms')
+  }
+  await settle()
+  deepEqual(differencesBetween(before, describeSet(ann.live)), [])
+  assertSameSets(ann, ben)
+})
+
+test('a preset that is undone at once goes with its sound, also with an edit of others on top', async (t) => {
+  const { ann, ben, clock, settle, track } = await duo(t)
+  const id = await ann.do.load({ track, device: 'Glass', plugin: true })
+  await settle()
+  const before = describeSet(ann.live)
+  await ann.do.hotSwap({ id, preset: { name: 'Lead', sound: 'bells' } })
+  await ben.do.set({ id: 'master', props: { pan: 0.1 } })
+  await clock.runAsync('700 ms')
+  await clock.finish(ann.session.undo.undoStep())
+  await settle()
+  assertTakenBack(ann, before)
+  assertSameSets(ann, ben)
+})
+
 test('what Live has just taken back in a device is no edit when the change before that is taken back, too', async (t) => {
   const { ann, ben, clock, settle, track } = await duo(t)
   const devices = [{ className: 'PluginDevice', name: 'Glass' }]

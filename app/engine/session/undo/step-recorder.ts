@@ -2,6 +2,7 @@
 import {
   chainPlaceOf,
   hasPoints,
+  isFileRef,
   messageOf,
   pointsOf,
   pointsWithin,
@@ -33,6 +34,16 @@ function removedBy(change: DocChange): Pick<Splice, 'id' | 'from' | 'to' | 'remo
   if (change.kind !== 'delete' || !hasPoints(change.node.type)) return null
   return { id: change.node.id, from: -Infinity, to: Infinity, removed: pointsOf(change.node) }
 }
+
+/**
+ * Whether a file of the device may still be on its way to the session: a preset's sound, which follows its name, or the
+ * one that this step replaces, where Live has just brought that back.
+ */
+const precedesFile = (change: DocChange, now: DocNode | undefined): boolean =>
+  now?.type === 'device' &&
+  change.kind === 'set' &&
+  (change.key === 'name' ||
+    (isFileRef(change.value) && !valuesEqual(now.props[change.key], change.value)))
 
 const endOf = ({ props }: DocNode): number => Number(props.start) + Number(props.length)
 
@@ -155,7 +166,8 @@ export class StepRecorder {
       const id = idOfChange(change)
       const isMade = change.kind === 'create' && HOLDS_FILES.has(change.node.type)
       const isOfChain = change.kind === 'set' && chainPlaceOf(change.key) !== undefined
-      return isMade || isOfChain || ctx.client.doc.get(id)?.type === 'track' ? id : []
+      const now = ctx.client.doc.get(id)
+      return isMade || isOfChain || precedesFile(change, now) || now?.type === 'track' ? id : []
     })
     if (step.changes.length > 0 && made.length === 0) return false
     return workers.capture.isSharing(made)
