@@ -251,7 +251,8 @@ export class NodeEdits {
     const { plugins } = this.scope.managers
     const keys = Object.keys(change)
     const listed = keys.filter((key) => key.startsWith('p:')).length
-    const own = keys.some(isPluginKnobKey)
+    // A preset from Live's browser gives the plug-in its name.
+    const own = keys.some(isPluginKnobKey) || ('name' in change && '_pstate' in live.props)
     if (listed > 0 || own) {
       plugins.knobs.noteKnobEdit(docId, { listed, own })
       plugins.knobs.noteKnobsHeld(docId, change)

@@ -56,6 +56,7 @@ const WHILE_PLAYING: [name: string, more: Props, exportedAt: number[]][] = [
   ['by itself: ten seconds after the stop', {}, [35_000]],
   ['with its window open: at once', { _pedit: true }, [1500]],
   ['with a knob turned: at once', { 'p:1': 1 }, [1500]],
+  ["with a preset from Live's browser: at once", { name: 'Lead' }, [1500]],
   ['by automation: never', { _automated: ['p:1'] }, []],
 ]
 
