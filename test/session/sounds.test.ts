@@ -455,6 +455,29 @@ test('sounds that were undone with their plug-in come back as quickly as one pre
   assertSameSets(ann, ben)
 })
 
+test('two sounds can be compared by Undo and Redo, however quickly, also with an edit of others between', async (t) => {
+  const { ann, ben, clock, settle, track } = await duo(t)
+  const id = await ann.do.load({ track, device: 'Glass', plugin: true })
+  for (const sound of ['bells', 'gongs']) {
+    await ann.do.pickSound({ id, sound })
+    await settle()
+  }
+  for (const [turn, [step, sound]] of [
+    ['undoStep', 'bells'] as const,
+    ['redoStep', 'gongs'] as const,
+    ['undoStep', 'bells'] as const,
+  ].entries()) {
+    const { done, message } = await clock.finish(ann.session.undo[step]())
+    ok(done, message)
+    await clock.runAsync('600 ms')
+    ok(Buffer.from(ann.live.set.get(id).inside!.sound!).includes(sound))
+    if (turn === 1) await ben.do.set({ id: 'master', props: { pan: 0.1 } })
+    await clock.runAsync('600 ms')
+  }
+  await settle()
+  assertSameSets(ann, ben)
+})
+
 test('a preset that is undone at once goes with its sound, also with an edit of others on top', async (t) => {
   const { ann, ben, clock, settle, track } = await duo(t)
   const id = await ann.do.load({ track, device: 'Glass', plugin: true })

@@ -1,12 +1,12 @@
 // Has Live's own Undo or Redo take a step back, where that takes back just what the person did.
-import { messageOf } from '@vantoro/core'
+import { messageOf, valuesEqual } from '@vantoro/core'
 import type { UndoneStep } from '../../live/index.ts'
 import { idOfChange } from './changes.ts'
 import type { LostWork } from './lost-work.ts'
 import type { UndoScope } from './scope.ts'
-import { inverseOf } from './step-inverse.ts'
+import { inverseOf, untoldOf } from './step-inverse.ts'
 import { append, stepMadeFrom } from './step-lists.ts'
-import type { HistoryStep, Which } from './step-lists.ts'
+import type { HistoryStep, StepChange, Which } from './step-lists.ts'
 import type { StepRecorder } from './step-recorder.ts'
 
 /** Not every script reports Live's undo history after each step. */
@@ -63,6 +63,7 @@ export class LiveUndo {
     if (answer.done) {
       made.text ??= answer.text
       made.undone = step.changes
+      append(made, this.neverLeft(step), made.last)
       lists.replace(which, step, made)
     } else {
       const now = ctx.clock.monotonic()
@@ -70,6 +71,14 @@ export class LiveUndo {
       ctx.log.info("Live's own undo wasn't used", { which, code: answer.code })
     }
     return answer
+  }
+
+  /** What the session has had all along: Live took it back, and has made it again before it told of that. */
+  private neverLeft(step: HistoryStep): StepChange[] {
+    const { doc } = this.scope.ctx.client
+    return untoldOf(step).filter(({ id, key, value }) =>
+      valuesEqual(doc.get(id)?.props[key], value),
+    )
   }
 
   /** Live answers before it tells what that changed, so this ends once the document has it. */

@@ -25,24 +25,28 @@ export function inverseOf(step: HistoryStep, { ctx, workers, lists }: UndoScope)
   return { ops: left, kept: kept + theirs + ops.length - left.length }
 }
 
+const placeOf = (one: StepChange): string => (one.kind === 'set' ? `${one.id} ${one.key}` : '')
+
+/** What Live took back with the step, or made again, and is yet to tell. */
+export function untoldOf({ undone = [], changes }: HistoryStep): SetChange[] {
+  const told = new Set(undone.length > 0 ? changes.map(placeOf) : [])
+  return undone.filter((one): one is SetChange => one.kind === 'set' && !told.has(placeOf(one)))
+}
+
 /** What Live has taken back since in the same places, and is yet to tell: a sound is shared later. */
 export function untold(
   step: HistoryStep,
   { undo, redo }: StepLists,
   { doc }: SyncClient,
 ): SetChange[] {
-  const placeOf = (one: StepChange): string => (one.kind === 'set' ? `${one.id} ${one.key}` : '')
-  const taken = (undo.includes(step) ? redo : undo).flatMap(({ undone = [], changes }) => {
-    const told = new Set(undone.length > 0 ? changes.map(placeOf) : [])
-    return undone.filter((one) => !told.has(placeOf(one))).toReversed()
-  })
+  const taken = (undo.includes(step) ? redo : undo).flatMap((one) => untoldOf(one).toReversed())
   if (taken.length === 0) return []
   const places = new Set(step.changes.map(placeOf))
   const before = new Map<string, Json | undefined>()
   // The latest comes first.
-  const found = taken.filter((one): one is SetChange => {
+  const found = taken.filter((one) => {
     const place = placeOf(one)
-    if (one.kind !== 'set' || !places.has(place)) return false
+    if (!places.has(place)) return false
     const now = before.has(place) ? before.get(place) : doc.get(one.id)?.props[one.key]
     if (!valuesEqual(now, one.value)) return false
     before.set(place, one.prev)
