@@ -1,5 +1,4 @@
 // The relay's HTTP API: which request gets which response, and what a failure looks like.
-import { once } from 'node:events'
 import type { IncomingMessage, ServerResponse } from 'node:http'
 import { errorCode } from '@vantoro/core'
 import { StatusError } from '../errors.ts'
@@ -58,8 +57,8 @@ export function createHttpHandler(
     const exchange: Exchange = { ...deps, ...limits, request, response, method, path }
     try {
       // Sent ahead of the last response, it waits: one packet could ask for a thousand large responses.
-      if (!response.socket) await once(response, 'socket')
-      await route(exchange)
+      if (!response.socket) await turnOf(exchange)
+      if (response.socket) await route(exchange)
     } catch (error) {
       if (concernsOperator(exchange, error) && logLimits.take(error.message)) {
         deps.log.warn(error.message)
@@ -68,6 +67,13 @@ export function createHttpHandler(
     }
   }
 }
+
+/** Ends also when the client leaves before: a relay that stops waits for every request. */
+const turnOf = ({ request, response }: Exchange): Promise<void> =>
+  new Promise((resolve) => {
+    response.once('socket', () => resolve())
+    request.once('close', () => resolve())
+  })
 
 async function route(exchange: Exchange): Promise<void> {
   const { config, method, path, request } = exchange

@@ -2,6 +2,7 @@ import assert from 'node:assert/strict'
 import { connect } from 'node:net'
 import { text } from 'node:stream/consumers'
 import { after, test } from 'node:test'
+import { setImmediate } from 'node:timers/promises'
 import { FEATURES, type LogFields } from '@vantoro/core'
 import { startRelay, testConfig } from '../index.ts'
 import { createLogger } from '../logger.ts'
@@ -114,6 +115,18 @@ test('pipelined requests are answered one at a time', async (t) => {
   client.write(`${ask}\r\n`.repeat(9) + `${ask}Connection: close\r\n\r\n`)
   const answers = (await text(client)).match(/^HTTP\/1.1 200 OK/gm)
   assert.deepEqual([answers?.length, most], [10, 1])
+})
+
+test('a relay stops though a client left while its second request waited for its turn', async (t) => {
+  const own = await startRelay(testConfig())
+  const { record, viewerKey } = own.rooms.create('Song')
+  const asked = t.mock.method(own.store, 'roomKeys').mock
+  const client = connect(own.port, '127.0.0.1')
+  const ask = `GET /api/rooms/${record.id}/blobs/${'a'.repeat(64)} HTTP/1.1\r\nHost: x\r\nx-kestrin-key: ${viewerKey}\r\n`
+  client.write(`${ask}x-kestrin-wait: 30000\r\n\r\n${ask}\r\n`)
+  while (asked.callCount() === 0) await setImmediate(null, { signal: t.signal })
+  client.destroy()
+  await own.close()
 })
 
 test('operators get health and metrics, and the log contains no keys', async (t) => {
