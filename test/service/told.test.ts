@@ -65,6 +65,19 @@ test('a plug-in that two tracks lack is missed once, and no more once it is inst
   deepEqual(bodies(ben), [])
 })
 
+test("whoever installs a plug-in that their Live couldn't load reads only what to do now", async (t) => {
+  const owner = { render: true, live: { plugins: ['Nova'] } }
+  const dead = { render: true, live: { deadPlugins: ['Nova'] } }
+  const { ann, ben, clock } = await joined(t, { ann: dead, ben: owner })
+  await synthTrack(ben)
+  await clock.runAsync('1 min')
+  equal(bodies(ann).length, 1, bodies(ann).join('\n'))
+  ann.computer.render.install({ name: 'Nova' })
+  await clock.runAsync('11 min')
+  equal(bodies(ann).length, 1, bodies(ann).join('\n'))
+  match(bodies(ann)[0]!, /Nova is installed here now: open the Set again/)
+})
+
 test('a guide sound is told each time that one plays, and no more once the plug-in is rendered again', async (t) => {
   const owner = { render: true, live: { plugins: ['Nova'] } }
   const { ann, ben, clock } = await joined(t, { ann: { render: true }, ben: owner })

@@ -42,6 +42,7 @@ export class ListNotices {
       const id = plugin.deviceId
       const found = this.modules.fileOf(plugin)
       if (here.isPlaceholder(id)) {
+        notices.clear(`missing:${id}:${!found}`)
         notices.info(`missing:${id}:${Boolean(found)}`, id, (where) =>
           missingHereMessage(where, here.nameOf(plugin), Boolean(found)),
         )
