@@ -591,9 +591,9 @@ test("a plug-in that Live holds but can't load gets the Player's effect behind i
     kind: 'instrument',
   })
   await clock.runAsync('55 s')
-  assert.equal(told(ben, 'so it plays for nobody').length, 0)
+  assert.equal(told(ben, 'so only those hear it who have it').length, 0)
   await clock.runAsync('20 s')
-  assert.equal(told(ben, 'so it plays for nobody').length, 1)
+  assert.equal(told(ben, 'so only those hear it who have it').length, 1)
 })
 
 test('a synth is heard also before an effect that was loaded without the helper, whose sound never comes', async (t) => {

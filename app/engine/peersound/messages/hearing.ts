@@ -51,7 +51,7 @@ export const cannotRenderMessage = (where: string, why: string): string =>
 
 export const soundlessMessage = (where: string, here: boolean): string =>
   here
-    ? `${where}: Live could not load this plug-in on this computer, and nobody else in the session has given its sound, so it plays for nobody. Once it loads in somebody's Live, Vantoro shares its sound`
+    ? `${where}: Live could not load this plug-in on this computer, and nobody else in the session has given its sound (Vantoro can't read it on a Mac), so only those hear it who have it. Once one of them picks another of its sounds on Windows, you hear it too`
     : `${where}: nobody in the session has given this plug-in's sound (it may not have loaded in the Live of whoever put it on the track, or Vantoro can't read it there, as on a Mac), so nothing can play it here yet and the track plays without it`
 
 export const damagedRenderMessage = (where: string): string =>
