@@ -7,7 +7,14 @@ import { ManualClock } from '@vantoro/core/testing'
 import { temporaryFolder } from '../../temporary-folder.testing.ts'
 import { AuthorFileLists } from './author-files.ts'
 
-function rig(t: TestContext) {
+const manifestOf = (index: number) => ({
+  sha256: String(index).padStart(64, '0'),
+  name: 'list.json',
+  size: 1,
+})
+
+/** The units of the session have these manifests. */
+function rig(t: TestContext, manifests = [manifestOf(0)]) {
   const path = join(temporaryFolder(t), 'list.json')
   writeFileSync(path, '{"kind":"kestrin-content","libraries":[]}')
   const clock = new ManualClock()
@@ -18,15 +25,21 @@ function rig(t: TestContext) {
     samples: { cachedPath: () => null },
     files: { fetch },
     loop: { schedule: () => read() },
+    entries: {
+      all: () =>
+        manifests.map((m) => {
+          const pcontent = { v: 1, state: m.sha256, libs: [], dllsMissing: [], silent: false, m }
+          return { unit: { state: m, pcontent } }
+        }),
+    },
   }
   const lists = new AuthorFileLists(
     scope as unknown as ConstructorParameters<typeof AuthorFileLists>[0],
   )
-  const ask = () => lists.filesOf({ sha256: 'a'.repeat(64), name: 'list.json', size: 1 })
-  const filesOf = async () => {
+  const filesOf = async (manifest = manifests[0]) => {
     const answer = new Promise<void>((resolve) => (read = resolve))
-    if (ask().pending) await answer
-    return ask().files
+    if (lists.filesOf(manifest).pending) await answer
+    return lists.filesOf(manifest).files
   }
   return { path, clock, fetch, filesOf }
 }
@@ -43,4 +56,11 @@ test("a peer's list of files that couldn't be had at first is had later", async 
   equal(await filesOf(), null)
   clock.run('5 min')
   equal((await filesOf())?.size, 0)
+})
+
+test('in a song with many plug-ins each list is read once', async (t) => {
+  const manifests = Array.from({ length: 100 }, (_, index) => manifestOf(index))
+  const { fetch, filesOf } = rig(t, manifests)
+  for (const manifest of [...manifests, ...manifests]) await filesOf(manifest)
+  equal(fetch.mock.callCount(), manifests.length)
 })

@@ -6,6 +6,7 @@ import { filesOfShared } from '../../render/index.ts'
 import type { AuthorFiles } from '../../render/index.ts'
 import { MAX_HELD } from './check-cache.ts'
 import type { ContentScope } from './options.ts'
+import { refOf } from './units.ts'
 
 const MOST_LISTS = MAX_HELD / 4
 /** More than a list of the most files takes. Reading it holds the event loop, and a peer chose it. */
@@ -14,13 +15,14 @@ const MOST_BYTES = 64 * 2 ** 20
 const AGAIN_MS = 5 * 60_000
 
 type Known = AuthorFiles | 'fetching' | 'failed' | null
+type Scope = Pick<ContentScope, 'ctx' | 'samples' | 'files' | 'loop' | 'entries'>
 
 export class AuthorFileLists {
-  private readonly scope: Pick<ContentScope, 'ctx' | 'samples' | 'files' | 'loop'>
+  private readonly scope: Scope
   /** By the manifest's SHA-256. */
   private readonly lists = new Map<string, Known>()
 
-  constructor(scope: Pick<ContentScope, 'ctx' | 'samples' | 'files' | 'loop'>) {
+  constructor(scope: Scope) {
     this.scope = scope
   }
 
@@ -39,7 +41,7 @@ export class AuthorFileLists {
     void this.read(path)
       .then(
         (list) => {
-          if (this.lists.size >= MOST_LISTS) this.lists.clear()
+          if (this.lists.size >= MOST_LISTS) this.dropUnused()
           this.lists.set(sha256, list)
         },
         () => {
@@ -49,6 +51,12 @@ export class AuthorFileLists {
         },
       )
       .then(() => loop.schedule(0))
+  }
+
+  /** Every pass asks for all that the session names: without one of them it would never come to rest. */
+  private dropUnused(): void {
+    const used = new Set(this.scope.entries.all().map(({ unit }) => refOf(unit)?.m?.sha256))
+    for (const sha256 of this.lists.keys()) if (!used.has(sha256)) this.lists.delete(sha256)
   }
 
   private async read(file: string | Promise<string>): Promise<AuthorFiles | null> {
