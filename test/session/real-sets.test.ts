@@ -6,7 +6,7 @@ import { test } from 'node:test'
 import type { TestContext } from 'node:test'
 import { gunzipSync, gzipSync } from 'node:zlib'
 import { UNSHOWN_PROBLEMS } from '../../app/engine/context/index.ts'
-import { realFiles, withReal } from '../real-files.ts'
+import { realFiles } from '../real-files.ts'
 import type { RealFile } from '../real-files.ts'
 import {
   ACTIONS,
@@ -170,12 +170,13 @@ async function editAll(
   }
 }
 
-for (const [title, run] of [
-  ["stands alike in its guests' Lives, and the host's is unchanged", share],
-  ['is left as it is while nobody touches it, also by who comes back, and then edited', leaveAlone],
-] as const) {
-  test(`a real Set ${title}`, withReal('als'), async (t) => {
-    for (const file of realFiles('als'))
-      if (file.live() >= OLDEST) await t.test(file.name, (t) => run(t, file))
-  })
-}
+// A busy computer may take minutes for each.
+for (const file of realFiles('als').filter((one) => one.live() >= OLDEST))
+  for (const [what, run] of [
+    ["stands alike in its guests' Lives, and the host's is unchanged", share],
+    [
+      'is left as it is while nobody touches it, also by who comes back, and then edited',
+      leaveAlone,
+    ],
+  ] as const)
+    test(`a real Set ${what}: ${file.name}`, (t) => run(t, file))
