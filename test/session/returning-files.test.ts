@@ -276,6 +276,7 @@ test('a sound against a knob is one conflict, and either side comes back whole',
     await settle()
   })
   const gongs = soundOf(ann)
+  match(gongs, /gongs knob3="0.5"/)
   const knobs = (): unknown[] =>
     Object.entries(ann.session.client.doc.get(named(ann, 'Glass'))!.props).flatMap(([key, value]) =>
       key.startsWith('vp:') ? [value] : [],
@@ -290,7 +291,7 @@ test('a sound against a knob is one conflict, and either side comes back whole',
   conflictsOf(ben).restore(1)
   await settle(30)
   equal(soundOf(ben), gongs)
-  deepEqual(knobs(), [0.5])
+  deepEqual(knobs(), [null])
 })
 
 test("a knob turned at home is no conflict with its place in a collaborator's earlier sound", async (t) => {

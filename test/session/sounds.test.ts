@@ -109,6 +109,27 @@ test("a sound picked outside a plug-in's window is shared after a collaborator's
   assertSameSets(ann, ben)
 })
 
+for (const noticed of [0, 1000])
+  test(`a sound that moves a knob which Live lists is heard by all, with its new state told after ${noticed} ms`, async (t) => {
+    const habits = { soundKnobs: noticed }
+    const { ann, ben, settle, track } = await duo(t, { ann: { habits }, ben: { habits } })
+    const id = await ann.do.load({ track, device: 'Glass', plugin: true })
+    await ann.do.turnKnob({ id, knob: 7, value: 0.25, configure: true })
+    await settle(70)
+    for (const [who, sound] of [
+      [ben, 'gongs'],
+      [ann, 'bells'],
+    ] as const) {
+      await who.do.pickSound({ id, sound })
+      await settle(30)
+      for (const { live } of [ann, ben])
+        ok(Buffer.from(live.set.get(id).inside!.sound!).includes(sound))
+      await ann.do.turnKnob({ id, knob: 7, value: 0.5 })
+      await settle(30)
+      assertSameSets(ann, ben)
+    }
+  })
+
 test("a plug-in's knob that is dragged in Live's own panel for long moves for everyone until it is let go", async (t) => {
   const { ann, ben, clock, settle, track } = await duo(t)
   const id = await ann.do.load({ track, device: 'Glass', plugin: true })

@@ -389,6 +389,12 @@ export class Capture {
     if (live) this.shares.takenBack(live, docId, key)
   }
 
+  /** Live's answer to a command told of a plug-in's state. */
+  soundTold(liveId: string, word: string): void {
+    const live = this.scope.ctx.shadow.get(liveId)
+    if (live) this.shares.deviceReported(live, { _pstate: word })
+  }
+
   soundRetrying(liveId: string, slot?: string): boolean {
     return this.shares.soundRetrying(liveId, slot)
   }

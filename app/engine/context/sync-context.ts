@@ -85,6 +85,7 @@ export type CapturePort = Pick<
   | 'contentsNoted'
   | 'delaysLoad'
   | 'sharing'
+  | 'soundTold'
   | 'structureApplied'
 >
 

@@ -103,6 +103,7 @@ export async function rig(
       contentsNoted: nothing,
       delaysLoad: () => false,
       sharing: () => false,
+      soundTold: nothing,
       structureApplied: nothing,
     },
     ...context,

@@ -45,6 +45,7 @@ import { routing } from './routing.ts'
 import { selects } from './selects.ts'
 import { sideChains } from './side-chains.ts'
 import { slots } from './slots.ts'
+import { soundKnobs } from './sound-knobs.ts'
 import { soundBack, soundNoise, soundOther, soundRewrites } from './sounds.ts'
 import { swapLoses } from './swap-loses.ts'
 import { takes } from './takes.ts'
@@ -74,6 +75,7 @@ const HABITS = {
   locators,
   onePitch,
   autoWarp,
+  soundKnobs,
   soundBack,
   soundNoise,
   soundRewrites,

@@ -33,7 +33,10 @@ const RETAKES_KEPT = 1024
 /** A full disk, for one, may have room again. Each further wait is twice as long. */
 const FAILED_MS = 60_000
 
-type Context = Pick<SyncContext, 'client' | 'shadow' | 'ids' | 'log' | 'problem' | 'building'>
+type Context = Pick<
+  SyncContext,
+  'client' | 'shadow' | 'ids' | 'log' | 'problem' | 'building' | 'capture'
+>
 
 export class PluginSounds {
   private readonly ctx: Context
@@ -86,7 +89,7 @@ export class PluginSounds {
 
   // ---- results ----
 
-  afterKnobs({ cmd: { props }, docId }: OutcomeOf<'set'>): void {
+  afterKnobs({ cmd: { id, props }, docId, before }: OutcomeOf<'set'>): void {
     const { plugins } = this
     const [own, listed] = [writesOwnKnobs(props), writesListedKnobs(props)]
     const followsLoad = (): boolean =>
@@ -94,6 +97,10 @@ export class PluginSounds {
     if (own || (listed && !followsLoad())) plugins.knobs.noteKnobsSet(docId)
     if (own) plugins.knobs.noteKnobsHeld(docId, props)
     if (listed) plugins.knobs.noteKnobsAnswered(docId)
+    // A state that the knobs gave it, left unjudged, would keep every later sound of the session's out.
+    const word = textProp(this.ctx.shadow.get(id), '_pstate')
+    if ((own || listed) && word !== undefined && word !== textProp(before, '_pstate'))
+      this.ctx.capture.soundTold(id, word)
   }
 
   afterSound(outcome: OutcomeOf<'pstate'>): void {
