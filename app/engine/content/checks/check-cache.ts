@@ -9,6 +9,7 @@ import type { ContentResult, FoundPlugin } from '../../render/index.ts'
 
 const CHECKS_KEPT = 4
 export const MAX_HELD = 128
+/** Beside those of the song: each new sound brings one more. */
 const MAX_KEPT = 64
 /** Two of each state. Without them, the person's patches with samples of their own are taken out of their Live. */
 const MAX_OWN = 8192
@@ -95,8 +96,9 @@ export class CheckCache {
 
   put(key: string, light: string, result: CheckResult): void {
     this.results.delete(key)
-    this.results.set(key, result)
+    // Nobody uses the new one yet.
     this.trim()
+    this.results.set(key, result)
     if (result.content) this.light.set(light, needsNothing(result.content))
     this.saveSoon()
   }
@@ -145,13 +147,15 @@ export class CheckCache {
   }
 
   private contents(): object {
-    const newest = [...this.results]
+    const used = this.inUse()
+    let others = 0
+    const kept = [...this.results]
       .filter(([, { content }]) => content)
       .sort(([, a], [, b]) => b.at - a.at)
-      .slice(0, MAX_KEPT)
+      .filter(([, result]) => used.has(result) || ++others <= MAX_KEPT)
     return {
       v: CHECKS_KEPT,
-      results: Object.fromEntries(newest),
+      results: Object.fromEntries(kept),
       light: Object.fromEntries(this.light),
       own: [...this.own].slice(-MAX_OWN),
     }
