@@ -49,3 +49,16 @@ test("equal notices are one, the oldest falls off, and a session's go with it", 
     ['n3', 'n2'],
   )
 })
+
+test('dozens of alike notices leave the others what they have to read', () => {
+  const { store } = openStore()
+  const add = (title: string, body = '') => store.notice({ level: 'info', title, body })
+  add("“Song” wasn't merged")
+  for (let n = 1; n <= 40; n++) add("Live didn't take a change", `Plug-in ${n} isn't installed`)
+  add('Update Vantoro')
+  const titles = store.state.notices.map(({ title }) => title)
+  deepEqual(
+    [titles.length, titles[0], titles.at(-1)],
+    [20, 'Update Vantoro', "“Song” wasn't merged"],
+  )
+})

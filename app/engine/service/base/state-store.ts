@@ -86,10 +86,20 @@ export class StateStore {
     if (same) return same.id
     const id = `n${++this.noticeCount}`
     notices.unshift({ ...notice, id, at: this.options.clock.now() })
-    for (const oldest of notices.splice(MAX_NOTICES)) this.sessionNotices.delete(oldest.id)
+    if (notices.length > MAX_NOTICES) this.makeRoom()
     if (ofSession) this.sessionNotices.add(id)
     this.changed()
     return id
+  }
+
+  /** The commonest title gives way: a large song may bring a notice for each of dozens of lacking plug-ins. */
+  private makeRoom(): void {
+    const { notices } = this.state
+    const counts = notices.map(
+      ({ title }) => notices.filter((other) => other.title === title).length,
+    )
+    const [dropped] = notices.splice(counts.lastIndexOf(Math.max(...counts)), 1)
+    this.sessionNotices.delete(dropped!.id)
   }
 
   dismiss(id: unknown): void {
