@@ -83,6 +83,8 @@ test("refusals carry the relay's message, and unexpected responses are reported"
     '/api/rooms/html': [503, '<html>'],
     '/api/rooms/list': [200, '[]'],
     '/api/rooms/half': [200, '{"room":{"id":"a"},"seq":1,"peers":[]}'],
+    '/api/rooms/path/versions': [200, '{"versions":[{"sha256":"../../../song","size":1}]}'],
+    '/api/rooms/endless/versions': [200, `{"versions":[{"sha256":"${'a'.repeat(64)}"}]}`],
     '/api/rooms/old/blobs': [405, ''],
     '/api/account/storage': [200, '{"bytes":"many"}'],
     '/api/account/storage/a%2Fb': [200, '{"deleting":true}'],
@@ -103,6 +105,8 @@ test("refusals carry the relay's message, and unexpected responses are reported"
   })
   await assert.rejects(api.roomInfo('list', 'key'), strange)
   await assert.rejects(api.roomInfo('half', 'key'), strange)
+  for (const room of ['path', 'endless'])
+    await assert.rejects(api.listVersions(room, 'key'), strange, room)
   await assert.rejects(api.accountStorage('pass'), strange)
   await assert.rejects(new RelayApi('http://127.0.0.1:6000').info(), {
     status: 0,

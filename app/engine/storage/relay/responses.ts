@@ -46,6 +46,7 @@ export type NewVersion = Pick<VersionRecord, 'sha256' | 'name' | 'author' | 'seq
 export type Shape = (body: Record<string, unknown>) => boolean
 
 const isText = (value: unknown): value is string => typeof value === 'string'
+const isHash = (value: unknown): boolean => isText(value) && SHA256_RE.test(value)
 
 export const SHAPES = {
   info: ({ version, protocol }) =>
@@ -64,10 +65,12 @@ export const SHAPES = {
     isText(room.name) &&
     typeof seq === 'number' &&
     Array.isArray(peers),
-  versions: ({ versions }) => Array.isArray(versions),
+  // A file of this computer is named after each hash, and a download ends at the size.
+  versions: ({ versions }) =>
+    Array.isArray(versions) &&
+    versions.every((one) => isPlainObject(one) && isHash(one.sha256) && isCount(one.size)),
   version: ({ version }) => isPlainObject(version),
-  missing: ({ missing }) =>
-    Array.isArray(missing) && missing.every((hash) => isText(hash) && SHA256_RE.test(hash)),
+  missing: ({ missing }) => Array.isArray(missing) && missing.every(isHash),
 } satisfies Record<string, Shape>
 
 /** A relay serves HTML only at the addresses that people open. */
