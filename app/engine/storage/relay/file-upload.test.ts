@@ -110,8 +110,13 @@ test('after a refused part the relay is asked again which parts it has, twice at
   const stubborn = await hosted(t, { files, starts: [first], refuses: [1, 1, 1, 1] })
   await assert.rejects(stubborn.upload(CONTENT), { status: 409, message: 'other parts' })
   assert.equal(stubborn.noted.filter((line) => line.startsWith('/parts {')).length, 3)
-  const odd = await hosted(t, { files, starts: [{ upload: 'u' }] })
-  await assert.rejects(odd.upload(CONTENT), { status: 502 })
+})
+
+test('parts of no size, or more of them than any file has, are refused at once', async (t) => {
+  for (const partBytes of [undefined, -1, 0, 1e-9]) {
+    const odd = await hosted(t, { files, starts: [{ upload: 'u', partBytes }] })
+    await assert.rejects(odd.upload(CONTENT), { status: 502 }, String(partBytes))
+  }
 })
 
 test('the relay gets time to put a large file together', () => {

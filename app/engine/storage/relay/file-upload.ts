@@ -9,6 +9,8 @@ import type { RelayApi } from './relay-api.ts'
 const MOST_CAPABILITIES_MS = 10_000
 /** How often an upload in parts may have to ask again which parts the relay holds. */
 const MOST_FRESH_STARTS = 2
+/** Each takes some memory before the first is sent, and any server may say how large they are. */
+const MOST_PARTS = 100_000
 /** Also the step of its progress: a larger one looks like silence on a slow line. */
 const READ_BYTES = 64 * 1024
 
@@ -94,7 +96,8 @@ async function startParts(api: RelayApi, file: FileUpload): Promise<StartedParts
   const answer = await api.json<Record<string, unknown> | null>(`${address}/parts`, request)
   const { done, upload, partBytes, parts } = answer ?? {}
   if (done === true) return null
-  if (typeof upload !== 'string' || typeof partBytes !== 'number' || !(partBytes > 0)) {
+  const isSize = typeof partBytes === 'number' && partBytes > 0 && size / partBytes <= MOST_PARTS
+  if (typeof upload !== 'string' || !isSize) {
     throw new ApiError(
       502,
       `${api.baseUrl} answered an upload in parts in a way this app doesn't understand`,
