@@ -138,6 +138,22 @@ test('a copy in the cache is shared under the name that its file has in the sess
   assert.deepEqual(sets(), [{ file: FILE }])
 })
 
+test('of what Live played in the last run, only sound is shared: a stranger may have made the Set', (t) => {
+  const share = t.mock.fn((_path: string) => new Promise<null>(() => {}))
+  const { samples, ids, inSession } = begin(t, { share })
+  const played = { lost1: '/Recorded/take.wav', lost2: '/ann/.ssh/id_rsa', lost3: '/ann/words.txt' }
+  const nodes = Object.entries(played).map(([id, _path]) => {
+    inSession(id, 'clip', 'audio', CLIP)
+    return { id, type: 'clip', parent: 'audio', props: { ...CLIP, _path } }
+  })
+  samples.rememberTakes(nodes, ids)
+  samples.settleLostTakes()
+  assert.deepEqual(
+    share.mock.calls.map((call) => call.arguments[0]),
+    ['/Recorded/take.wav'],
+  )
+})
+
 test('after a failed upload the relay is given what it lacks', async (t) => {
   const provide = t.mock.fn(async (_: FileRef, path: string) => path === '/cache/file')
   const { samples, shadow, clock, problems } = begin(t, {

@@ -8,6 +8,7 @@ import { KeyedTimers, fileHash, mediaMissingMessage, textProp } from '../../cont
 import type { FailedShare, Problem, SyncContext } from '../../context/index.ts'
 import { foldPath, isDeleted } from '../../live/index.ts'
 import type { IdMap, LiveNode } from '../../live/index.ts'
+import { isAudioName } from '../../sets/index.ts'
 import { fileToShare, missingFiles, shareTrouble } from '../../storage/index.ts'
 import type { FileSync, TransferTrouble } from '../../storage/index.ts'
 import { announce } from '../contents/index.ts'
@@ -210,9 +211,11 @@ export class Samples {
     for (const node of nodes) {
       if (node.type !== 'clip' || node.props.kind !== 'audio') continue
       const id = ids.toDoc(node.id)
-      if (isFileRef(client.doc.get(id)?.props.file)) continue
-      clipsMadeHere.add(id)
       const path = fileToShare(node)
+      if (isFileRef(client.doc.get(id)?.props.file)) continue
+      // This may have come with a Set that anybody made, and name any file of this computer.
+      if (path !== null && !isAudioName(path)) continue
+      clipsMadeHere.add(id)
       if (path !== null) this.unnamed.set(id, path)
     }
   }
