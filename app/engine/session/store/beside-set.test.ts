@@ -40,7 +40,7 @@ test("a computer takes what lies beside a Set if that is newer and can be read, 
     const known = async () => [(await store.loadLatest())?.id, (await store.loadSaved())?.id]
     return { dir, set, store, work, known }
   }
-  const [desk, laptop] = [home('Jam'), home('Jam')]
+  const [desk, laptop] = [home('Jam'), home('$$ Jam')]
   const carry = (from: typeof desk, to: typeof desk, set = to.set) => {
     rmSync(dirname(set), { recursive: true, force: true })
     cpSync(dirname(from.set), dirname(set), { recursive: true, preserveTimestamps: true })

@@ -71,7 +71,9 @@ export function asBeside(point: ResumePoint, set: string): ResumePoint {
   if (!path) return point
   const end = Math.max(path.lastIndexOf('/'), path.lastIndexOf('\\'))
   const inJson = (text: string): string => JSON.stringify(text).slice(1, -1)
-  const text = JSON.stringify(point).replaceAll(inJson(path.slice(0, end)), inJson(dirname(set)))
+  const own = inJson(dirname(set))
+  // Given as a text, a "$$" in the folder's name would become "$".
+  const text = JSON.stringify(point).replaceAll(inJson(path.slice(0, end)), () => own)
   const moved = JSON.parse(text) as ResumePoint
   const here = join(dirname(set), path.slice(end + 1))
   return { ...moved, set: here, ...(moved.file && { file: { ...moved.file, path: here } }) }
