@@ -1,11 +1,15 @@
 // The two documents. The confirmed one holds exactly the relay's order of batches; the optimistic one
 // is what the person sees: the confirmed one with all their own unconfirmed work on top.
+import { isValidId } from '../base/index.ts'
 import type { Logger } from '../base/index.ts'
 import { Doc, MOVE_KEY, claimedKeys, diffDocs } from '../document/index.ts'
 import type { ApplyResult, DocChange, DocOp, DocSnapshot, SetOp } from '../document/index.ts'
 import { targetRef } from '../merge/index.ts'
 import type { BatchRecord, WelcomeMessage } from '../protocol/index.ts'
 import type { PendingWrites } from './pending-writes.ts'
+
+/** Files of a computer are named after nodes, and any server may send these. Later batches are checked as they come. */
+const haveIds = (list: readonly { id: string }[]): boolean => list.every(({ id }) => isValidId(id))
 
 export class Replica {
   confirmed = Doc.empty()
@@ -27,6 +31,7 @@ export class Replica {
   }
 
   load(snapshot: DocSnapshot, seq: number): void {
+    if (!haveIds(snapshot.nodes)) throw new Error('a node has no valid id')
     this.confirmed = Doc.fromSnapshot(snapshot)
     this.seq = seq
   }
@@ -51,7 +56,8 @@ export class Replica {
   /** Has `commit` take what was missed; returns the reason to load the whole document again, or null. */
   catchUp(welcome: WelcomeMessage, commit: (batch: BatchRecord) => boolean): string | null {
     for (const batch of welcome.catchup ?? []) {
-      if (batch.seq !== this.seq + 1 || !commit(batch)) return 'catch-up could not be applied'
+      if (batch.seq !== this.seq + 1 || !haveIds(batch.ops) || !commit(batch))
+        return 'catch-up could not be applied'
     }
     if (this.seq !== welcome.seq) return 'catch-up ended at the wrong sequence number'
     return this.confirmed.checksum() === welcome.sum ? null : 'checksum mismatch after catch-up'
