@@ -73,6 +73,24 @@ test('who leaves reads that their take is still being uploaded, and coming back 
   ok(!singer.state.notices.some(({ title }) => title.includes('uploaded')))
 })
 
+test('who leaves reads that files are still being uploaded until the last one is there', async (t) => {
+  const { singer, clock, logged, track } = await studio(t)
+  singer.computer.network.bytesPerSecond = SLOW
+  for (let n = 0; n < 40; n++) {
+    const path = singer.computer.writeFile(`stem ${n}.wav`, Buffer.alloc(10 * SLOW, `stem ${n}`))
+    const props = { view: 'arrangement', start: 8 * n, length: 8 }
+    await singer.do.addClips({ track, path, props })
+  }
+  await clock.runAsync('5 s')
+  await singer.call('session.leave')
+  equal(singer.state.notices[0]!.title, '40 files are still being uploaded')
+  await clock.until(() => singer.state.notices.length === 0)
+  const sent = () => logged.filter(({ message }) => message === 'uploaded sample').length
+  const before = sent()
+  await clock.runAsync('10 min')
+  equal(sent(), before)
+})
+
 test('bars that somebody inserts, and a clip that they drop, cut a take that their Live lacks', async (t) => {
   const { singer, guitar, clock, settle, sing } = await studio(t)
   const riff = await guitar.do.addTracks({ kind: 'audio', name: 'Gtr' })

@@ -114,7 +114,8 @@ export class ActivityEvents implements Flow {
     const { store, stopping } = this.ctx
     const open = transfers.filter(({ direction, state }) => direction === 'up' && isOpen(state))
     if (open.length === 0 || stopping) return
-    const what = open.length === 1 ? `“${open[0]!.name}” is` : `${open.length} files are`
+    const count = Math.max(open.length, files.uploadsLeft)
+    const what = count === 1 ? `“${open[0]!.name}” is` : `${count} files are`
     const notice = store.notice({
       level: 'info',
       title: `${what} still being uploaded`,
@@ -122,7 +123,10 @@ export class ActivityEvents implements Flow {
     })
     const left = new Set(open.map(({ id }) => id))
     files.on('transfer', ({ id, state }) => {
-      if (!isOpen(state) && left.delete(id) && left.size === 0) store.dismiss(notice)
+      if (isOpen(state)) return
+      left.delete(id)
+      // Most samples of a large song still wait for their turn when the first ones are there.
+      if (left.size === 0 && files.uploadsLeft === 0) store.dismiss(notice)
     })
   }
 

@@ -221,6 +221,11 @@ export class FileSync extends Emitter<FileSyncEvents> {
     }
   }
 
+  /** How many files are being uploaded or wait for their turn, of which no transfer tells yet. */
+  get uploadsLeft(): number {
+    return this.uploads.left
+  }
+
   /** Sends the file for a reference that the session has; false when it can't be read or holds another content. */
   async provide(ref: FileRef, path: string): Promise<boolean> {
     const file = await this.hashes.readSettled(path).catch(() => null)

@@ -29,6 +29,11 @@ export class Limiter {
     return this.waiting.length > 0
   }
 
+  /** The jobs that haven't ended, those that wait for a slot included. */
+  get left(): number {
+    return this.waiting.length + this.running.size + this.lent.size + this.ending
+  }
+
   async run<T>(size: number, job: () => Promise<T>): Promise<T> {
     const slot = new Slot(this, size)
     await slot.take()

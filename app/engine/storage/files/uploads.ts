@@ -27,6 +27,10 @@ export class Uploads {
     this.retry = () => context.retryPolicy.now()
   }
 
+  get left(): number {
+    return this.slots.left
+  }
+
   /** Resolves once the relay has the file; `since` is when its share began. */
   async send(file: SettledFile, wanted: () => boolean, since?: number): Promise<void> {
     const { relay, tell, clock } = this.context
