@@ -8,7 +8,8 @@ import { vendorRootOk } from './folder-rules.ts'
 import type { SandboxPlaces } from './places.ts'
 
 const KEPT_VERSION = 4
-const KEEP_BASES = 48
+/** More than a large song has plug-ins: each one that is dropped is run again after a restart. */
+const KEEP_BASES = 192
 const MAX_MARKED = 256
 
 /** What a plug-in does when it loads without a state. */

@@ -223,6 +223,13 @@ test('a base is run once for a week, across restarts, unless the plug-in did not
   )
 })
 
+test("a restart of the app has none of a large song's many plug-ins run again", async (t) => {
+  const { program, open } = bench(t)
+  const plugins = Array.from({ length: 150 }, (_, n) => ({ ...NOVA, module: `D:\\${n}.vst3` }))
+  for (const sandbox of [open(), open()]) for (const plugin of plugins) await sandbox.base(plugin)
+  equal(program.runs, plugins.length)
+})
+
 test('a policy holds the shared roots and nothing that a path could smuggle in', async (t) => {
   const { dir, open } = bench(t)
   const sandbox = open()
