@@ -3,7 +3,7 @@ import { deepEqual, equal, ok } from 'node:assert/strict'
 import { test } from 'node:test'
 import type { TestContext } from 'node:test'
 import { apps, saveAs } from './apps.ts'
-import type { App } from './apps.ts'
+import type { App, AppOptions } from './apps.ts'
 
 const env = { KESTRIN_RELAY_URL: 'http://relay.test:8787' }
 const BAR = 4
@@ -226,8 +226,11 @@ test('whoever inserts or deletes bars twice while a friend records takes back bo
 })
 
 /** Three tracks with two clips each. `play`: a key at each fifth of a second. */
-async function playing(t: TestContext) {
-  const made = await apps(t, { player: { env }, producer: { env } })
+async function playing(
+  t: TestContext,
+  people: Record<'player' | 'producer', AppOptions> = { player: { env }, producer: { env } },
+) {
+  const made = await apps(t, people)
   const { player, producer, clock, settle } = made
   await saveAs(player, 'Song')
   for (const name of ['Beat', 'Bass', 'Keys']) {
@@ -298,6 +301,25 @@ test('friends see a part grow as it is played, and keep it while its player is a
   await play(clip)
   await stop(clip)
   assertKeys([[0, 178, 0]])
+})
+
+test('a part on a plug-in that a friend lacks is rendered for them once it is whole', async (t) => {
+  const live = { plugins: ['Glass'] }
+  const people = { player: { env, render: true, live }, producer: { env } }
+  const { player, clock, logged, record, play, stop, settle } = await playing(t, people)
+  const track = trackOf(player, 'Keys')
+  await player.do.load({ track, device: 'Glass', plugin: true, kind: 'instrument' })
+  await settle()
+  const before = logged.length
+  const clip = await record(128)
+  for (let parts = 0; parts < 3; parts++) await play(clip)
+  await stop(clip)
+  await clock.runAsync('1 min')
+  const sizes = logged
+    .slice(before)
+    .flatMap(({ message, fields }) => (message === 'uploaded sample' ? Number(fields?.size) : []))
+  // The first is of the instant in which it began.
+  deepEqual([sizes.length, sizes[0]! < sizes[1]! / 10], [2, true])
 })
 
 test('what a take has covered is back for everybody once its player takes it back while Live still records', async (t) => {

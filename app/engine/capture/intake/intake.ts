@@ -115,8 +115,7 @@ export class Intake {
 
   onLiveChanges(changes: LiveChanges): void {
     this.running.clear()
-    const mayShow = this.scope.reconcile.places?.().staysForTake !== true
-    this.applyAndShare(this.growth.hold(changes, mayShow))
+    this.applyAndShare(this.growth.hold(changes, (track) => this.mayShowTake(track)))
   }
 
   /** Running takes as they are now: an Undo takes all of them back, and a Live that has gone tells no more. */
@@ -124,6 +123,17 @@ export class Intake {
     this.running.clear()
     const upserts = this.growth.release()
     if (upserts.length > 0) this.applyAndShare({ upserts, deletes: [], orders: {} })
+  }
+
+  /**
+   * Others have moved nothing meanwhile, and have all plug-ins of the track. For whoever lacks one, all of the part would be
+   * rendered and uploaded at each step, as its player plays.
+   */
+  private mayShowTake(track: string): boolean {
+    const { ctx, doc, reconcile } = this.scope
+    if (reconcile.places?.().staysForTake) return false
+    const needed = new Set(ctx.client.peers.flatMap(({ focus }) => focus?.render?.need ?? []))
+    return !doc.children(ctx.ids.toDoc(track), 'device').some(({ id }) => needed.has(id))
   }
 
   private applyAndShare(changes: LiveChanges): void {

@@ -26,8 +26,8 @@ export class TakeGrowth {
     this.clock = clock
   }
 
-  /** The changes without what is to wait, and with what has waited. `mayShow`: others have moved nothing since. */
-  hold(changes: LiveChanges, mayShow: boolean): LiveChanges {
+  /** The changes without what is to wait, and with what has waited. `mayShow`: whether others see a part grow on the track. */
+  hold(changes: LiveChanges, mayShow: (track: string) => boolean): LiveChanges {
     const upserts = changes.upserts.map((up) => this.withoutGrowth(up))
     if (this.held.size === 0) return { ...changes, upserts }
     const deleted = new Set(changes.deletes)
@@ -39,10 +39,12 @@ export class TakeGrowth {
       }),
     )
     const now = this.clock.monotonic()
-    const isDue = mayShow && now - this.shownAt > SHOWN_EVERY_MS
+    const isDue = now - this.shownAt > SHOWN_EVERY_MS
     if (isDue) this.shownAt = now
-    const isMeant = ({ id, parent, props }: LiveNode): boolean =>
-      ((isDue && props.kind === 'midi') || tracks.has(parent)) && !deleted.has(id)
+    const isShown = ({ parent, props }: LiveNode): boolean =>
+      isDue && props.kind === 'midi' && mayShow(parent!)
+    const isMeant = (clip: LiveNode): boolean =>
+      (tracks.has(clip.parent) || isShown(clip)) && !deleted.has(clip.id)
     const whole = this.release(isMeant)
     return { ...changes, upserts: [...upserts, ...whole] }
   }
