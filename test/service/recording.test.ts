@@ -322,6 +322,36 @@ test('a part on a plug-in that a friend lacks is rendered for them once it is wh
   deepEqual([sizes.length, sizes[0]! < sizes[1]! / 10], [2, true])
 })
 
+/** The keys of which everybody has the sound on a track, be it in a take lane. */
+const kept = (app: App, name: string): number[] => {
+  const { tree } = app.live.set
+  const played = tree.children(trackOf(app, name), 'clip').flatMap(({ id, props }) => {
+    const [from, length] = [Number(props.startMarker), Number(props.length)]
+    const notes = tree.children(id, 'note').map((note) => note.props)
+    return notes.filter(({ start }) => Number(start) >= from && Number(start) < from + length)
+  })
+  return played.map(({ pitch }) => Number(pitch)).sort((a, b) => a - b)
+}
+
+for (const at of [0, 4])
+  test(`where a friend plays from beat ${at} over a part that still grows, both keep all that they play`, async (t) => {
+    const { player, producer, clock, record, play, settle } = await playing(t)
+    const part = await record(0)
+    await play(part)
+    producer.live.set.ui.jump(at)
+    const other = await producer.do.recordNotes({ track: trackOf(producer, 'Keys') })
+    for (let pitch = 60; pitch < 120; pitch++) {
+      await clock.runAsync('0.2 s')
+      await producer.do.playNote({ clip: other, pitch })
+      if (pitch === 90) await player.do.finishNotes({ clip: part })
+    }
+    await producer.do.finishNotes({ clip: other })
+    for (const app of [player, producer]) await app.do.stop()
+    await settle()
+    const all = Array.from({ length: 120 }, (_, pitch) => pitch)
+    for (const app of [player, producer]) deepEqual(kept(app, 'Keys'), all, app.name)
+  })
+
 test('what a take has covered is back for everybody once its player takes it back while Live still records', async (t) => {
   const { player, producer, record, play, stop, assertKeys } = await playing(t)
   const turnDown = (): Promise<unknown> =>

@@ -294,6 +294,9 @@ export class Intake {
     if (clip?.props.view !== 'arrangement' || clip.props._recording === true) return false
     const takes = this.runningOn(clip.parent!).filter((take) => this.hasReached(take, clip))
     if (takes.length === 0) return false
+    // Somebody else has gone on playing a part into it.
+    const node = this.scope.doc.get(docId)
+    if (node?.props.kind === 'midi' && endIn(node) > endIn(clip) + SAME_BEAT) return true
     // It has another place beside the take in the session, and only waited for the take's end to go there.
     const by = this.shift(clip)
     if (takes.every((take) => Math.abs(this.shift(take) - by) > SAME_BEAT)) return true
@@ -574,6 +577,10 @@ export class Intake {
     if (devices.length > 0) reconcile.wakeEnvelopes?.(devices)
   }
 }
+
+/** How far it plays what is in it. */
+const endIn = ({ props }: Pick<LiveNode, 'props'>): number =>
+  Number(props.startMarker) + Number(props.length)
 
 /** Live records into it in the Arrangement. */
 const isTake = ({ props }: Pick<LiveNode, 'props'>): boolean =>

@@ -108,9 +108,23 @@ export class RefusedCuts {
     const { changes } = event
     if (event.origin === 'local' && event.kind === 'edit') this.noteDrawn(changes)
     if (this.under.size === 0) return
+    if (event.origin === 'remote') this.keepGrowing(event.committed)
     for (const change of changes)
       if (change.kind === 'set' && change.key === 'length' && this.under.has(change.id))
         this.cutSoon(change.id)
+  }
+
+  /** Whoever goes on playing a part while this person records over it has another take at the same place. */
+  private keepGrowing(committed: readonly DocChange[]): void {
+    for (const change of committed) {
+      if (change.kind !== 'set' || change.key !== 'length') continue
+      if (!(Number(change.value) > Number(change.prev))) continue
+      for (const [id, under] of this.under) if (this.isRecording(id)) under.delete(change.id)
+    }
+  }
+
+  private isRecording(id: string): boolean {
+    return liveOf(this.ctx, id)?.props._recording === true
   }
 
   /** Live cut what it showed: pieces that it is yet to get lie under the new clip uncut. */
@@ -139,7 +153,7 @@ export class RefusedCuts {
   private cut(id: string): void {
     const { client } = this.ctx
     // A take covers more until it ends.
-    if (liveOf(this.ctx, id)?.props._recording === true) return
+    if (this.isRecording(id)) return
     // The new clip itself may have to follow time that others have moved. Offline, the merge sees to all of it.
     const isOnline = client.status === 'synced'
     // Or the session may still refuse it, and what it has covered would be gone all the same.
