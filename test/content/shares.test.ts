@@ -296,6 +296,7 @@ test('hostile shares are refused with their reasons, and write nothing', async (
   const cases: [file: object, folders: number, declared: number, why: RegExp][] = [
     [{ ...small, rel: '../../../app.json' }, 1, 6, /^a file of its list isn't one$/],
     [{ ...small, rel: 'Kit/aux.wav' }, 1, 6, /^a file of its list isn't one$/],
+    [{ ...small, rel: 'Kit/synth.dll' }, 1, 6, /^a file of its list isn't one$/],
     [{ ...small, rel: 'a.wav' }, 1, 3 * 2 ** 30, /^it is more than a share may be \(3072 MB\)$/],
     [{ ...large, rel: 'a.wav' }, 64, 0, /^it is more than a share may be \(37 MB\)$/],
     [{ ...large, rel: 'a.wav', size: 0 }, 1, 0, /isn't the size it was$/],

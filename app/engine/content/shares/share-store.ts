@@ -19,7 +19,7 @@ import { lastPartOf } from '../../render/index.ts'
 import { totalSize } from '../../storage/index.ts'
 import { devicesOf } from '../checks/index.ts'
 import { joinPath } from '../sandbox/index.ts'
-import { SHARE_LIMITS } from './shareable.ts'
+import { SHARE_LIMITS, isPlainFile } from './shareable.ts'
 
 export const LIST_KIND = 'kestrin-share'
 const LONGEST_REL = 2048
@@ -121,6 +121,7 @@ export function parseShareList(text: string, limits = SHARE_LIMITS): ShareList |
     const { rel, sha256, size, name } = isPlainObject(file) ? file : {}
     return (
       storePlaceOk(rel, LONGEST_REL) &&
+      isPlainFile(rel) &&
       typeof sha256 === 'string' &&
       SHA256_RE.test(sha256) &&
       isCount(size) &&

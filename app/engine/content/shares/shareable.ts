@@ -11,6 +11,10 @@ export type ShareLimits = typeof SHARE_LIMITS
 const PLAIN_FORMATS: ReadonlySet<string> = new Set(
   '.wav .wave .aif .aiff .aifc .flac .ogg .oga .mp3 .sfz .dspreset .nam'.split(' '),
 )
+/** Of no other kind is any file shared, nor taken: it lies under its own name, behind a drive letter. */
+export const isPlainFile = (path: string): boolean =>
+  PLAIN_FORMATS.has(win32.extname(path).toLowerCase())
+
 const VENDOR_BY: ReadonlySet<string | undefined> = new Set(['registry', 'nicnt', 'product'])
 const VENDOR_FOLDERS: ReadonlySet<string> = new Set([
   'steam',
@@ -72,7 +76,7 @@ function isPersonal(
     !VENDOR_BY.has(by) &&
     !names.some((name) => VENDOR_FOLDERS.has(name)) &&
     ![...own, ...installed].some((folder) => withinWin(root, folder)) &&
-    entries.every(({ path }) => PLAIN_FORMATS.has(win32.extname(path).toLowerCase())) &&
+    entries.every(({ path }) => isPlainFile(path)) &&
     !(marked && folderAndParents(root).some(marked))
   )
 }

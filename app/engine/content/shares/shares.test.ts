@@ -89,7 +89,7 @@ test("only the person's own folders of plain files are shareable, within the lim
 test('a list is refused with its reason, and no path leaves its face', () => {
   const file = { rel: 'Hats/a.wav', sha256: 'a'.repeat(64), size: 1, name: 'a.wav' }
   const many = (count: number, size = 1) =>
-    Array.from({ length: count }, (_, n) => ({ ...file, rel: `${n}`, size }))
+    Array.from({ length: count }, (_, n) => ({ ...file, rel: `${n}.wav`, size }))
   const unsafe = [
     '../a.wav',
     'a\\..\\..\\b',
