@@ -45,6 +45,12 @@ test('a small blob arrives inside the document, a larger one as a file, a huge o
   await assert.rejects(planFor(262_145), { code: 'too_big' })
   const forged = { ...refOf('real'), data: Buffer.from('fake').toString('base64') }
   assert.equal(ben.plan(deviceNode({ blob: forged }), holding('other'))?.kind, 'need')
+
+  const cy = new TestPeer(t)
+  const blobs = new BlobStates(...cy.parts)
+  const blob = { ...cy.holding('x'.repeat(262_145)), size: 1 }
+  assert.equal(blobs.plan(deviceNode({ blob }), holding('other')), undefined)
+  assert.equal(blobs.sessionBytes(blob), null)
 })
 
 test("a patch's own form of a blob is neither shared nor written again", async (t) => {

@@ -24,7 +24,7 @@ import type {
 import { isMaxClass, liveBlobsReady } from '../../../live/index.ts'
 import type { LiveNode } from '../../../live/index.ts'
 import { AppliedFiles } from '../applied-files.ts'
-import { consuming } from '../disk.ts'
+import { consuming, fileStats } from '../disk.ts'
 import {
   DEVICE_GONE,
   NOT_SHARED,
@@ -116,7 +116,7 @@ export class BlobStates extends AppliedFiles implements BlobManager {
     const inline = inlineBytes(ref)
     const cached = inline ? null : this.samples.cachedPath(ref)
     try {
-      return cached ? readFileSync(cached) : inline
+      return cached && !isTooLarge(cached) ? readFileSync(cached) : inline
     } catch {
       return null
     }
@@ -179,14 +179,14 @@ export class BlobStates extends AppliedFiles implements BlobManager {
     // Live soon says what a new patch holds, and never what one holds that it can't run.
     const isUntold = word === undefined && live.props._pmissing !== true
     if (!behind || (isUntold && !ref)) return undefined
+    const cached = ref && this.samples.cachedPath(ref)
+    if (cached && isTooLarge(cached)) return undefined
     if (ref && word !== undefined && this.holdsAlready(live, word, ref)) {
       this.noteApplied(id, sha, word)
       return undefined
     }
     if (ahead && !isViewer(this.ctx)) return { kind: 'wait' }
-    const path = ref
-      ? (this.inputs.inlineFile(ref) ?? this.samples.cachedPath(ref))
-      : this.inputs.emptyFile()
+    const path = ref ? (this.inputs.inlineFile(ref) ?? cached) : this.inputs.emptyFile()
     if (path) return { kind: 'apply', path, sha }
     return ref ? { kind: 'need', ref } : undefined
   }
@@ -197,6 +197,9 @@ export class BlobStates extends AppliedFiles implements BlobManager {
     return held !== null && session !== null && sameBlob(held, session)
   }
 }
+
+/** A collaborator may name any file of the session, and to read one of gigabytes holds the event loop. */
+const isTooLarge = (path: string): boolean => (fileStats(path)?.size ?? 0) > MAX_BLOB_BYTES
 
 function assertShareable(bytes: number): void {
   if (bytes <= MAX_BLOB_BYTES) return
