@@ -7,6 +7,8 @@ import type { CaptureStep, ClipPlayback, LiveClipRenders } from '../../render/in
 const PASSAGE_BEATS = 8
 const PASSAGE_MIN_CLIP_BEATS = 12
 export const LEAD_IN_PASSAGES = 4
+/** More than any song has. So far out that its beats can't be told apart, the search for a place never ends. */
+const MOST_BEATS = 10_000_000
 
 export interface Passage {
   k: number
@@ -49,8 +51,11 @@ export const passageRef = (
   lead?: number,
 ): PassageRef => ({ ...withTempo(ref, tempo), sig, at, len, ...(lead !== undefined && { lead }) })
 
+const isInSong = (value: unknown): boolean =>
+  isFiniteNumber(value) && value >= 0 && value <= MOST_BEATS
+
 const isPassageRef = (value: unknown): value is PassageRef =>
-  isFileRef(value) && ['at', 'len', 'tempo'].every((key) => isFiniteNumber(Reflect.get(value, key)))
+  isFileRef(value) && ['at', 'len', 'tempo'].every((key) => isInSong(Reflect.get(value, key)))
 
 /** The stored passages of one unit that have the wanted signature, by number. */
 function passageRefs({ props }: DocNode, node: string, sig: Sigs): Map<number, PassageRef> {
