@@ -1,5 +1,11 @@
 // A long Arrangement clip is recorded and rendered in passages, each a file under a key of its own.
-import { PASSAGE_PREFIX, isFileRef, isFiniteNumber, parsePassageSuffix } from '@vantoro/core'
+import {
+  MAX_PASSAGES,
+  PASSAGE_PREFIX,
+  isFileRef,
+  isFiniteNumber,
+  parsePassageSuffix,
+} from '@vantoro/core'
 import type { DocNode, FileRef } from '@vantoro/core'
 import { EPS, passageSigs, round6, withTempo } from '../../render/index.ts'
 import type { CaptureStep, ClipPlayback, LiveClipRenders } from '../../render/index.ts'
@@ -33,7 +39,8 @@ type Sigs = string | ((k: number) => string)
 export function passagesOf({ props }: DocNode, { mode, length }: ClipPlayback): Passage[] {
   if (props.view !== 'arrangement' || mode !== 'once' || length <= PASSAGE_MIN_CLIP_BEATS) return []
   const passages: Passage[] = []
-  for (let at = 0; at < length - EPS;) {
+  // Anyone can make a clip of a million beats, and the session has no keys for more.
+  for (let at = 0; at < length - EPS && passages.length < MAX_PASSAGES;) {
     const rest = length - at
     const len = rest - PASSAGE_BEATS < PASSAGE_BEATS / 4 ? rest : PASSAGE_BEATS
     const last = props._song !== true && at + len >= length - EPS

@@ -33,7 +33,7 @@ export {
 export type { NestedSound, NestedSoundPart } from './nested-sounds.ts'
 export * from './note-tools.ts'
 export { OVERRIDE_PREFIX, SEND_PREFIX, isOverrideKey } from './overrides.ts'
-export { PASSAGE_PREFIX, parsePassageSuffix, passageKey } from './passages.ts'
+export { MAX_PASSAGES, PASSAGE_PREFIX, parsePassageSuffix, passageKey } from './passages.ts'
 export * from './plugin-content.ts'
 export { NODE_TYPES, SCHEMA, isNodeType, specFor } from './schema.ts'
 export {

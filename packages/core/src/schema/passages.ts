@@ -4,7 +4,7 @@ import { FILE_REF } from './specs.ts'
 import type { KeyFamily } from './types.ts'
 
 export const PASSAGE_PREFIX = 'pas@'
-const MAX_PASSAGES = 4096
+export const MAX_PASSAGES = 4096
 
 const NUMBER = /^(?:0|[1-9][0-9]{0,3})$/
 
