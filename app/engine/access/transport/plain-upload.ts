@@ -2,7 +2,7 @@
 import { request as httpRequest } from 'node:http'
 import type { Agent, ClientRequest, IncomingMessage } from 'node:http'
 import { request as httpsRequest } from 'node:https'
-import { text } from 'node:stream/consumers'
+import { readText } from '../../live/index.ts'
 import type { UploadAnswer, UploadRequest } from './relay-transport.ts'
 
 export const CANCELLED = 'the upload was cancelled'
@@ -51,10 +51,7 @@ function answerOf(request: ClientRequest): Promise<UploadAnswer> {
   return new Promise((resolve, reject) => {
     request.on('error', reject)
     request.on('response', (response: IncomingMessage) => {
-      text(response).then(
-        (answer) => resolve({ status: response.statusCode ?? 0, text: answer }),
-        reject,
-      )
+      readText(response).then((text) => resolve({ status: response.statusCode ?? 0, text }), reject)
     })
   })
 }

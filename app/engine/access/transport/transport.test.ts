@@ -67,6 +67,19 @@ test('an upload that stalls, is cancelled or runs out of bytes fails with its re
   await assert.rejects(failing({ body: unreadable }), /disk gone/)
 })
 
+test('an answer to an upload that never ends is given up', { timeout: 20_000 }, async (t) => {
+  const piece = Buffer.alloc(1e6, ' ')
+  let sent = 0
+  const { url } = await serve(t, async (_request, response) => {
+    const closed = once(response, 'close')
+    for (; !response.destroyed; sent += piece.length)
+      if (!response.write(piece)) await Promise.race([once(response, 'drain'), closed])
+  })
+  const answer = plainTransport().upload(url, upload(Buffer.from('sample')))
+  await assert.rejects(answer, /^Error: the answer is too large$/)
+  assert.ok(sent < 64e6, `${sent} bytes`)
+})
+
 test('a request starts immediately and times out, also while the response is arriving', async (t) => {
   const { url } = await serve(t, (_request, response) => void response.writeHead(200).write('some'))
   let started = 0
