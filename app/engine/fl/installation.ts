@@ -2,7 +2,7 @@
 import { existsSync } from 'node:fs'
 import { copyFile, mkdir, readFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import { renameWithRetry } from '../live/index.ts'
+import { renameWithRetry, system32 } from '../live/index.ts'
 import type { Computer, Registry } from '../live/index.ts'
 import { windowsDocuments } from '../setup/index.ts'
 
@@ -13,10 +13,10 @@ type System = Registry & Pick<Computer, 'homeDir'>
 export type ScriptState = 'unknown' | 'missing' | 'current' | 'outdated'
 
 /** Only Windows is asked. */
-export async function isFlRunning({ platform, run }: System): Promise<boolean> {
+export async function isFlRunning({ platform, env, run }: System): Promise<boolean> {
   if (platform !== 'win32') return false
   const query = ['/FI', 'IMAGENAME eq FL64.exe', '/NH', '/FO', 'CSV']
-  const { code, stdout } = await run('tasklist', query, COMMAND_MS)
+  const { code, stdout } = await run(system32('tasklist.exe', env), query, COMMAND_MS)
   return code === 0 && /"FL64\.exe"/i.test(stdout)
 }
 

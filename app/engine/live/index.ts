@@ -121,6 +121,7 @@ export {
   readStateFile,
   readText,
   openWhenFree,
+  powershell,
   readWhenFree,
   readWhileHeld,
   removeShareCopy,

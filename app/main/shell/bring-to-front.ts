@@ -1,6 +1,7 @@
 // Brings Live's window to the front on Windows, where only the program in front may give the focus away.
 import { messageOf } from '@vantoro/core'
-import type { Computer } from '../../engine/live/index.ts'
+import { powershell } from '../../engine/live/index.ts'
+import type { Computer, Environment } from '../../engine/live/index.ts'
 
 const script = (pid: number): string => `
 $ErrorActionPreference = 'SilentlyContinue'
@@ -23,11 +24,12 @@ if ($process -and $process.MainWindowHandle -ne [IntPtr]::Zero) {
 export function frontCommand(
   pid: number,
   platform: NodeJS.Platform,
+  env: Environment,
 ): { program: string; args: string[] } | null {
   if (platform !== 'win32' || !Number.isInteger(pid) || pid <= 0) return null
   const encoded = Buffer.from(script(pid), 'utf16le').toString('base64')
   return {
-    program: 'powershell.exe',
+    program: powershell(env),
     args: ['-NoProfile', '-NonInteractive', '-WindowStyle', 'Hidden', '-EncodedCommand', encoded],
   }
 }
@@ -35,9 +37,9 @@ export function frontCommand(
 export function bringToFront(
   pid: number,
   warn: (message: string) => void,
-  { platform, spawn }: Pick<Computer, 'platform' | 'spawn'>,
+  { platform, env, spawn }: Pick<Computer, 'platform' | 'env' | 'spawn'>,
 ): void {
-  const command = frontCommand(pid, platform)
+  const command = frontCommand(pid, platform, env)
   if (!command) return
   const failed = (error: unknown): void =>
     warn(`couldn't bring Live to the front: ${messageOf(error)}`)

@@ -173,10 +173,11 @@ test('only what looks like an invite leaves the clipboard, and never on a Mac', 
 })
 
 test("Live's window is fetched only on Windows, and only for a process id", () => {
-  const script = Buffer.from(frontCommand(4711, 'win32')!.args.at(-1)!, 'base64').toString(
-    'utf16le',
-  )
+  const { program, args } = frontCommand(4711, 'win32', { SystemRoot: 'D:\\Windows' })!
+  const script = Buffer.from(args.at(-1)!, 'base64').toString('utf16le')
+  // Another program of that name may lie in the folder from which the app was started.
+  assert.equal(program, 'D:\\Windows\\System32\\WindowsPowerShell\\v1.0\\powershell.exe')
   assert.match(script, /Get-Process -Id 4711\n/)
-  for (const pid of [0, -1, 1.5, NaN]) assert.equal(frontCommand(pid, 'win32'), null)
-  assert.equal(frontCommand(4711, 'darwin'), null)
+  for (const pid of [0, -1, 1.5, NaN]) assert.equal(frontCommand(pid, 'win32', {}), null)
+  assert.equal(frontCommand(4711, 'darwin', {}), null)
 })

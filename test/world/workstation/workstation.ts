@@ -22,6 +22,7 @@ export const SYSTEMS = (['win32', 'darwin'] as const).filter(
   (system) => system === 'win32' || process.platform !== 'win32',
 )
 const SYSTEM32 = 'C:\\Windows\\System32\\'
+const POWERSHELL = `${SYSTEM32}WindowsPowerShell\\v1.0\\powershell.exe`
 const QUIT_MS = 2000
 
 interface Exit {
@@ -107,7 +108,7 @@ export class Workstation {
       KESTRIN_TAKES_EXE: join(homeDir, 'App', 'kestrin-takes.exe'),
     })
     commands.set(`${SYSTEM32}reg.exe`, regExe(this.registry))
-    this.answer('powershell.exe', () => [
+    this.answer(POWERSHELL, () => [
       '77\t\tAbleton Live 12 Suite Installer.exe',
       ...this.running.map(({ pid, program }) => `${pid}\t${program}\t${basename(program)}`),
     ])
@@ -140,7 +141,7 @@ export class Workstation {
 
   /** Undefined for a program that isn't one of this system's. */
   private runProgram(program: string, args: string[]): Exit | undefined {
-    if (program === 'powershell.exe') return this.runPlayerSetup(args.at(-1)!)
+    if (program === POWERSHELL) return this.runPlayerSetup(args.at(-1)!)
     if (program === this.computer.env.KESTRIN_TAKES_EXE) return this.runTakeReader(args)
     const inApp = (app: string) =>
       this.lives.find((live) => live.program.includes(`${app}/Contents`))

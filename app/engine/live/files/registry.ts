@@ -19,9 +19,12 @@ export interface RegistryKey {
   values: Map<string, string>
 }
 
-/** By its whole path, so that no program of that name on the search path is run in its place. */
+/** By its whole path: Windows runs a program of that name in its place that lies in the current folder. */
 export const system32 = (program: string, env: Environment): string =>
   win32.join(env.SystemRoot || env.SYSTEMROOT || env.windir || 'C:\\Windows', 'System32', program)
+
+export const powershell = (env: Environment): string =>
+  system32('WindowsPowerShell\\v1.0\\powershell.exe', env)
 
 /** The key and those below it; none when it doesn't exist or isn't told, nor on other systems. */
 export async function readRegistry(

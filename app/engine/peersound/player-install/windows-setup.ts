@@ -1,6 +1,7 @@
 // Only an administrator may write into Windows' VST3 folder, so the Player's own setup program does it,
 // with the person's permission.
 import { messageOf } from '@vantoro/core'
+import { powershell } from '../../live/index.ts'
 import type { Computer } from '../../live/index.ts'
 import { NOT_CARRIED, failed, playerFiles } from './player-files.ts'
 import type { PlayerInstallResult, PlayerOperation, PlayerPlace } from './player-files.ts'
@@ -48,10 +49,13 @@ interface Exit {
 }
 
 /** Without a time limit: the person may take any time to answer. */
-function runPowerShell(script: string, { spawn }: Pick<Computer, 'spawn'>): Promise<Exit> {
+function runPowerShell(
+  script: string,
+  { env, spawn }: Pick<Computer, 'env' | 'spawn'>,
+): Promise<Exit> {
   const args = ['-NoProfile', '-NonInteractive', '-ExecutionPolicy', 'Bypass', '-Command', script]
   return new Promise<Exit>((resolve, reject) => {
-    const child = spawn('powershell.exe', args, {
+    const child = spawn(powershell(env), args, {
       stdio: ['ignore', 'ignore', 'pipe'],
       windowsHide: true,
     })

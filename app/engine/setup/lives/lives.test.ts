@@ -103,7 +103,7 @@ test("Windows' answers: an unknown variable, a failed PowerShell, a refused clos
 
   const live = station.install('12.1')
   await station.open(live)
-  computer.commands.delete('powershell.exe')
+  computer.commands.delete('C:\\Windows\\System32\\WindowsPowerShell\\v1.0\\powershell.exe')
   deepEqual(await allRunningLives(undefined, computer), [{ pid: live.pid }])
 
   await closeLive({ pid: 1234 }, computer)

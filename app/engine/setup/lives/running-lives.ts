@@ -1,6 +1,6 @@
 // The Lives that run now: as their script reports them, and as the system lists them.
 import { win32 } from 'node:path'
-import { defaultDiscoveryFile, readDiscovery, system32 } from '../../live/index.ts'
+import { defaultDiscoveryFile, powershell, readDiscovery, system32 } from '../../live/index.ts'
 import type { Computer, Welcome } from '../../live/index.ts'
 import { liveSupportRefusal } from '../live-refusals.ts'
 import { parseLiveVersion } from '../live-version.ts'
@@ -110,7 +110,7 @@ export async function listedLives({ platform, run }: Commands): Promise<ListedLi
 export async function windowsLives(computer: Commands): Promise<ListedLive[]> {
   if (computer.platform !== 'win32') return []
   const args = ['-NoProfile', '-NonInteractive', '-Command', PROCESS_QUERY]
-  const { code, stdout } = await computer.run('powershell.exe', args, POWERSHELL_TIMEOUT_MS)
+  const { code, stdout } = await computer.run(powershell(computer.env), args, POWERSHELL_TIMEOUT_MS)
   if (code !== 0) return tasklistLives(computer)
   const lives = linesOf(stdout).flatMap((line) => {
     const [, pid, path = '', printed = ''] = /^\s*(\d+)\t([^\t]*)(?:\t(.*))?$/.exec(line) ?? []

@@ -52,7 +52,7 @@ test('a busy folder counts as missing only when seen twice; a look from before a
 
 test("Windows' drives: their kind, another letter, and a junction's target", async () => {
   const kindOf = (path: string, stdout: string, code: number | null = 0) =>
-    driveKindOf(path, { platform: 'win32', run: async () => ({ code, stdout }) })
+    driveKindOf(path, { platform: 'win32', env: {}, run: async () => ({ code, stdout }) })
   const kinds = [kindOf('e:\\Files', 'noise\r\nremovable\r\n'), kindOf('\\\\nas\\music', '')]
   deepEqual(await Promise.all([...kinds, kindOf('E:\\', 'fixed', null)]), [
     'removable',

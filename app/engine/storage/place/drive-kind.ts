@@ -1,6 +1,7 @@
 // Whether a drive may come and go, and where its folders are when it returns under another name.
 import { realpath } from 'node:fs/promises'
 import { posix, win32 } from 'node:path'
+import { powershell } from '../../live/index.ts'
 import type { Computer } from '../../live/index.ts'
 import { listFolder } from '../../setup/index.ts'
 import { ignore } from '../disk/index.ts'
@@ -13,9 +14,10 @@ const MAC_VOLUME = /^(\/Volumes\/[^/]+)(\/.*)?$/
 
 export async function driveKindOf(
   path: string,
-  { platform, run }: Pick<Computer, 'platform' | 'run'>,
+  computer: Pick<Computer, 'platform' | 'env' | 'run'>,
 ): Promise<DriveKind> {
-  if (platform === 'win32') return windowsKind(win32.resolve(path), run)
+  const { platform } = computer
+  if (platform === 'win32') return windowsKind(win32.resolve(path), computer)
   const absolute = posix.resolve(path)
   if (platform !== 'darwin')
     return /^\/(?:media|run\/media|mnt)\//.test(absolute) ? 'removable' : 'unknown'
@@ -24,12 +26,15 @@ export async function driveKindOf(
   return !volume || (await realpath(volume).catch(ignore)) === '/' ? 'fixed' : 'removable'
 }
 
-async function windowsKind(path: string, run: Computer['run']): Promise<DriveKind> {
+async function windowsKind(
+  path: string,
+  { env, run }: Pick<Computer, 'env' | 'run'>,
+): Promise<DriveKind> {
   if (path.startsWith('\\\\')) return 'network'
   const [, letter] = /^([a-z]):/i.exec(path) ?? []
   if (!letter) return 'unknown'
   const args = ['-NoProfile', '-NonInteractive', '-ExecutionPolicy', 'Bypass', '-Command']
-  const { code, stdout } = await run('powershell.exe', [...args, script(letter)], ASK_MS)
+  const { code, stdout } = await run(powershell(env), [...args, script(letter)], ASK_MS)
   const kind = code === 0 && stdout.trim().split('\n').at(-1)?.trim()
   return kind === 'removable' || kind === 'network' || kind === 'fixed' ? kind : 'unknown'
 }

@@ -3,7 +3,7 @@ import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { messageOf } from '@vantoro/core'
 import type { Logger } from '@vantoro/core'
-import { expandVariables } from '../../../engine/live/index.ts'
+import { expandVariables, system32 } from '../../../engine/live/index.ts'
 import type { Computer } from '../../../engine/live/index.ts'
 import type { Desktop } from '../desktop.ts'
 
@@ -34,7 +34,7 @@ export async function liveSetIcon(
 async function registeredIcon(extension: string, { env, run }: Host): Promise<string | null> {
   async function defaultValue(key: string): Promise<string | undefined> {
     const args = ['query', `HKEY_CLASSES_ROOT\\${key}`, '/ve']
-    const { code, stdout } = await run('reg', args, REGISTRY_TIMEOUT_MS)
+    const { code, stdout } = await run(system32('reg.exe', env), args, REGISTRY_TIMEOUT_MS)
     return code === 0 ? /REG_(?:EXPAND_)?SZ[ \t]+(.*)/.exec(stdout)?.[1]?.trim() : undefined
   }
 
