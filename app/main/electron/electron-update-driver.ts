@@ -23,6 +23,8 @@ export function updateDriver({ log, verifyFile, required }: UpdateDriverHooks): 
   // The client reads its own switch for install on quit when a download ends, which is before the file
   // is verified. So the switch is off then, and the driver does later what the client would have done.
   if (windows) {
+    // The check starts powershell.exe by its name, which the shell would first look for in the current folder.
+    process.env.NoDefaultCurrentDirectoryInExePath = '1'
     const checkPublisher = windows.verifyUpdateCodeSignature
     windows.verifyUpdateCodeSignature = async (publishers, file) =>
       (await verifyFile(file)) ?? checkPublisher(publishers, file)
