@@ -91,6 +91,19 @@ test('who leaves reads that files are still being uploaded until the last one is
   equal(sent(), before)
 })
 
+test('who leaves a session on their own computer reads of no uploads, which end with it', async (t) => {
+  const { ann, clock } = await apps(t, { ann: {} })
+  const path = ann.computer.writeFile('stem.wav', Buffer.alloc(100 * SLOW))
+  const track = await ann.do.addTracks({ kind: 'audio' })
+  await ann.do.addClips({ track, path, props: { view: 'arrangement', start: 0, length: 8 } })
+  await ann.call('session.host')
+  ann.computer.loopback.bytesPerSecond = SLOW
+  await clock.runAsync('5 s')
+  equal(ann.view.transfers[0]?.state, 'active')
+  await ann.call('session.leave')
+  deepEqual(ann.state.notices, [])
+})
+
 test('bars that somebody inserts, and a clip that they drop, cut a take that their Live lacks', async (t) => {
   const { singer, guitar, clock, settle, sing } = await studio(t)
   const riff = await guitar.do.addTracks({ kind: 'audio', name: 'Gtr' })

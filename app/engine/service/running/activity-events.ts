@@ -99,7 +99,8 @@ export class ActivityEvents implements Flow {
       if (state === 'done' && !view.transfers.some((other) => other.id === id)) return
       view.transfers = withTransfer(view.transfers, transfer, this.ctx.computer.clock.now())
     })
-    run.defer(() => this.tellUploads(files, view.transfers))
+    // The session server of this app ends with the session, and takes the rest in the next one.
+    if (!run.hosting?.relay.embedded) run.defer(() => this.tellUploads(files, view.transfers))
   }
 
   beforePublish(): void {
