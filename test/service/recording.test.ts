@@ -303,24 +303,35 @@ test('friends see a part grow as it is played, and keep it while its player is a
   assertKeys([[0, 178, 0]])
 })
 
-test('a part on a plug-in that a friend lacks is rendered for them once it is whole', async (t) => {
-  const live = { plugins: ['Glass'] }
-  const people = { player: { env, render: true, live }, producer: { env } }
-  const { player, clock, logged, record, play, stop, settle } = await playing(t, people)
-  const track = trackOf(player, 'Keys')
-  await player.do.load({ track, device: 'Glass', plugin: true, kind: 'instrument' })
-  await settle()
-  const before = logged.length
-  const clip = await record(128)
-  for (let parts = 0; parts < 3; parts++) await play(clip)
-  await stop(clip)
-  await clock.runAsync('1 min')
-  const sizes = logged
-    .slice(before)
-    .flatMap(({ message, fields }) => (message === 'uploaded sample' ? Number(fields?.size) : []))
-  // The first is of the instant in which it began.
-  deepEqual([sizes.length, sizes[0]! < sizes[1]! / 10], [2, true])
-})
+const LACKED: Record<string, Omit<Parameters<App['do']['load']>[0], 'track'>> = {
+  'a plug-in': { device: 'Glass', plugin: true, kind: 'instrument' },
+  'a rack with a plug-in': {
+    device: 'Instrument Rack',
+    chains: [
+      { name: 'A', devices: [{ className: 'PluginDevice', name: 'Glass', kind: 'instrument' }] },
+    ],
+  },
+}
+
+for (const [what, device] of Object.entries(LACKED))
+  test(`a part on ${what} that a friend lacks is rendered for them once it is whole`, async (t) => {
+    const live = { plugins: ['Glass'] }
+    const people = { player: { env, render: true, live }, producer: { env } }
+    const { player, clock, logged, record, play, stop, settle } = await playing(t, people)
+    const track = trackOf(player, 'Keys')
+    await player.do.load({ track, ...device })
+    await settle()
+    const before = logged.length
+    const clip = await record(128)
+    for (let parts = 0; parts < 3; parts++) await play(clip)
+    await stop(clip)
+    await clock.runAsync('1 min')
+    const sizes = logged
+      .slice(before)
+      .flatMap(({ message, fields }) => (message === 'uploaded sample' ? Number(fields?.size) : []))
+    // The first is of the instant in which it began.
+    deepEqual([sizes.length, sizes[0]! < sizes[1]! / 10], [2, true])
+  })
 
 /** The keys of which everybody has the sound on a track, be it in a take lane. */
 const kept = (app: App, name: string): number[] => {

@@ -8,6 +8,7 @@ import {
   isNodeType,
   laneOf,
   listOf,
+  parseInnerId,
   takeLaneIds,
   tracksKeepingKind,
   valuesEqual,
@@ -132,8 +133,9 @@ export class Intake {
   private mayShowTake(track: string): boolean {
     const { ctx, doc, reconcile } = this.scope
     if (reconcile.places?.().staysForTake) return false
-    const needed = new Set(ctx.client.peers.flatMap(({ focus }) => focus?.render?.need ?? []))
-    return !doc.children(ctx.ids.toDoc(track), 'device').some(({ id }) => needed.has(id))
+    const needed = ctx.client.peers.flatMap(({ focus }) => focus?.render?.need ?? [])
+    const devices = needed.flatMap((id) => doc.get(parseInnerId(id)?.rackId ?? id) ?? [])
+    return devices.every(({ parent }) => parent !== ctx.ids.toDoc(track))
   }
 
   private applyAndShare(changes: LiveChanges): void {
