@@ -363,6 +363,28 @@ for (const at of [0, 4])
     for (const app of [player, producer]) deepEqual(kept(app, 'Keys'), all, app.name)
   })
 
+for (const at of [32, 72])
+  test(`a clip whose end a friend drags goes on behind the part that is played over it from beat ${at}`, async (t) => {
+    const { player, producer, clock, record, play, stop } = await playing(t)
+    const clips = producer.live.set.tree.children(trackOf(producer, 'Keys'), 'clip')
+    const { id } = clips.find(({ props }) => props.start === 64)!
+    const drag = async (from: number, to: number): Promise<void> => {
+      for (let length = from; length <= to; length += 4) {
+        await producer.do.set({ id, props: { length } })
+        await clock.runAsync('0.15 s')
+      }
+    }
+    await drag(64, 76)
+    const part = await record(at)
+    await drag(80, 100)
+    for (let parts = 0; parts < 2; parts++) await play(part)
+    await stop(part)
+    for (const app of [player, producer]) {
+      const [, end, marker] = heard(app, 'Keys').at(-1)!
+      ok(end! > 140 && marker! > 0, app.name)
+    }
+  })
+
 test('what a take has covered is back for everybody once its player takes it back while Live still records', async (t) => {
   const { player, producer, record, play, stop, assertKeys } = await playing(t)
   const turnDown = (): Promise<unknown> =>

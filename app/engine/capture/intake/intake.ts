@@ -14,7 +14,7 @@ import {
   valuesEqual,
 } from '@vantoro/core'
 import type { DocOp, Json, Props } from '@vantoro/core'
-import { SAME_BEAT, TOLD_MS, audioOutCame, tracksMoved } from '../../context/index.ts'
+import { SAME_BEAT, TOLD_MS, audioOutCame, isPlayedOn, tracksMoved } from '../../context/index.ts'
 import type { OwnMoves } from '../../context/index.ts'
 import { CONTENT_DEVICES, docProps, isRackClass } from '../../live/index.ts'
 import type { LiveChanges, LiveFocus, LiveNode, LiveUpsert, Shadow } from '../../live/index.ts'
@@ -296,9 +296,7 @@ export class Intake {
     if (clip?.props.view !== 'arrangement' || clip.props._recording === true) return false
     const takes = this.runningOn(clip.parent!).filter((take) => this.hasReached(take, clip))
     if (takes.length === 0) return false
-    // Somebody else has gone on playing a part into it.
-    const node = this.scope.doc.get(docId)
-    if (node?.props.kind === 'midi' && endIn(node) > endIn(clip) + SAME_BEAT) return true
+    if (isPlayedOn(this.scope.doc, docId, clip.props)) return true
     // It has another place beside the take in the session, and only waited for the take's end to go there.
     const by = this.shift(clip)
     if (takes.every((take) => Math.abs(this.shift(take) - by) > SAME_BEAT)) return true
@@ -579,10 +577,6 @@ export class Intake {
     if (devices.length > 0) reconcile.wakeEnvelopes?.(devices)
   }
 }
-
-/** How far it plays what is in it. */
-const endIn = ({ props }: Pick<LiveNode, 'props'>): number =>
-  Number(props.startMarker) + Number(props.length)
 
 /** Live records into it in the Arrangement. */
 const isTake = ({ props }: Pick<LiveNode, 'props'>): boolean =>

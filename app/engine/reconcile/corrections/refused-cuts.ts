@@ -13,7 +13,7 @@ import {
   zeroOf,
 } from '@vantoro/core'
 import type { Clock, DocChange, DocNode, DocOp, SetOp, SyncChange } from '@vantoro/core'
-import { SAME_BEAT } from '../../context/index.ts'
+import { SAME_BEAT, isPlayedOn } from '../../context/index.ts'
 import type { SyncContext } from '../../context/index.ts'
 import { liveOf } from '../lookups.ts'
 import type { CrossedTime } from './crossed-time.ts'
@@ -116,9 +116,11 @@ export class RefusedCuts {
 
   /** Whoever goes on playing a part while this person records over it has another take at the same place. */
   private keepGrowing(committed: readonly DocChange[]): void {
+    const { confirmedDoc } = this.ctx.client
     for (const change of committed) {
       if (change.kind !== 'set' || change.key !== 'length') continue
-      if (!(Number(change.value) > Number(change.prev))) continue
+      const was = { ...confirmedDoc.get(change.id)?.props, length: change.prev ?? null }
+      if (!isPlayedOn(confirmedDoc, change.id, was)) continue
       for (const [id, under] of this.under) if (this.isRecording(id)) under.delete(change.id)
     }
   }
