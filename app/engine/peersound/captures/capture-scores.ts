@@ -136,7 +136,7 @@ export class CaptureScores {
     const count = passagesOf(one.clip, one.playback).length
     const here = new Map<number, PassageHere>()
     for (const [k, ref] of storedPassages(one, step)) {
-      const path = k < count && (await this.files.pathOf(ref))
+      const path = await this.files.pathOf(ref)
       if (path) here.set(k, { ref, path })
     }
     const lines: ScoreClip[] = []

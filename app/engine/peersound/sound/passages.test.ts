@@ -5,15 +5,27 @@ import type { DocNode } from '@vantoro/core'
 import type { LiveClipRenders } from '../../render/index.ts'
 import { passagesOf, storedPassages } from './passages.ts'
 
-test('a passage that a collaborator puts beyond any song is none, and no engine looks for its place', () => {
-  const file = { sha256: 'a'.repeat(64), name: 'pas.wav', size: 1, sig: 'made' }
-  const places = [{}, { at: 1e15 }, { at: -1e15 }, { len: 1e15 }, { at: 1_576_800 }]
-  const props = Object.fromEntries(
-    places.map((place, k) => [`pas@dev1.${k}`, { ...file, at: 0, len: 8, tempo: 120, ...place }]),
-  )
-  const one = { clip: { props } } as unknown as LiveClipRenders
+test('a passage stays where the clip has it, wherever a collaborator says it is', () => {
+  const file = { sha256: 'a'.repeat(64), name: 'pas.wav', size: 1, sig: 'made', tempo: 120 }
+  const places = [
+    { at: 0, len: 8 },
+    { at: 1e15, len: 8 },
+    { at: 16, len: 1e7 },
+    { at: 24, len: 8 },
+  ]
+  const stored = places.map((place, k) => [`pas@dev1.${k}`, { ...file, ...place }])
+  const clip = { props: { view: 'arrangement', ...Object.fromEntries(stored) } }
+  const playback = { mode: 'once', length: 25, notes: [] }
+  const one = { clip, playback } as unknown as LiveClipRenders
   const step = { index: 0, deviceId: 'dev1', sig: 'made', current: undefined }
-  deepEqual([...storedPassages(one, step).keys()], [0, 4])
+  deepEqual(
+    [...storedPassages(one, step).values()].map(({ at, len }) => [at, len]),
+    [
+      [0, 8],
+      [8, 8],
+      [16, 9],
+    ],
+  )
 })
 
 test('a clip has passages for its whole length, but no more than the session has keys for', () => {

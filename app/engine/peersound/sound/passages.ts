@@ -13,8 +13,6 @@ import type { CaptureStep, ClipPlayback, LiveClipRenders } from '../../render/in
 const PASSAGE_BEATS = 8
 const PASSAGE_MIN_CLIP_BEATS = 12
 export const LEAD_IN_PASSAGES = 4
-/** More than any song has. So far out that its beats can't be told apart, the search for a place never ends. */
-const MOST_BEATS = 10_000_000
 
 export interface Passage {
   k: number
@@ -58,26 +56,27 @@ export const passageRef = (
   lead?: number,
 ): PassageRef => ({ ...withTempo(ref, tempo), sig, at, len, ...(lead !== undefined && { lead }) })
 
-const isInSong = (value: unknown): boolean =>
-  isFiniteNumber(value) && value >= 0 && value <= MOST_BEATS
-
 const isPassageRef = (value: unknown): value is PassageRef =>
-  isFileRef(value) && ['at', 'len', 'tempo'].every((key) => isInSong(Reflect.get(value, key)))
+  isFileRef(value) && ['at', 'len', 'tempo'].every((key) => isFiniteNumber(Reflect.get(value, key)))
 
 /** The stored passages of one unit that have the wanted signature, by number. */
-function passageRefs({ props }: DocNode, node: string, sig: Sigs): Map<number, PassageRef> {
+function passageRefs(one: LiveClipRenders, node: string, sig: Sigs): Map<number, PassageRef> {
   const refs = new Map<number, PassageRef>()
-  for (const [key, value] of Object.entries(props)) {
+  const passages = passagesOf(one.clip, one.playback)
+  for (const [key, value] of Object.entries(one.clip.props)) {
     const parsed =
       key.startsWith(PASSAGE_PREFIX) && parsePassageSuffix(key.slice(PASSAGE_PREFIX.length))
     if (!parsed || parsed.node !== node || !isPassageRef(value)) continue
-    if (value.sig === (typeof sig === 'string' ? sig : sig(parsed.k))) refs.set(parsed.k, value)
+    const passage = passages[parsed.k]
+    if (!passage || value.sig !== (typeof sig === 'string' ? sig : sig(parsed.k))) continue
+    // Whatever place a collaborator has written there: so far out, a search for it may never end.
+    refs.set(parsed.k, { ...value, at: passage.at, len: passage.len })
   }
   return refs
 }
 
 export const storedPassages = (one: LiveClipRenders, step: CaptureStep): Map<number, PassageRef> =>
-  passageRefs(one.clip, step.deviceId, passageSigs(one, step))
+  passageRefs(one, step.deviceId, passageSigs(one, step))
 
 export function hasAllPassages(one: LiveClipRenders, step: CaptureStep): boolean {
   const passages = passagesOf(one.clip, one.playback)
