@@ -4,7 +4,7 @@ import { BUS_LOOKBACK_BEATS, arrangementStart, busFeedTracks, stepOf } from '../
 import type { LiveClipRenders } from '../../render/index.ts'
 import { isMuted, stepsAt } from '../sound/clip-captures.ts'
 import type { ClipStep } from '../sound/clip-captures.ts'
-import { passagesOf, storedPassages } from '../sound/passages.ts'
+import { passagesOf, runsOfPassages, storedPassages } from '../sound/passages.ts'
 import type { Passage } from '../sound/passages.ts'
 import type { TapRun } from '../taps/tap-runs.ts'
 import { tapKey } from './scope.ts'
@@ -59,14 +59,12 @@ export class ForeignSound {
       const right = new Map<string, number>()
       this.rightSince.set(key, right)
       for (const { one } of steps) {
+        const wrongHere = one.along ? wrong : wrong.filter(({ clipId }) => clipId === one.clip.id)
         for (const piece of piecesOf(one)) {
           const { clipId, from, to } = stretchOf(one, piece)
           // What was wrong just before may still ring.
-          const isWrong = wrong.some(
-            (other) =>
-              (one.along !== undefined || other.clipId === clipId) &&
-              other.to > from - BUS_LOOKBACK_BEATS &&
-              other.from < to,
+          const isWrong = wrongHere.some(
+            (other) => other.to > from - BUS_LOOKBACK_BEATS && other.from < to,
           )
           const id = `${clipId}|${piece.k}`
           // A Player reads its new score a moment later.
@@ -127,9 +125,12 @@ export class ForeignSound {
       const whole = [exact?.current, step && (step.current ?? pool.get(step.sig))]
       if (whole.some((ref) => ref && played.has(ref.sha256))) return []
       const passages = step && storedPassages(one, step)
-      return piecesOf(one)
-        .filter(({ k }) => !played.has(passages?.get(k)?.sha256 ?? ''))
-        .map((piece) => stretchOf(one, piece))
+      const pieces = piecesOf(one).filter(({ k }) => !played.has(passages?.get(k)?.sha256 ?? ''))
+      // In as few as may be: each piece of the track is compared with them.
+      return runsOfPassages(new Map(pieces.map((piece) => [piece.k, piece]))).map((run) => {
+        const [first, last] = [run[0]!.value, run.at(-1)!.value]
+        return stretchOf(one, { ...first, len: last.at + last.len - first.at })
+      })
     })
   }
 }
