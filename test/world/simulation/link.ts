@@ -14,6 +14,8 @@ export class Link {
   /** For each connection and direction; null is as wide as needed. */
   bytesPerSecond: number | null = null
   state: 'up' | 'down' | 'frozen' = 'up'
+  /** How many it has carried, in both directions. */
+  bytes = 0
   readonly connections = new Set<Carried>()
   private readonly seed: string
 

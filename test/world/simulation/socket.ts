@@ -45,6 +45,7 @@ class Pipe {
     const now = this.clock.monotonic()
     const latency = this.links.reduce((sum, link) => sum + link.latencyAt(now), 0)
     this.freeAt = Math.max(now + latency, this.freeAt) + (size / this.bytesPerSecond) * 1000
+    for (const link of this.links) link.bytes += size
     this.packets.push({ at: this.freeAt, size, deliver })
     this.inFlight += size
     this.resume()
