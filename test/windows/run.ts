@@ -19,6 +19,7 @@ const HOW_TO_GET =
 const SKIPPED: Record<string, string[]> = {
   'Wine 8 makes no links to folders': [
     'a link opens nothing that its target may not',
+    'a link in a project that somebody sent is not followed',
     "a folder behind a link to a lost drive is unreachable, one that doesn't exist yet is not",
     'a removal lists what is locked, and follows no link',
     'a look tells a lost drive, a lost folder and a locked one apart, and makes nothing',

@@ -1,5 +1,13 @@
 import { deepEqual, equal } from 'node:assert/strict'
-import { cpSync, mkdirSync, rmSync, truncateSync, writeFileSync } from 'node:fs'
+import {
+  cpSync,
+  mkdirSync,
+  readdirSync,
+  rmSync,
+  symlinkSync,
+  truncateSync,
+  writeFileSync,
+} from 'node:fs'
 import { dirname, join } from 'node:path'
 import { test } from 'node:test'
 import { Doc } from '@vantoro/core'
@@ -103,4 +111,38 @@ test("a computer takes what lies beside a Set if that is newer and can be read, 
   }
   await cellar.store.takeFromProjects(cellar.dir)
   deepEqual(await cellar.known(), ['desk-8', 'desk-8'])
+})
+
+test('a link in a project that somebody sent is not followed', async (t) => {
+  for (const link of ['', 'Vantoro', 'Vantoro/jam', 'Vantoro/jam/latest.json.gz']) {
+    const dir = temporaryFolder(t)
+    const [songs, set] = [join(dir, 'Songs'), join(dir, 'Sent Project', 'Song.als')]
+    for (const name of ['One', 'Two', 'Three'])
+      mkdirSync(join(songs, 'Vantoro', name), { recursive: true })
+    const computer = thisComputer({ homeDir: dir, env: {} })
+    const point: ResumePoint = {
+      version: 3,
+      id: 'sent-1',
+      at: 1,
+      seq: 1,
+      doc: Doc.empty().snapshotView(),
+      pending: [],
+      live: { nodes: [], orders: {} },
+      ids: [],
+      set,
+    }
+    await new SessionStore(join(songs, 'Vantoro/jam'), computer).saveLatest(takenPoint(point))
+    const before = readdirSync(songs, { recursive: true })
+    const place = join(dirname(set), 'Ableton Project Info', link)
+    mkdirSync(dirname(place), { recursive: true })
+    symlinkSync(join(songs, link), place, 'junction')
+
+    const store = SessionStore.forRoom('jam', computer)
+    await store.takeFromBeside(set)
+    equal(await store.loadLatest(), null, link)
+    await store.saveLatest(takenPoint(point))
+    await store.layBeside()
+    await store.clear()
+    deepEqual(readdirSync(songs, { recursive: true }), before, link)
+  }
 })

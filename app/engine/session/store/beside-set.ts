@@ -1,6 +1,6 @@
 // What a return needs lies beside the Set, too, in its project: somebody may go on with the same files on another
 // computer, or take them out of an archive.
-import { readFile, readdir, rm, stat, utimes } from 'node:fs/promises'
+import { lstat, readFile, readdir, rm, stat, utimes } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
 import { replaceFile } from '../../live/index.ts'
 import type { Computer } from '../../live/index.ts'
@@ -16,6 +16,18 @@ const stateBeside = (set: string): string => join(dirname(set), PROJECT_INFO, 'V
 /** Where such a copy of the state folder is. */
 export const folderBeside = (set: string, state: string): string =>
   join(stateBeside(set), basename(state))
+
+/**
+ * False for a Set outside of a project. One that somebody sent may have links there, to any folder, or to a file without
+ * an end.
+ */
+export async function hasPlace(set: string, state: string): Promise<boolean> {
+  const own = folderBeside(set, state)
+  const files = await readdir(own).catch(() => [])
+  const places = [dirname(dirname(own)), dirname(own), own, ...files.map((name) => join(own, name))]
+  const found = await Promise.all(places.map((path) => lstat(path).catch(() => undefined)))
+  return found[0] !== undefined && !found.some((place) => place?.isSymbolicLink())
+}
 
 /**
  * The project in this folder with the newest copy of that file of the state folder, though its Set was never opened
@@ -38,15 +50,15 @@ export async function projectWith(
   return newest?.project
 }
 
-/** Copies these files of the state folder. A Set outside of a project has no place for them. */
+/** Copies these files of the state folder. */
 export async function layBeside(
   set: string,
   state: string,
   names: readonly string[],
   computer: Computer,
 ): Promise<void> {
+  if (!(await hasPlace(set, state))) return
   const all = stateBeside(set)
-  if (!(await statOf(dirname(all)))) return
   const own = folderBeside(set, state)
   for (const name of names) {
     const [from, to] = [join(state, name), join(own, name)]
@@ -63,6 +75,11 @@ export async function layBeside(
   )
   const stale = dated.sort((a, b) => b.at - a.at).slice(ROOMS_KEPT - 1)
   for (const { path } of stale) await rm(path, { recursive: true, force: true })
+}
+
+export async function removeBeside(set: string, state: string): Promise<void> {
+  if (await hasPlace(set, state))
+    await rm(folderBeside(set, state), { recursive: true, force: true })
 }
 
 /** The project lies somewhere else on this computer. */

@@ -14,7 +14,14 @@ import {
 } from '../../live/index.ts'
 import type { Computer } from '../../live/index.ts'
 import type { ConflictChoices } from '../../return/index.ts'
-import { asBeside, folderBeside, layBeside, projectWith } from './beside-set.ts'
+import {
+  asBeside,
+  folderBeside,
+  hasPlace,
+  layBeside,
+  projectWith,
+  removeBeside,
+} from './beside-set.ts'
 import { KNOWN_FILE, KnownSessions, MOST_UNZIPPED } from './known-sessions.ts'
 import { LatestPoint } from './latest-point.ts'
 import { pointsAround, withChanges } from './point-changes.ts'
@@ -150,6 +157,7 @@ export class SessionStore {
    * it can't be read.
    */
   async takeFromBeside(set: string, named?: string): Promise<boolean> {
+    if (!(await hasPlace(set, this.dir))) return true
     const there = new SessionStore(folderBeside(set, this.dir), this.computer)
     const later = async (file: string): Promise<number> => {
       const [theirs, own] = await Promise.all(
@@ -337,7 +345,7 @@ export class SessionStore {
       if (name !== RETURNS) await rm(join(this.dir, name), { recursive: true, force: true })
     }
     await rmdir(this.dir).catch(ignore)
-    if (set) await rm(folderBeside(set, this.dir), { recursive: true, force: true })
+    if (set) await removeBeside(set, this.dir)
   }
 
   private async loadPoint(
