@@ -6,6 +6,7 @@ export {
   Limiter,
   fileToShare,
   finishedWavLength,
+  isMediaName,
   lockedFile,
   missingFiles,
   plainReason,

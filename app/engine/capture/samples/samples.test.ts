@@ -129,6 +129,7 @@ test('a copy in the cache is shared under the name that its file has in the sess
   const path = `/cache/${FILE.sha256}.bin`
   const { samples, doc, shadow, clock, sets } = begin(t, {
     share: async (_, __, ready) => (ready!({ ...FILE, name: basename(path) }), FILE),
+    copyOf: () => FILE.sha256,
     lastContent: () => FILE.sha256,
   })
   doc.apply({ op: 'set', id: 'clip1', props: { file: FILE } })
@@ -138,20 +139,30 @@ test('a copy in the cache is shared under the name that its file has in the sess
   assert.deepEqual(sets(), [{ file: FILE }])
 })
 
-test('of what Live played in the last run, only sound is shared: a stranger may have made the Set', (t) => {
+test('only what may be a sound is shared, whatever file a Set that a stranger made names', async (t) => {
   const share = t.mock.fn((_path: string) => new Promise<null>(() => {}))
-  const { samples, ids, inSession } = begin(t, { share })
-  const played = { lost1: '/Recorded/take.wav', lost2: '/ann/.ssh/id_rsa', lost3: '/ann/words.txt' }
-  const nodes = Object.entries(played).map(([id, _path]) => {
-    inSession(id, 'clip', 'audio', CLIP)
-    return { id, type: 'clip', parent: 'audio', props: { ...CLIP, _path } }
+  const { samples, ids, inSession, problems } = begin(t, { share })
+  const paths = ['/Recorded/take.WAV', '/Loops/old.rx2', '/ann/.ssh/id_rsa', '/ann/words.txt']
+  const shared = (): unknown[] => share.mock.calls.map((call) => call.arguments[0])
+  for (const path of paths) samples.share('clip1', path)
+  assert.deepEqual(shared(), paths.slice(0, 2))
+  assert.deepEqual(
+    problems.map(({ message }) => message),
+    ['id_rsa', 'words.txt'].map(
+      (name) =>
+        `${name} couldn't be shared yet: its name lacks the ending of a sound or video, such as ".wav".`,
+    ),
+  )
+  assert.equal(await samples.refOf('/ann/.ssh/id_rsa'), null)
+
+  // What Live played in the last run may have come with the project.
+  const nodes = paths.map((_path, n) => {
+    inSession(`lost${n}`, 'clip', 'audio', CLIP)
+    return { id: `lost${n}`, type: 'clip', parent: 'audio', props: { ...CLIP, _path } }
   })
   samples.rememberTakes(nodes, ids)
   samples.settleLostTakes()
-  assert.deepEqual(
-    share.mock.calls.map((call) => call.arguments[0]),
-    ['/Recorded/take.wav'],
-  )
+  assert.deepEqual(shared(), [...paths.slice(0, 2), ...paths.slice(0, 2)])
 })
 
 test('after a failed upload the relay is given what it lacks', async (t) => {

@@ -8,8 +8,7 @@ import { KeyedTimers, fileHash, mediaMissingMessage, textProp } from '../../cont
 import type { FailedShare, Problem, SyncContext } from '../../context/index.ts'
 import { foldPath, isDeleted } from '../../live/index.ts'
 import type { IdMap, LiveNode } from '../../live/index.ts'
-import { isAudioName } from '../../sets/index.ts'
-import { fileToShare, missingFiles, shareTrouble } from '../../storage/index.ts'
+import { fileToShare, isMediaName, missingFiles, shareTrouble } from '../../storage/index.ts'
 import type { FileSync, TransferTrouble } from '../../storage/index.ts'
 import { announce } from '../contents/index.ts'
 import { EditedSamples } from './edited-samples.ts'
@@ -19,6 +18,10 @@ import { SessionFiles } from './session-files.ts'
 import type { SessionFilesHooks } from './session-files.ts'
 
 const OFFLINE_SETTLE_MS = 4000
+const NOT_MEDIA = {
+  kind: 'refused',
+  text: 'its name lacks the ending of a sound or video, such as ".wav"',
+} as const
 /** The pass after a failed share waits this many of the transfer's first retry delays. */
 const PROVIDE_AFTER = 4
 
@@ -100,6 +103,10 @@ export class Samples {
     }
     this.sharing.set(docId, path)
     if (this.unread.get(docId)?.path !== path) this.unread.delete(docId)
+    if (!this.mayBeShared(path)) {
+      this.shareFailed(docId, path, NOT_MEDIA.text, NOT_MEDIA)
+      return ended()
+    }
     const about = { kind: 'sample', liveId: ctx.ids.toLive(docId) } as const
     const { announced, done } = announce(files, path, wanted, ctx.folder, about)
     // Peers can ask for it while it uploads.
@@ -211,11 +218,9 @@ export class Samples {
     for (const node of nodes) {
       if (node.type !== 'clip' || node.props.kind !== 'audio') continue
       const id = ids.toDoc(node.id)
-      const path = fileToShare(node)
       if (isFileRef(client.doc.get(id)?.props.file)) continue
-      // This may have come with a Set that anybody made, and name any file of this computer.
-      if (path !== null && !isAudioName(path)) continue
       clipsMadeHere.add(id)
+      const path = fileToShare(node)
       if (path !== null) this.unnamed.set(id, path)
     }
   }
@@ -283,7 +288,7 @@ export class Samples {
 
   /** Shares a file that belongs to no node. */
   async refOf(path: string): Promise<FileRef | null> {
-    return this.files?.share(path) ?? null
+    return (this.mayBeShared(path) && (await this.files?.share(path))) || null
   }
 
   /** Names a file without sharing it. */
@@ -330,6 +335,11 @@ export class Samples {
     this.downloads?.stop()
     this.edited?.stop()
     this.ofSession.stop()
+  }
+
+  /** Anybody may have made the Set or its project, and name any file of this computer in it. */
+  private mayBeShared(path: string): boolean {
+    return isMediaName(path) || this.copyOf(path) !== null
   }
 
   private isInLive(docId: string): boolean {

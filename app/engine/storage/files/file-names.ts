@@ -27,9 +27,14 @@ export function safeFileName(name: string, most = MOST_CHARACTERS): string {
   return short.toWellFormed()
 }
 
-/** What Live plays, and its own files. */
-const LIVE_FILE =
-  /\.(?:wave?|w64|rf64|aif[cf]?|aiff|flac|og[ag]|opus|mp[1-4]|mpe?g|m4[abprv]|aac|ac3|alac|caf|au|snd|sd2f?|wm[av]|rex|rx2|rcy|mov|qt|avi|3gp|mid|amxd|ad[gv]|agr|al[cs])$/i
+/** What Live plays. */
+const MEDIA =
+  'wave?|w64|rf64|aif[cf]?|aiff|flac|og[ag]|opus|mp[1-4]|mpe?g|m4[abprv]|aac|ac3|alac|caf|au|snd|sd2f?|wm[av]|rex|rx2|rcy|mov|qt|avi|3gp'
+const MEDIA_FILE = new RegExp(`\\.(?:${MEDIA})$`, 'i')
+/** That, and Live's own files. */
+const LIVE_FILE = new RegExp(`\\.(?:${MEDIA}|mid|amxd|ad[gv]|agr|al[cs])$`, 'i')
+
+export const isMediaName = (path: string): boolean => MEDIA_FILE.test(path)
 
 /** The name in a folder of a person's project, where any other file could run once they open or only see it. */
 export function projectFileName(name: string, folder: string, platform: NodeJS.Platform): string {

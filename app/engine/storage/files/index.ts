@@ -1,5 +1,5 @@
 // The files that a session shares, by content: sent, fetched, kept and copied into projects.
-export { freeName, safeFileName } from './file-names.ts'
+export { freeName, isMediaName, safeFileName } from './file-names.ts'
 export { FileSync } from './file-sync.ts'
 export type { FileSyncOptions } from './file-sync.ts'
 export { FileUses } from './file-uses.ts'
