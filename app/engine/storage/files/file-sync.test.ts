@@ -8,6 +8,7 @@ import {
   renameSync,
   rmSync,
   statSync,
+  symlinkSync,
   utimesSync,
   writeFileSync,
 } from 'node:fs'
@@ -160,6 +161,18 @@ test('a path that leads to a file only from where the app runs is never shared',
   const session = await TestSession.start(t)
   const { files } = session.join('ann')
   await assert.rejects(files.share(relative('', import.meta.filename)), { code: 'ENOENT' })
+})
+
+test('a sample of a project that somebody sent may be a link, but not to another kind of file', async (t) => {
+  const session = await TestSession.start(t)
+  const { files } = session.join('ann')
+  const linkTo = (name: string): string => {
+    const link = join(session.project(), `${name}.wav`)
+    symlinkSync(session.write(name, name), link)
+    return link
+  }
+  assert.equal((await files.share(linkTo('Kick.WAV')))?.name, 'Kick.WAV.wav')
+  await assert.rejects(files.share(linkTo('id_rsa')), { code: 'ENOENT' })
 })
 
 test('a file that another program holds open is shared once released', async (t) => {

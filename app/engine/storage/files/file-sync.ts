@@ -1,8 +1,8 @@
 // One session's files. What this computer shares is hashed and sent to the session's relay, each content
 // once; what others shared is fetched into the storage folder and, where a Set needs it, copied into its
 // project.
-import { mkdir, rename } from 'node:fs/promises'
-import { basename, dirname, isAbsolute } from 'node:path'
+import { lstat, mkdir, realpath, rename } from 'node:fs/promises'
+import { basename, dirname, extname, isAbsolute } from 'node:path'
 import { Emitter, backoffDelay, noopLogger, Pauses } from '@vantoro/core'
 import type { FileRef, Logger } from '@vantoro/core'
 import type { Computer, FileStamp, TakeReader } from '../../live/index.ts'
@@ -85,6 +85,13 @@ export interface FetchOptions {
 }
 
 const always = (): boolean => true
+
+/** A project that somebody sent may have a "kick.wav" that is a link to any file of this computer. */
+async function isDisguised(path: string): Promise<boolean> {
+  const isLink = (await lstat(path).catch(() => null))?.isSymbolicLink() === true
+  const kindOf = (file: string): string => extname(file).toLowerCase()
+  return isLink && kindOf(await realpath(path).catch(() => path)) !== kindOf(path)
+}
 
 export class FileSync extends Emitter<FileSyncEvents> {
   /** What is known of the storage folder; undefined when nobody watches it. */
@@ -192,7 +199,7 @@ export class FileSync extends Emitter<FileSyncEvents> {
     ready: (ref: FileRef) => void = () => {},
   ): Promise<FileRef | null> {
     // Live names a sample that it misses as a collaborator's rack does, and macOS has the app run in "/".
-    if (!isAbsolute(path))
+    if (!isAbsolute(path) || (await isDisguised(path)))
       throw Object.assign(new Error(`no such file: ${path}`), { code: 'ENOENT' })
     const { computer, waitBaseMs, waitMaxMs } = this.settings
     const since = computer.clock.monotonic()
