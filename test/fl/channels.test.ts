@@ -1,14 +1,14 @@
 // Values that name channels, and FLs that cannot do what the session asks of them.
 import { deepEqual, equal, ok } from 'node:assert/strict'
-import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { existsSync, readdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { test } from 'node:test'
 import type { Json } from '@vantoro/core'
 import { becomes, eventually, studioFor } from './studio.ts'
 import type { Member, Studio } from './studio.ts'
 
-function file(studio: Studio, contents: string): Json {
-  const path = join(studio.folder, `${contents}.bin`)
+function file(studio: Studio, contents: string, extension = '.wav'): Json {
+  const path = join(studio.folder, `${contents}${extension}`)
   writeFileSync(path, contents)
   return [path, path]
 }
@@ -197,7 +197,7 @@ test('a slow download of an older sample does not replace the newer one', async 
   slow.resolve()
   const folder = join(studio.folder, 'Ben')
   await eventually(() =>
-    ok(readdirSync(folder).some((sha) => existsSync(join(folder, sha, 'older.bin')))),
+    ok(readdirSync(folder).some((sha) => existsSync(join(folder, sha, 'older.wav')))),
   )
   await studio.settle()
   equal(loaded(ben, 'ch.Ben1.sample'), 'newer')
@@ -242,4 +242,19 @@ test('samples that could not travel while the connection was down follow once it
       () => member.fl.project.rack.map((token) => loaded(member, `ch.${token}.sample`)),
       ['bens', 'anns', 'anns'],
     )
+})
+
+test('a channel of a project that a stranger made has no private file shared as its sample', async (t) => {
+  const studio = studioFor(t)
+  const ann = await studio.enter('Ann', (fl) => {
+    const [key] = file(studio, 'id_rsa', '') as [string]
+    const link = join(studio.folder, 'Kick.wav')
+    symlinkSync(key, link)
+    for (const path of [key, link]) fl.set(`ch.${fl.addChannel('Kick')}.sample`, [path, path])
+    fl.set(`ch.${fl.addChannel('Hat')}.sample`, file(studio, 'hat'))
+  })
+  await becomes(
+    () => ann.session.client.doc.children('session', 'channel').map(({ props }) => !!props.sample),
+    [false, false, true],
+  )
 })

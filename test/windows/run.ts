@@ -21,6 +21,7 @@ const SKIPPED: Record<string, string[]> = {
     'a link opens nothing that its target may not',
     'a link in a project that somebody sent is not followed',
     'a sample of a project that somebody sent may be a link, but not to another kind of file',
+    'a channel of a project that a stranger made has no private file shared as its sample',
     "a folder behind a link to a lost drive is unreachable, one that doesn't exist yet is not",
     'a removal lists what is locked, and follows no link',
     'a look tells a lost drive, a lost folder and a locked one apart, and makes nothing',

@@ -1,12 +1,13 @@
 // A channel's sample and plug-in state: FL holds paths, the session holds references, and the
 // bytes travel through the relay's file store.
 import { openAsBlob } from 'node:fs'
-import { readFile, stat } from 'node:fs/promises'
+import { readFile, realpath, stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import { errorCode, messageOf } from '@vantoro/core'
 import type { Json, JsonObject } from '@vantoro/core'
 import { sha256Hex } from '../../live/index.ts'
 import { staysInside } from '../../sets/index.ts'
+import { isMediaName } from '../../storage/index.ts'
 import { store } from '../relay/file-store.ts'
 import { SHA } from '../relay/messages.ts'
 import { isRecord, listOf, same, textOf } from '../values.ts'
@@ -32,6 +33,12 @@ export function fileName(path: string): string {
 function isFactoryPath(path: Value): path is string {
   const [first, ...rest] = typeof path === 'string' ? path.split(/[\\/]/) : []
   return first === FACTORY && staysInside(rest.join('/'))
+}
+
+/** Anybody may have made the project, and name any file of this computer as a channel's sample, or a link to it. */
+async function isSound(file: string): Promise<boolean> {
+  const target = await realpath(file).catch(() => file)
+  return isMediaName(target) || /\.(?:wv|ds|speech)$/i.test(target)
 }
 
 const fileOf = (value: Value): string => textOf(listOf(value)[1]) || textOf(listOf(value)[0])
@@ -101,7 +108,7 @@ export class ChannelFiles {
     this.unshared.set(slot, { id, prop, value, share, replaced: relay.doc.prop(id, prop) })
     this.sharing.set(slot, turn)
     const endTurn = (): boolean => this.sharing.get(slot) === turn && this.sharing.delete(slot)
-    this.upload(value).then(
+    this.upload(value, prop).then(
       (ref) => {
         if (!endTurn() || timers.stopped) return
         this.unshared.delete(slot)
@@ -180,11 +187,15 @@ export class ChannelFiles {
   }
 
   /** One after the other: a song's recordings together may not fit into memory. */
-  private upload(value: Json): Promise<SampleRef | null> {
+  private upload(value: Json, prop: string): Promise<SampleRef | null> {
     const uploaded = this.uploading.then(async () => {
       const ref = await this.sampleRef(value)
-      if (ref && 'sha' in ref)
-        await this.ctx.relay.putFile(ref.sha, await openAsBlob(fileOf(value)))
+      if (ref && 'sha' in ref) {
+        const file = fileOf(value)
+        if (prop === 'sample' && !(await isSound(file)))
+          throw Object.assign(new Error(`${ref.name} is no sound`), { code: 'ENOENT' })
+        await this.ctx.relay.putFile(ref.sha, await openAsBlob(file))
+      }
       return ref
     })
     this.uploading = uploaded.catch(() => {})
