@@ -41,6 +41,8 @@ export async function peek(
   try {
     const response = await computer.fetch(`http://${invite.address}/rooms/${invite.room}/info`, {
       signal: abort.signal,
+      // It could lead to others in this computer's network.
+      redirect: 'error',
     })
     if (!response.ok) return { error: response.status === 404 ? 'gone' : 'unreachable' }
     const peers = listOf(recordOf(parseJson(await readText(response.body))).peers).map(recordOf)

@@ -163,7 +163,10 @@ export class RelayClient extends Emitter<Events> {
 
   private fetchFile(sha: string, request: RequestInit): Promise<Response> {
     const { computer, httpUrl, room } = this.options
-    return computer.fetch(`${httpUrl}/rooms/${room}/files/${sha}`, request)
+    return computer.fetch(`${httpUrl}/rooms/${room}/files/${sha}`, {
+      ...request,
+      redirect: 'error',
+    })
   }
 
   private send(message: PeerMessage): void {

@@ -4,6 +4,7 @@ import { rename } from 'node:fs/promises'
 import { join } from 'node:path'
 import { DEFAULT_RELAY_PORT, timeoutSignal } from '@vantoro/core'
 import type { RunningRelay } from '@vantoro/relay'
+import { ApiError } from '../../access/index.ts'
 import { givenRelay, thisComputer, withoutTrailingSlashes } from '../../live/index.ts'
 import type { Computer, Environment } from '../../live/index.ts'
 import { checkRelayProtocol, isLoopbackUrl, reasonOf } from '../reach/index.ts'
@@ -79,6 +80,7 @@ export async function ensureRelay(
       throw new Error(
         `The connection to the session server at ${url} isn't trusted (${whyUnreachable(why)}). Whoever runs it can renew its certificate. Check also that this computer's date and time are right.`,
       )
+    if (why instanceof ApiError && why.code === 'moved') throw why
     throw new Error(
       withoutTrailingSlashes(url) === givenRelay(env)
         ? "Vantoro's servers don't answer. Check this computer's internet connection, then try again."

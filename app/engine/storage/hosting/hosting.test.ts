@@ -81,6 +81,12 @@ test('a relay elsewhere that fails is never replaced by one here', async (t) => 
     ensureRelay(far, {}, true, given),
     /^Error: Vantoro's servers don't answer\./,
   )
+  const headers = { Location: 'https://www.relay.invalid/api/info' }
+  const moved = { ...none, fetch: async () => new Response(null, { status: 301, headers }) }
+  await assert.rejects(
+    ensureRelay('https://relay.invalid', {}, true, moved),
+    /leads to https:\/\/www\.relay\.invalid: use that address/,
+  )
 
   const { url } = await serve(t, (_request, response) => response.end('{"version":"1.0"}'))
   await assert.rejects(ensureRelay(url), /runs an older Vantoro/)

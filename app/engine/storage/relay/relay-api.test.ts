@@ -116,6 +116,22 @@ test("refusals carry the relay's message, and unexpected responses are reported"
   assert.deepEqual(await api.removeAccountSession('pass', 'a/b'), { deleting: true })
 })
 
+test('a server that a link names sends no request on to another in the network', async (t) => {
+  let asked = 0
+  const router = await serve(t, (_request, response) => {
+    asked++
+    response.end('{}')
+  })
+  const { url } = await serve(t, (_request, response) => {
+    response.writeHead(307, { Location: `${router.url}/settings?restart=1` }).end()
+  })
+  const api = new RelayApi(url)
+  const page = { status: 502, message: /this network may want a login first/ }
+  await assert.rejects(api.info(), page)
+  await assert.rejects(api.missingBlobs('room', 'key', []), page)
+  assert.equal(asked, 0)
+})
+
 test("a captive portal's login page never counts as success", async (t) => {
   const folder = temporaryFolder(t)
   const { url } = await serve(t, (request, response) => {

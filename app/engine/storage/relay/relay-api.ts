@@ -13,7 +13,15 @@ import { ApiError, transportFor } from '../../access/index.ts'
 import type { RelayTransport } from '../../access/index.ts'
 import { readText, thisComputer, withoutTrailingSlashes } from '../../live/index.ts'
 import type { Computer } from '../../live/index.ts'
-import { SHAPES, isWebPage, movedTo, refusalIn, OLD_RELAY, capabilitiesOf } from './responses.ts'
+import {
+  SHAPES,
+  isWebPage,
+  loginPage,
+  movedTo,
+  refusalIn,
+  OLD_RELAY,
+  capabilitiesOf,
+} from './responses.ts'
 import type {
   NewVersion,
   RelayInfo,
@@ -263,7 +271,9 @@ export class RelayApi {
     let response: Response
     let text: string
     try {
-      response = await this.transport.fetch(this.baseUrl + path, { ...rest, headers }, hooks)
+      // Any server that a link names could send the app on to others in this computer's network.
+      const asked = { ...rest, headers, redirect: 'manual' } as const
+      response = await this.transport.fetch(this.baseUrl + path, asked, hooks)
       text = await readText(response.body)
     } catch (error) {
       const why = whyUnreachable(error)
@@ -272,12 +282,15 @@ export class RelayApi {
     }
     const body = parseJson(text) ?? null
     const { ok, status, statusText } = response
+    if (status >= 300 && status < 400) {
+      const there = movedTo(response, this.baseUrl, path)
+      if (!there) throw loginPage()
+      const message = `${this.label} leads to ${there}: use that address`
+      throw new ApiError(502, message, undefined, 'moved')
+    }
     if (!ok) {
       const { code } = fieldsOf(body)
-      const there = movedTo(response, this.baseUrl)
-      const message = there
-        ? `${this.label} leads to ${there}: use that address`
-        : (refusalIn(body) ?? `${status} ${statusText}`)
+      const message = refusalIn(body) ?? `${status} ${statusText}`
       throw new ApiError(status, message, undefined, typeof code === 'string' ? code : undefined)
     }
     const isUnderstood = !shape || (isPlainObject(body) && shape(body))

@@ -88,10 +88,12 @@ export const loginPage = (): ApiError =>
 export const refusalIn = (body: unknown): string | null =>
   isPlainObject(body) && isText(body.error) ? body.error : null
 
-/** The address to use when a proxy sends requests on, as to https://. They lose their key or their body on the way. */
-export function movedTo({ redirected, url }: Response, from: string): string | undefined {
-  const there = redirected ? URL.parse(url)?.origin : undefined
-  return there === URL.parse(from)?.origin ? undefined : there
+/** The address to use when a proxy sends requests on, as to https://. Neither a session nor its live connection follows. */
+export function movedTo({ headers }: Response, from: string, path: string): string | undefined {
+  const there = URL.parse(headers.get('location') ?? '', from)
+  // A network's login page is another.
+  if (!there?.pathname.endsWith(path) || there.origin === URL.parse(from)?.origin) return undefined
+  return there.origin
 }
 
 // How a relay takes files: a hosted one wants the large ones in parts.
