@@ -22,7 +22,7 @@ test("a computer takes what lies beside a Set if that is newer and can be read, 
   const clock = new ManualClock(Date.UTC(2026, 4, 1))
   const home = (name: string) => {
     const dir = temporaryFolder(t)
-    const set = join(dir, `${name} Project`, 'Song "1".als')
+    const set = join(dir, `${name} Project`, 'Song 1.als')
     mkdirSync(join(dirname(set), 'Ableton Project Info'), { recursive: true })
     writeFileSync(set, '')
     const computer = thisComputer({ clock, homeDir: dir, env: {} })
@@ -70,7 +70,7 @@ test("a computer takes what lies beside a Set if that is newer and can be read, 
   equal((await desk.store.loadById('desk-1'))?.id, 'desk-1')
 
   await desk.work('desk-2')
-  const sent = join(laptop.dir, 'Sent Project', 'Song "1".als')
+  const sent = join(laptop.dir, 'Sent Project', 'Song 1.als')
   await carry(desk, laptop, sent)
   await laptop.store.takeFromBeside(sent, 'desk-2')
   deepEqual(await laptop.known(), ['laptop-1', 'laptop-1'])
