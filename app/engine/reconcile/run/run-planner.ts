@@ -13,6 +13,7 @@ import type { PluginSounds } from '../results/plugin-sounds.ts'
 import type { FilelessClips } from '../waits/fileless-clips.ts'
 import type { MissingPlugins } from '../waits/missing-plugins.ts'
 import type { PauseWaits } from '../waits/pause-waits.ts'
+import type { Retries } from '../waits/retries.ts'
 import type { WaitingSets } from '../waits/waiting-sets.ts'
 import { contentDeps } from './content-deps.ts'
 import { abilitiesOf, editionDeps, versionDeps } from './live-deps.ts'
@@ -47,6 +48,7 @@ interface Parts {
   pause: PauseWaits
   missingPlugins: MissingPlugins
   fileless: FilelessClips
+  retries: Pick<Retries, 'wakeThawed'>
   sounds: PluginSounds
   settling: TrackSettling
   /** What only the Reconciler's other parts and its owner know. */
@@ -96,7 +98,7 @@ export class RunPlanner {
   }
 
   plan(work: Work): PlanResult {
-    const { waiting, pause, missingPlugins, fileless, sounds, settling } = this.parts
+    const { waiting, pause, missingPlugins, fileless, retries, sounds, settling } = this.parts
     waiting.dropRoomWaits(work)
     const deps = this.deps(work)
     const result = plan(work.ids, work.removed, deps)
@@ -113,6 +115,7 @@ export class RunPlanner {
       this.timers.set('first save', AFTER_FIRST_SAVE_MS, () => waiting.wakeKinds(false))
     }
     settling.notePlan(result)
+    if (result.thawed.size > 0) retries.wakeThawed()
     this.noteTake(deps, result)
     return result
   }

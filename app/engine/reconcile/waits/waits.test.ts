@@ -63,6 +63,23 @@ test('a thawed track is frozen again after its notes are written', async (t) => 
   assert.equal(r.inLive(track)?.props.frozen, true)
 })
 
+test('what others go on writing in a frozen track comes with what they write once it may be thawed again', async (t) => {
+  const r = await rig(t)
+  const [track] = r.tracks
+  const clips = Array.from({ length: 12 }, (_, i) => `clip${i}`)
+  for (const [i, clip] of clips.entries()) r.add('clip', clip, track, arrangementClip(4 * i))
+  r.set(track, { frozen: true })
+  await r.run(GIVEN_UP)
+  for (const clip of clips) {
+    r.add('note', `${clip}-note`, clip, note(0))
+    await r.run('1 min')
+  }
+  assert.deepEqual(
+    clips.filter((clip) => !r.inLive(`${clip}-note`)),
+    [],
+  )
+})
+
 test('a freeze that waits for the first save goes in after a minute', async (t) => {
   const r = await rig(t)
   const end = r.clock.monotonic() + 60_000
