@@ -1,7 +1,7 @@
 // Two people rearrange the same bars at the same moment. Whatever stands afterwards, each note is heard once.
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import { assertSameSets, band } from '../world/index.ts'
+import { assertSameSets, automationOf, band } from '../world/index.ts'
 import type { Musician } from '../world/index.ts'
 
 const CLIPS = 8
@@ -488,4 +488,44 @@ test('a bar is deleted for everybody while the take of somebody who has just ins
   assertSameSets(ann, ben)
   const clips = ben.live.set.tree.children(trackOf(ben), 'clip')
   assert.deepEqual(new Set(clips.map(({ props }) => props.start)), new Set([4, 8, 16]))
+})
+
+test('while somebody records, what others move again and again is looked at once a second', async (t) => {
+  const people = { ann: { live: { tracks: 1 } }, ben: {} }
+  const { ann, ben, clock, settle } = await band(t, { people })
+  const voice = await ann.do.addTracks({ kind: 'audio' })
+  await ann.do.addClips({ track: trackOf(ann), props: { view: 'arrangement', length: 8 } })
+  await settle()
+  await ben.do.play({ at: 64 })
+  const clip = await ben.do.record({ track: voice })
+  for (let times = 0; times < 5; times++) {
+    await ann.do.insertTime({ at: 0, length: 4 })
+    await clock.runAsync('2 s')
+  }
+  const looks = t.mock.method(ben.session.client, 'unconfirmedEdits')
+  await clock.runAsync('10 s')
+  assert.ok(looks.mock.callCount() <= 20, `${looks.mock.callCount()} looks`)
+  await ben.do.finishTake({ clip, seconds: 20 })
+  await settle()
+  assertSameSets(ann, ben)
+})
+
+test('whoever records draws where they see the clips, once others have taken back the bar that they inserted', async (t) => {
+  const people = { ann: { live: { tracks: 1 } }, ben: {} }
+  const { ann, ben, clock, settle } = await band(t, { people })
+  const voice = await ann.do.addTracks({ kind: 'audio' })
+  await ann.do.addClips({ track: trackOf(ann), props: { view: 'arrangement', length: 8 } })
+  await settle()
+  await ben.do.play({ at: 64 })
+  const clip = await ben.do.record({ track: voice })
+  await ann.do.insertTime({ at: 0, length: 4 })
+  await clock.runAsync('3 s')
+  await ann.do.undo()
+  await clock.runAsync('300 ms')
+  await ben.do.draw({ id: trackOf(ben), target: 'mixer:pan', points: [[2, 0.5]] })
+  await ben.do.finishTake({ clip, seconds: 4 })
+  await settle()
+  assertSameSets(ann, ben)
+  const drawn = [...automationOf(ann.live).values()].map(({ points }) => points)
+  assert.deepEqual(drawn, [[[2, 0.5]]])
 })

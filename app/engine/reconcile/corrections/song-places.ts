@@ -1,7 +1,7 @@
 // Live shows a moment later what others do to the song's time. Until then a beat in Live is another one in the session,
 // and whatever the person puts there is meant where the session has that.
 import { SONG_ID, arrangedClips, clipSpan, cutByTime } from '@vantoro/core'
-import type { Clock, DocOp, Point, SpliceOp, TimeStep } from '@vantoro/core'
+import type { Cancel, Clock, DocOp, Point, SpliceOp, TimeStep } from '@vantoro/core'
 import {
   LANES_TOLD_MS,
   SAME_BEAT,
@@ -31,6 +31,8 @@ import { DeletedDrawings } from './deleted-drawings.ts'
 import { copyInTime, isDuplicated } from './duplicated-time.ts'
 
 const LOOK_MS = 50
+/** Until the person has recorded, Live shows nothing of it. */
+const TAKE_LOOK_MS = 1000
 /** Until that is on its way to the session, though the app may be busy. */
 const LANES_SHARED_MS = 2000
 /** Until the session has the automation of a copied track. Nobody draws in a new one that soon. */
@@ -76,6 +78,7 @@ export class SongPlaces implements SongTimes {
   private readonly takes: RunningTakes
   /** By track, as Live may show one later than another; the earliest first. */
   private readonly changed = new Set<Unseen>()
+  private cancelLook: Cancel | undefined
   /** Those that Live hadn't shown when it made the report that is read now. */
   private reported: readonly Unseen[] = []
   /** What the person has moved in that report. */
@@ -136,7 +139,7 @@ export class SongPlaces implements SongTimes {
 
   noteUnseen(time: ChangedTime): void {
     this.takes.noteMoved(time)
-    const { changed, clock } = this
+    const { changed } = this
     const { doc } = this.ctx.client
     // Live may lack a take for minutes, and moves the other tracks meanwhile.
     const trackInLive = (id: string) => liveOf(this.ctx, id) && (doc.get(id)?.parent ?? null)
@@ -158,29 +161,30 @@ export class SongPlaces implements SongTimes {
         isDrag: time.steps.length === 0,
       })
     }
-    if (added.length === 0) return
     for (const one of added) changed.add(one)
-    // One look for all tracks: each goes through everything that Live is yet to show.
-    let waiting = added
-    const look = (): void => {
-      this.noteShown(clock.monotonic())
-      const shown = waiting.filter(({ shownAt }) => shownAt !== undefined)
-      waiting = waiting.filter(({ shownAt }) => shownAt === undefined)
-      if (waiting.length > 0) clock.after(LOOK_MS, look)
-      if (shown.length > 0)
-        clock.after(LANES_SHARED_MS, () => {
-          for (const one of shown) changed.delete(one)
-        })
-    }
-    look()
+    // Others may have taken back what Live was yet to show.
+    this.look()
     for (const { track, ids } of added) if (track !== null) this.shownClips.noteMoved(track, ids)
+  }
+
+  /** One look for all: each goes through everything that Live is yet to show. */
+  private look(): void {
+    const { changed, clock } = this
+    this.noteShown(clock.monotonic())
+    this.cancelLook?.()
+    if (changed.values().some(({ shownAt }) => shownAt === undefined))
+      this.cancelLook = clock.after(this.staysForTake ? TAKE_LOOK_MS : LOOK_MS, () => this.look())
   }
 
   /** Live has just answered what it got at that time. */
   noteShown(beganAt: number): void {
+    const { changed, clock } = this
     const isUnseen = this.unseenNow()
-    for (const one of this.changed)
-      if (one.shownAt === undefined && !isUnseen(one.ids)) one.shownAt = beganAt
+    for (const one of changed) {
+      if (one.shownAt !== undefined || isUnseen(one.ids)) continue
+      one.shownAt = beganAt
+      clock.after(LANES_SHARED_MS, () => changed.delete(one))
+    }
     this.shownClips.noteShown(beganAt)
   }
 
