@@ -21,14 +21,22 @@ test('a missing plug-in is told once, and stands there within a minute of being 
   const { ann, ben, clock, settle } = await band(t, {
     people: { ann: { live: { tracks: 1, plugins: ['Synth'] } }, ben: { live: { plugins: [] } } },
   })
-  await ann.do.load({ track: firstTrack(ann), device: 'Synth', plugin: true })
+  let id = await ann.do.load({ track: firstTrack(ann), device: 'Synth', plugin: true })
   await settle()
   let waits = 0
   ben.session.on('pauseWait', () => waits++)
   ben.live.inputTracker.hold()
-  await clock.runAsync('200 s')
+  for (const sound of ['bells', 'gongs']) {
+    await ann.do.pickSound({ id, sound })
+    await clock.runAsync('100 s')
+  }
   ben.live.inputTracker.release()
-  assert.deepEqual([codes(ben), waits], [['not_installed'], 0])
+  assert.equal(waits, 0)
+  for (const name of ['Bells', 'Gongs']) {
+    id = await ann.do.hotSwap({ id, preset: { name, sound: name }, anew: true })
+    await clock.runAsync('40 s')
+  }
+  assert.deepEqual(codes(ben), ['not_installed'])
   assert.equal(onFirstTrack(ben, 'device').length, 0)
 
   ben.live.rig.plugins = ['Synth']

@@ -3,9 +3,11 @@
 import { nodePath } from '@vantoro/core'
 import type { Cancel, Clock, DocNode } from '@vantoro/core'
 import {
+  fileHash,
   pluginFormatOf,
   maxMissingMessage,
   notInstalledMessage,
+  signature,
   textProp,
 } from '../../context/index.ts'
 import type { PlaysInstead, Problem, SyncContext } from '../../context/index.ts'
@@ -42,7 +44,7 @@ export class MissingPlugins {
   private readonly options: Options
   /** Tried by the next plan. They stay in the failure memo, where others see that they are missing. */
   private readonly due = new Set<string>()
-  /** By plug-in: the one of its devices that the person was told of. */
+  /** What the person was told, by plug-in: of the first of its devices. */
   private readonly told = new Map<string, Problem & { nodeId: string }>()
   private cancelInterval: Cancel | null = null
 
@@ -62,8 +64,17 @@ export class MissingPlugins {
 
   /** The failure memo as the planner is to see it. */
   readonly failed: PlanDeps['failed'] = {
-    get: (id) => (this.due.has(id) ? undefined : this.ctx.failed.get(id)),
+    get: (id) => (this.due.has(id) ? undefined : this.memoOf(id)),
     has: (id) => !this.due.has(id) && this.ctx.failed.has(id),
+  }
+
+  /** Others may turn its knobs all evening, which installs nothing. Another preset may bring it. */
+  private memoOf(id: string): string | undefined {
+    const { client, failed, lackedPlugins } = this.ctx
+    const memo = failed.get(id)
+    const device = lackedPlugins.has(id) ? client.doc.get(id) : undefined
+    const isTried = device && memo?.includes(fileHash(device.props.preset) ?? '')
+    return isTried ? signature(device) : memo
   }
 
   /** What is held back for the person's pause stays due. */
@@ -82,31 +93,31 @@ export class MissingPlugins {
     })
     const device = this.ctx.client.doc.get(docId)
     const name = textProp(device, 'insertName')
-    if (!device || !name) return
+    if (!device || !name || this.told.has(name)) return
     const problem = { nodeId: docId, code: 'not_installed', message: this.message(device, name) }
-    const told = this.told.get(name)
-    if (told && told.nodeId !== docId && this.ctx.lackedPlugins.has(told.nodeId)) return
-    // Its track may have got another name since.
-    if (told && told.message !== problem.message) this.ctx.solved(told)
     this.told.set(name, problem)
     this.ctx.problem(problem)
   }
 
   /** Marks them all dirty, without starting a run. */
   markAll(): void {
-    this.noteFound()
+    this.noteFound(true)
     for (const id of this.ctx.lackedPlugins) {
       this.due.add(id)
       this.dirty.mark(id)
     }
   }
 
-  private noteFound(): void {
+  /** Whoever browses a plug-in's presets puts it there anew each time: that it is deleted counts only later. */
+  private noteFound(isLater = false): void {
     const { lackedPlugins, client } = this.ctx
     for (const id of lackedPlugins)
       if (!client.doc.has(id) || liveOf(this.ctx, id)) lackedPlugins.delete(id)
+    const lacked = new Set(
+      Array.from(lackedPlugins, (id) => textProp(client.doc.get(id), 'insertName')),
+    )
     for (const [name, problem] of this.told) {
-      if (lackedPlugins.has(problem.nodeId)) continue
+      if (lacked.has(name) || !(isLater || liveOf(this.ctx, problem.nodeId))) continue
       this.told.delete(name)
       this.ctx.solved(problem)
     }
