@@ -101,6 +101,34 @@ test('automation drawn on both sides merges by time', () => {
   }
 })
 
+test('a long clip goes on playing between thirty short ones that were put there offline', () => {
+  const pair = world()
+  const clip = (id: string, start: number, length: number): DocOp[] => [
+    {
+      op: 'create',
+      id,
+      type: 'clip',
+      parent: 't001',
+      props: { view: 'arrangement', kind: 'midi', start, length },
+    },
+    {
+      op: 'create',
+      id: `${id}-note`,
+      type: 'note',
+      parent: id,
+      props: { pitch: 60, start: 0, duration: 1 },
+    },
+  ]
+  const short = Array.from({ length: 30 }, (_, i) => clip(`short${i}`, 100 + 4 * i, 2))
+  apart(pair, short.flat(), clip('long', 100, 120))
+  const { ann, ben, relay, close } = pair
+  assertSame(ann, ben, relay)
+  const there = relay.doc.children('t001', 'clip').map(({ props }) => [props.start, props.length])
+  for (let beat = 100; beat < 220; beat += 2)
+    ok(there.some((place) => isDeepStrictEqual(place, [beat, 2])))
+  close()
+})
+
 test('a track with 6,000 notes, deleted here and changed there, can be decided either way', () => {
   const notes = Array.from({ length: 6000 }, (_, i): DocOp => {
     const props = { pitch: i % 128, start: Math.floor(i / 128), duration: 0.5, velocity: 100 }

@@ -432,6 +432,15 @@ test('what both have written in a clip is in each of its parts, where one insert
   }
 })
 
+test('both cut a long recording into thirty pieces, at different beats', () => {
+  const beats = Array.from({ length: 60 }, (_, i) => 2 * i)
+  const cutAt = (cuts: number[]): Clip[] =>
+    cuts.map((beat, i) => [60, beat, (cuts[i + 1] ?? 120) - beat, beat, KEYS])
+  const mine = cutAt(beats.filter((beat) => beat % 4 === 0))
+  const theirs = cutAt(beats.filter((beat) => beat % 4 === 2 || beat === 0))
+  deepEqual(merged([[60, 0, 120]], mine, theirs), [cutAt(beats), []])
+})
+
 test('what somebody has cut at home is made anew in the take lane into which others have put it', () => {
   const cut: Clip[] = [
     [60, 16, 4],

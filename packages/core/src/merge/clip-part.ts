@@ -18,11 +18,14 @@ export function partOf({ props }: DocNode, [from, to]: Span): Props {
 export function partsBeside(under: DocNode, over: readonly DocNode[]): Props[] {
   let spans = [clipSpan(under)]
   for (const [start, end] of over.map(clipSpan))
-    spans = spans.flatMap(([from, to]): Span[] => [
-      [from, Math.min(to, start)],
-      [Math.max(from, end), to],
-    ])
-  return spans.filter(([from, to]) => to - from > SAME_BEAT).map((span) => partOf(under, span))
+    spans = spans
+      .flatMap(([from, to]): Span[] => [
+        [from, Math.min(to, start)],
+        [Math.max(from, end), to],
+      ])
+      // Each time: what is empty would double with every clip.
+      .filter(([from, to]) => to - from > SAME_BEAT)
+  return spans.map((span) => partOf(under, span))
 }
 
 /** What Live does to a clip when another one is put over a part of it; nothing if that covers all of it. */

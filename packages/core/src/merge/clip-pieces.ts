@@ -82,16 +82,17 @@ export function leftOf(clip: DocNode, now: DocNode): Piece {
 
 /** The beats that are in none of those. */
 export const beside = (whole: Beats, others: readonly Beats[]): Beats[] =>
-  others
-    .reduce(
-      (left, other) =>
-        left.flatMap(({ from, to }) => [
+  others.reduce(
+    (left, other) =>
+      left
+        .flatMap(({ from, to }) => [
           { from, to: Math.min(to, other.from) },
           { from: Math.max(from, other.to), to },
-        ]),
-      [whole],
-    )
-    .filter(({ from, to }) => to - from > SAME_BEAT)
+        ])
+        // Each time: what is empty would double with every piece.
+        .filter(({ from, to }) => to - from > SAME_BEAT),
+    [whole],
+  )
 
 /** A note or an envelope in a piece, and what it was in the clip. */
 export interface Inside {
