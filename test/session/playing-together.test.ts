@@ -156,6 +156,27 @@ test('a jam that everyone records stands in the Arrangement once, though the lin
   deepEqual([arranged(ann), arranged(ben)], [1, 1])
 })
 
+test('whoever arranges elsewhere in the song while a friend records a jam keeps their new clips', async (t) => {
+  const { ann, ben, clock, settle } = await playing(t)
+  const { tree } = ben.live.set
+  const track = tree.order('tracks')[0]!
+  const [verse] = tree.children(track, 'clip')
+  await ann.do.play({ at: 200 })
+  ann.live.set.ui.record(true, true)
+  await clock.runAsync('8 s')
+  for (const start of [0, 400]) await ben.do.pasteTo({ clip: verse!.id, track, start })
+  await ann.do.stop()
+  await settle()
+  for (const { live } of [ann, ben]) {
+    const clips = [...live.set.tree.all()].filter(({ props }) => props.view === 'arrangement')
+    const places = clips.map(({ props }) => Math.round(Number(props.start) / 100))
+    deepEqual(
+      places.toSorted((a, b) => a - b),
+      [0, 2, 4],
+    )
+  }
+})
+
 test('songs that are apart since the tempo changed are brought together by the next launch', async (t) => {
   const group = await playing(t)
   const { ann, ben, cleo, clock } = group

@@ -1,14 +1,17 @@
 // While Live records into the Arrangement, it writes there what the launched clips play. When launches and Record
 // are shared, every Live does: only that of the person who pressed Record then shares it.
-import { clipSpan, isPlainObject, nearlyEqual, spansOverlap } from '@vantoro/core'
+import { clipSpan, isPlainObject, listOf, nearlyEqual, spansOverlap } from '@vantoro/core'
 import type { Props } from '@vantoro/core'
 import type { LiveFocus, LiveNode, Shadow } from '../../live/index.ts'
+import { playheadAfter } from '../presence/launch-order.ts'
 import { hasPressed, recordPress } from '../presence/record-press.ts'
 import type { RecordPress } from '../presence/record-press.ts'
 import type { CaptureScope } from '../scope.ts'
 
 /** Live writes the last clips once the recording has ended. */
 const AFTER_END_MS = 5000
+/** How far the song goes until a busy Live tells that it records. */
+const TOLD_LATE_BEATS = 16
 
 interface Cut {
   up: LiveNode
@@ -38,6 +41,8 @@ export class LaunchedCopies {
   /** A collaborator pressed Record. */
   private isFollowed = false
   private endedAt = -Infinity
+  /** The playhead as Live last told of it, and between which beats it had been since the recording began. */
+  private song: { playhead: Props; passed: readonly number[] } | undefined
   /** The client ids of those who share the copies before this person would. */
   private sharers: string[] = []
   /** By client id: the press of Record that began this recording. */
@@ -52,16 +57,40 @@ export class LaunchedCopies {
     this.presses = isPlainObject(rec) ? rec.n : undefined
   }
 
-  heardFocus({ recording = false, rec }: LiveFocus): void {
+  heardFocus({ recording = false, rec, playhead }: LiveFocus): void {
     const press = isPlainObject(rec) ? rec : undefined
     if (recording && !this.isRecording) {
+      this.song = undefined
       this.isFollowed = !press?.on || press.n === this.presses
       this.pressers.clear()
     }
     if (!recording && this.isRecording) this.endedAt = this.scope.ctx.clock.monotonic()
     this.isRecording = recording
     this.presses = press?.n
-    if (recording) this.noteSharers()
+    if (!recording) return
+    this.noteSharers()
+    if (isPlainObject(playhead)) this.notePlace(playhead)
+  }
+
+  private notePlace(playhead: Props): void {
+    const beats = [...this.passed(), playhead.at, ...listOf(playhead.loop)].map(Number)
+    this.song = { playhead, passed: [Math.min(...beats), Math.max(...beats)] }
+  }
+
+  private passed(): readonly number[] {
+    if (!this.song) return []
+    const { at, bpm, t } = this.song.playhead
+    // The song may have become faster since.
+    const ms = 2 * (this.scope.ctx.clock.now() - Number(t))
+    return [...this.song.passed, playheadAfter(Number(at), ms, Number(bpm))]
+  }
+
+  /** Where the song hasn't been, a new clip is the person's own. */
+  private isElsewhere({ props }: LiveNode): boolean {
+    if (!this.song) return false
+    const beats = this.passed()
+    const isBefore = Number(props.start) < Math.min(...beats) - TOLD_LATE_BEATS
+    return isBefore || Number(props.start) > Math.max(...beats) + TOLD_LATE_BEATS
   }
 
   /** Whoever pressed Record and, once they have left, the first of those who still record. */
@@ -127,6 +156,7 @@ export class LaunchedCopies {
     if (!this.isFollowed || !isTime || !ctx.switches.launches() || !this.hasSharer()) return false
     const { type, parent, props } = clip
     if (type !== 'clip' || props.view !== 'arrangement' || props._recording === true) return false
+    if (this.isElsewhere(clip)) return false
     return ctx.shadow
       .children(parent!, 'clip')
       .some((other) => other.props.view === 'session' && isCopy(ctx.shadow, clip, other))
