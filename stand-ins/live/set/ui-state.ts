@@ -41,6 +41,7 @@ export class UiState {
   private extra: Props = {}
   /** Of what the person did. The script counts each kind by itself. */
   private readonly actions = { go: 0, rec: 0, jump: 0, launch: 0 }
+  private actedAt = 0
   private readonly launches: Launch[] = []
   /** Since when the song plays, and from where; null while it is stopped. */
   private run: { at: number; t: number; tempo: number } | null = null
@@ -97,7 +98,7 @@ export class UiState {
       this.run = null
       this.recording = false
     }
-    if (byHand) this.extra = { ...this.extra, go: { on, at, n: ++this.actions.go, t: now } }
+    if (byHand) this.extra = { ...this.extra, go: { on, at, ...this.acted('go') } }
     this.rearm()
     this.touch()
   }
@@ -106,8 +107,7 @@ export class UiState {
     const now = this.options.clock.now()
     if (on && !this.playing) this.run = { at: this.cursor, t: now, tempo: this.tempo }
     this.recording = on
-    if (byHand)
-      this.extra = { ...this.extra, rec: { on, at: this.position, n: ++this.actions.rec, t: now } }
+    if (byHand) this.extra = { ...this.extra, rec: { on, at: this.position, ...this.acted('rec') } }
     this.rearm()
     this.touch()
   }
@@ -116,7 +116,7 @@ export class UiState {
     const now = this.options.clock.now()
     if (this.run) this.run = { at, t: t ?? now, tempo: this.tempo }
     this.cursor = at
-    if (byHand) this.extra = { ...this.extra, jump: { at, n: ++this.actions.jump, t: now } }
+    if (byHand) this.extra = { ...this.extra, jump: { at, ...this.acted('jump') } }
     this.rearm()
     this.touch()
   }
@@ -130,8 +130,7 @@ export class UiState {
         what,
         ...(id !== undefined && { id }),
         at: this.position,
-        n: ++this.actions.launch,
-        t,
+        ...this.acted('launch'),
       })
       if (this.launches.length > LAUNCHES_KEPT) this.launches.shift()
     }
@@ -168,6 +167,12 @@ export class UiState {
 
   close(): void {
     this.turnTimer?.()
+  }
+
+  /** Nobody does two things in the same millisecond. */
+  private acted(kind: keyof UiState['actions']): { n: number; t: number } {
+    this.actedAt = Math.max(this.options.clock.now(), this.actedAt + 1)
+    return { n: ++this.actions[kind], t: this.actedAt }
   }
 
   private touch(): void {
