@@ -177,15 +177,47 @@ test('whoever arranges elsewhere in the song while a friend records a jam keeps 
   }
 })
 
-test('songs that are apart since the tempo changed are brought together by the next launch', async (t) => {
-  const group = await playing(t)
-  const { ann, ben, cleo, clock } = group
-  void ben.live.do.hang({ ms: 5000 })
-  await ann.do.set({ id: 'song', props: { tempo: 90 } })
-  await clock.runAsync('1 min')
-  const [hers, his] = beats(group)
-  ok(his! - hers! > 2)
-  await cleo.do.launch({ what: 'scene', id: scene(cleo, 1) })
-  await clock.runAsync('1 s')
-  assertAt(group, ann.live.set.ui.position)
+for (const [when, setTempo] of Object.entries<(group: People) => Promise<unknown>>({
+  'while a Live was busy': async ({ ann, ben }) => {
+    void ben.live.do.hang({ ms: 5000 })
+    await ann.do.set({ id: 'song', props: { tempo: 90 } })
+  },
+  'while an app was closed': async ({ ann, ben, clock }) => {
+    await ben.do.save({ path: `${ben.computer.homeDir}/Song.als` })
+    await clock.finish(ben.leave())
+    await ann.do.set({ id: 'song', props: { tempo: 90 } })
+    await clock.runAsync('10 s')
+    await clock.finish(ben.join())
+  },
+}))
+  test(`songs that are apart since the tempo changed ${when} are brought together by the next launch`, async (t) => {
+    const group = await playing(t)
+    const { ann, cleo, clock } = group
+    await setTempo(group)
+    await clock.runAsync('1 min')
+    const [hers, his] = beats(group)
+    ok(his! - hers! > 2)
+    await cleo.do.launch({ what: 'scene', id: scene(cleo, 1) })
+    await clock.runAsync('1 s')
+    assertAt(group, ann.live.set.ui.position)
+  })
+
+test('a song that has no clip yet, and is stopped and started again at once, runs alike for everybody', async (t) => {
+  const { ann, ben, clock, settle } = await band(t, {
+    people: { ann: { live: { tracks: 1 } }, ben: {} },
+  })
+  ann.session.setSwitch('play', true)
+  await settle()
+  for (const gapMs of [80, 160, 240]) {
+    await ann.do.play({ at: 8 })
+    await clock.runAsync('4 s')
+    await ann.do.stop()
+    await clock.runAsync(gapMs)
+    await ann.do.play({ at: 8 })
+    await clock.runAsync('2 s')
+    const [hers, his] = [ann, ben].map(({ live }) => live.set.ui.position)
+    ok(Math.abs(his! - hers!) < 0.3, `${hers} and ${his} after ${gapMs} ms`)
+    await ann.do.stop()
+    await settle()
+  }
 })

@@ -13,7 +13,8 @@ export class LateTempo {
   private readonly ctx: Pick<SyncContext, 'client' | 'switches'>
   /** The beat at which a song is by now that was at this playhead. */
   private readonly beatNow: (playhead: Playhead) => number
-  private bpm: number | undefined
+  /** Undefined while the song rests; null until Live has reported. */
+  private bpm: number | null | undefined = null
   private isApart = false
 
   constructor(ctx: LateTempo['ctx'], beatNow: LateTempo['beatNow']) {
@@ -23,7 +24,9 @@ export class LateTempo {
 
   /** Live has reported its playhead. */
   note(here: Playhead | undefined): void {
-    if (here?.bpm !== this.bpm) this.isApart = this.songApart(here) !== undefined
+    // A song that has just started has no late tempo, and the others' playheads may still be those from before.
+    if (here?.bpm !== this.bpm)
+      this.isApart = this.bpm !== undefined && this.songApart(here) !== undefined
     this.bpm = here?.bpm
   }
 
