@@ -370,6 +370,21 @@ test('work done in the new Set before the copy opens is asked about and kept', a
   }
 })
 
+test("a guest gets the copy however late they answer Live's question whether to save the new Set", async (t) => {
+  const { ann, ben, clock, settle, events } = await guestWithNewSet(t, ({ live }) => ({
+    openInLive: async (path) => live.openFor(path),
+  }))
+  await ben.do.set({ id: 'song', props: { tempo: 101 } })
+  const starting = ben.session.start()
+  await clock.until(() => ben.live.dialog.open)
+  await clock.runAsync('2 min')
+  await ben.do.answer({ answer: "Don't Save" })
+  await clock.finish(starting)
+  await settle()
+  equal(events.at(-1)?.stage, 'opened')
+  assertSameSets(ann, ben)
+})
+
 test('when the copy fails, the session is built piece by piece', async (t) => {
   const cases: [JoinCopyOptions, RegExp | undefined][] = [
     [{ openInLive: async () => {} }, /^Live didn't close the new Set to open the copy$/],

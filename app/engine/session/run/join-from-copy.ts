@@ -171,7 +171,11 @@ async function closeNewSet(
   const open = options.openInLive ?? ((file) => openInLive(file, running, computer, log))
   const closed = Promise.withResolvers<boolean>()
   const stopListening = bridge.on('disconnected', () => closed.resolve(true))
-  const cancelLimit = computer.clock.after(options.closeMs ?? CLOSE_MS, () => closed.resolve(false))
+  const giveUp = (): void => {
+    // Live first asks whether to save the new Set, and its person may be away while the copy comes.
+    if (!bridge.liveWaits()) closed.resolve(false)
+  }
+  const cancelLimit = computer.clock.every(options.closeMs ?? CLOSE_MS, giveUp)
   try {
     await open(path).catch((error: unknown) => {
       throw new Error(`Live couldn't be asked to open it (${messageOf(error)})`, { cause: error })
