@@ -499,6 +499,37 @@ test('two sounds can be compared by Undo and Redo, however quickly, also with an
   assertSameSets(ann, ben)
 })
 
+for (const [where, place] of Object.entries<{ inner?: string }>({
+  'a plug-in': {},
+  'a plug-in inside a rack': { inner: '0.0' },
+}))
+  test(`whoever has clicked through presets of ${where} gets their own sound back by Undo`, async (t) => {
+    const { ann, ben, clock, settle, track } = await duo(t)
+    const chains = [{ name: '', devices: [{ className: 'PluginDevice', name: 'Glass' }] }]
+    const id = await ann.do.load(
+      place.inner
+        ? { track, device: 'Audio Effect Rack', chains }
+        : { track, device: 'Glass', plugin: true },
+    )
+    await settle(70)
+    await ann.do.pickSound({ id, ...place, sound: 'her own' })
+    await settle()
+    const before = describeSet(ann.live)
+    // The next one is picked just as Live saves the one before.
+    for (const sound of ['bells', 'gongs']) {
+      await ann.do.pickSound({ id, ...place, sound })
+      await clock.runAsync('1.5 s')
+    }
+    await settle()
+    for (let presses = 0; presses < 2; presses++) {
+      const { done, message } = await clock.finish(ann.session.undo.undoStep())
+      ok(done, message)
+      await settle()
+    }
+    assertTakenBack(ann, before)
+    assertSameSets(ann, ben)
+  })
+
 test('a preset that is undone at once goes with its sound, also with an edit of others on top', async (t) => {
   const { ann, ben, clock, settle, track } = await duo(t)
   const id = await ann.do.load({ track, device: 'Glass', plugin: true })

@@ -244,6 +244,10 @@ export class InnerSoundShares implements FlowDescription<InnerSound, PreparedSou
     return left ? { ...left, uid: pluginIdOfValue(word) } : undefined
   }
 
+  wordIn({ value }: PreparedSound): string {
+    return value
+  }
+
   /** The rack may have been rearranged during the export, or the session's sound loaded. */
   fits({ live, node, path }: Target, { sig, inner, at }: InnerSound): boolean {
     return (

@@ -50,6 +50,8 @@ export interface FlowDescription<Start, Prepared> {
   /** The word has settled. */
   settled?(target: Target): void
   prepare(target: Target, start: Start, wanted: Wanted, upload: UploadHooks): Promise<Prepared>
+  /** Live's word for what it has saved. */
+  wordIn?(prepared: Prepared): string
   /** Whether the result still belongs to the slot. */
   fits?(target: Target, start: Start): boolean
   shared(target: Target, start: Start, prepared: Prepared): void
@@ -190,7 +192,7 @@ export class ShareFlow<Start, Prepared> {
   /** `entry`: the folder ledger asked for this share, and is told when it has ended. */
   start(target: Target, start: Start, entry?: FailedShare): void {
     const key = keyOf(target)
-    const step = this.steps.get(key)
+    let step = this.steps.get(key)
     this.steps.delete(key)
     this.retries.delete(key)
     const upload: UploadHooks = {
@@ -199,7 +201,16 @@ export class ShareFlow<Start, Prepared> {
     }
     void this.attempt(
       target,
-      (wanted) => this.description.prepare(target, start, wanted, upload),
+      async (wanted) => {
+        const prepared = await this.description.prepare(target, start, wanted, upload)
+        const word = this.description.wordIn?.(prepared)
+        if (!step || word === undefined || word === step.word) return prepared
+        // What Live saved may be the person's next step, which it is yet to tell.
+        await this.scope.ctx.bridge.heardAll()
+        const latest = this.steps.get(key)
+        if (latest?.word === word) step = latest
+        return prepared
+      },
       (result) => this.end(target, start, result, step),
     ).finally(() => entry && this.scope.ctx.folder.reshareEnded(entry))
   }

@@ -153,6 +153,10 @@ export class SoundShares implements FlowDescription<SoundStart, PreparedSound> {
     return this.plugins.prepare(live, wanted, upload, copied)
   }
 
+  wordIn({ value }: PreparedSound): string {
+    return value
+  }
+
   /** The session's sound may have been loaded during the export. */
   fits({ node }: Target, { at }: SoundStart): boolean {
     return !this.plugins.setLately(node.id, this.scope.since(at))
