@@ -90,6 +90,12 @@ const KNOWN_RACKS = [
   '11.3-vst3-and-max-instrument 0.5 18 2004703496 783923006',
 ]
 
+test("a collaborator's preset can't fill the memory with knobs or plug-ins", () => {
+  const device = `<Device><PluginDevice Shown="${'1 '.repeat(2 ** 25)}"></PluginDevice></Device>`
+  for (const many of [inside('AbletonDevicePreset', device), '<Vst3Preset/>'.repeat(100_000)])
+    assert.ok(rackKnobs(inside('Ableton', rack('', many))).size < 50_000)
+})
+
 test('the racks that real Lives saved are read', withReal('adg'), () => {
   for (const { name, path } of realFiles('adg')) {
     const file = basename(name, '.adg')

@@ -5,6 +5,8 @@ import { fieldNumber } from '../taps/tap-index.ts'
 /** The channel under which Live stores a macro mapping. */
 const MACRO_CHANNEL = 16
 const PLUGIN_PRESETS = new Set(['Vst3Preset', 'VstPreset', 'AuPreset'])
+/** With the macros. Far more than a rack has: a collaborator's preset of 60 KB can name millions. */
+const MOST_KNOBS = 2 ** 15
 const KNOB_TYPES = new Map<string | null, KnobType>([
   ['PluginFloatParameter', 'f'],
   ['PluginBoolParameter', 'b'],
@@ -114,6 +116,7 @@ function macroFrame(index: number, macros: MacroMapping[]): Frame {
 
 class RackReader {
   readonly map: RackKnobMap = new Map()
+  private room = MOST_KNOBS
 
   rack(path: string): Frame {
     return {
@@ -193,13 +196,14 @@ class RackReader {
         return control ? macroFrame(Number(control[1]), macros) : undefined
       },
       end: () => {
-        if (macros.length > 0 && !this.map.has(path)) this.map.set(path, { knobs: [], macros })
+        if (macros.length > 0 && !this.map.has(path)) this.keep(path, { knobs: [], macros })
       },
     }
   }
 
   private plugin(path: string, shown: string): Frame {
-    const knobs = (shown.match(/\S+/g) ?? []).map((id, visual) => newKnob(visual, Number(id)))
+    const ids = shown.matchAll(/\S+/g).take(this.room)
+    const knobs = Array.from(ids, ([id], visual) => newKnob(visual, Number(id)))
     let power = NaN
     return {
       child(name, attrs) {
@@ -221,7 +225,14 @@ class RackReader {
         type,
         ...(isIndex(macro) && { macro: { index: macro, min, max } }),
       }))
-    this.map.set(path, { knobs, ...(isIndex(power) && { power }) })
+    this.keep(path, { knobs, ...(isIndex(power) && { power }) })
+  }
+
+  private keep(path: string, entry: RackKnobEntry): void {
+    const size = 1 + entry.knobs.length + (entry.macros?.length ?? 0)
+    if (size > this.room) return
+    this.room -= size
+    this.map.set(path, entry)
   }
 }
 
