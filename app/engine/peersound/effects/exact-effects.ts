@@ -21,7 +21,8 @@ import type { RackKnobMap } from '../rack-knobs/rack-knobs.ts'
 import { RACK_LOOK_MS } from './scope.ts'
 import type { EffectScope } from './scope.ts'
 
-const MOST_PRESETS = 64
+/** More than a song has plug-ins: each pass asks for those of all racks with one that somebody lacks. */
+const MOST_PRESETS = 256
 
 /** The first plug-in on the track itself for which something is drawn that became no knob curve. */
 export const lostPlugin = (
