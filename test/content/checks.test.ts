@@ -87,6 +87,31 @@ test('the first sound that somebody picks in a plug-in that both play is soon in
   assertSameSets(ann, ben)
 })
 
+test("whoever joins a large song soon has a friend's next sound, and all others while that friend browses", async (t) => {
+  const { ann, add, settle, clock } = await checkingDuo(t)
+  const devices: string[] = []
+  for (let n = 0; n < 16; n++) {
+    const { device } = await synthTrack(ann)
+    await ann.do.pickSound({ id: device, sound: `part ${n}` })
+    devices.push(device)
+  }
+  await settle(60)
+  const cat = await add('cat', checking())
+  await clock.finish(cat.join())
+  const last = devices.at(-1)!
+  await ann.do.pickSound({ id: last, sound: 'bells' })
+  await clock.runAsync('10 s')
+  const [his, hers] = [ann, cat].map((one) => inLive(one, docId(ann, last))!.props._pstate)
+  deepEqual(hers, his)
+
+  for (let n = 0; n < 40; n++) {
+    await ann.do.pickSound({ id: devices[n % 4]!, sound: `patch ${n}` })
+    await clock.runAsync('800 ms')
+  }
+  const others = devices.slice(4).map((id) => contentOn(cat).statusOf(docId(ann, id)))
+  deepEqual([...new Set(others)], ['same'])
+})
+
 test('a state that could not be kept to a sandbox stays out until it can', async (t) => {
   const { ann, ben, settle } = await checkingDuo(t)
   ben.computer.render.settings.sandbox = 'fails'

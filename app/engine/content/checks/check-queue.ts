@@ -19,6 +19,11 @@ export class CheckQueue {
   private readonly scope: ContentScope
   private readonly checker: Checker
   private working: ContentEntry | undefined
+  /**
+   * In every other check, so that a friend's next sound doesn't wait for all those of a song that one has just joined.
+   * In the others the one that waits longest comes first: whoever browses sounds without end holds up nobody.
+   */
+  private latestFirst = true
   private readonly fetches = new WeakMap<ContentEntry, Fetch>()
 
   constructor(scope: ContentScope, checker: Checker) {
@@ -34,7 +39,10 @@ export class CheckQueue {
       .all()
       .filter((entry) => entry.found && entry.stamp && !this.isFetching(entry))
       .map((entry) => ({ entry, ms: this.dueAt(entry) - now }))
-    const due = waits.filter(({ ms }) => ms <= 0).map(({ entry }) => entry)
+    const due = waits
+      .filter(({ ms }) => ms <= 0)
+      .map(({ entry }) => entry)
+      .sort((a, b) => (this.latestFirst ? b.since - a.since : a.since - b.since))
     const winner = due.find(({ unit }) => entries.inLive(unit)) ?? due[0]
     if (winner) {
       const state = this.scope.samples.cachedPath(winner.unit.state) ?? this.fetchOf(winner)?.path
@@ -116,6 +124,7 @@ export class CheckQueue {
     const { ctx, loop } = this.scope
     const { sound } = entry
     this.working = entry
+    this.latestFirst = !this.latestFirst
     this.fetches.delete(entry)
     const began = await this.checker.check(entry, state).catch((error: unknown) => {
       ctx.log.warn("a plug-in's content could not be checked", {
