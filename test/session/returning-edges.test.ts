@@ -990,6 +990,33 @@ test("a fader that a collaborator moves as the app closes, or as Live's connecti
   }
 })
 
+test('what somebody does on a laptop that was set up from their computer stays when they are back at that', async (t) => {
+  for (const restarts of [false, true]) {
+    const { ann, ben, add, away, clock, settle, close } = await song(t)
+    const draw = (who: Musician, value: number) =>
+      who.do.draw({ id: named(who, 'Lead'), target: 'mixer:pan', points: [[8, value]] })
+    await draw(ann, 0.5)
+    await settle()
+    const laptop = await add('laptop')
+    await away(async () => {
+      if (restarts) await clock.finish(ben.restartLive())
+      await clock.finish(laptop.join({ peer: 'installation-ben' }))
+      await settle()
+      await draw(laptop, 0.25)
+      await change(laptop, 'Lead', { volume: 0.25 })
+      await laptop.do.erase({ id: named(laptop, 'Operator') })
+      await settle()
+      await clock.finish(laptop.leave())
+    })
+    const { tree } = ann.live.set
+    const drawn = tree.lane(named(ann, 'Lead'), 'mixer:pan')?.points.at(-1)
+    deepEqual([drawn, valueOf(ann, 'Lead', 'volume')], [[8, 0.25], 0.25])
+    equal(has(ann, 'Operator'), false)
+    assertSameSets(ann, ben)
+    await close()
+  }
+})
+
 test('what another computer saves into a synced folder is no save of the Live that has the Set open', async (t) => {
   const { ann, ben, add, clock, settle } = await band(t)
   const laptop = await add('laptop')

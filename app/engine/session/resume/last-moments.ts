@@ -1,6 +1,6 @@
 // What was done just before the app closed, and did Live get it? The last resume point is from some moments earlier.
 // The session knows what came after it, and Live shows what of that had arrived: it is nobody's new work.
-import { createOpOf, pointsOf, stepsAt, timeMovedSince } from '@vantoro/core'
+import { createOpOf, pointsOf, provenanceOf, stepsAt, timeMovedSince } from '@vantoro/core'
 import type { BatchRecord, Doc, DocOp, Point } from '@vantoro/core'
 import { samePoints } from '../../context/index.ts'
 import type { Reconciler } from '../../reconcile/index.ts'
@@ -34,6 +34,8 @@ const idsOf = (kind: DocOp['op'], ops: Iterable<DocOp>): Set<string> =>
  */
 export class LastMoments {
   readonly own: ReadonlySet<DocOp>
+  /** Who wrote what, where this person worked on another computer that has this one's id: that was in no Live here. */
+  readonly provenance: ReturnType<typeof provenanceOf> | undefined
   /** The confirmed document at the point, with what is `own` of the things that Live had by then. */
   readonly shared: Doc
   private readonly missed: readonly BatchRecord[]
@@ -54,8 +56,14 @@ export class LastMoments {
     const end = point.last?.end
     const isLast = ({ seq, at }: BatchRecord): boolean =>
       end === undefined ? at <= missed[0]!.at + LAST_MOMENTS_MS : seq <= end
-    this.given = missed.filter((batch) => isLast(batch) || this.isOwn(batch))
-    this.own = new Set(opsOf(missed.filter(this.isOwn)))
+    // With nothing left to send, later ones are from a computer that was set up from this one. Another session's point
+    // has no number here, nor has its end.
+    const isElsewhere = (batch: BatchRecord): boolean =>
+      point.last?.sent === true && point.seq >= 0 && !isLast(batch) && this.isOwn(batch)
+    if (catchup.some(isElsewhere))
+      this.provenance = provenanceOf(catchup, (one) => this.isOwn(one) && !isElsewhere(one))
+    this.given = missed.filter((one) => isLast(one) || (this.isOwn(one) && !isElsewhere(one)))
+    this.own = new Set(opsOf(this.given.filter(this.isOwn)))
     this.shared = docs.point.clone()
     for (const op of this.own)
       if (docs.mirror.has(op.id) && (sameLive || op.op === 'create')) this.shared.apply(op)

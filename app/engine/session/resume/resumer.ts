@@ -220,6 +220,7 @@ export class Resumer {
         samePoint,
         carrier: carrierOf,
         ...(!withLanes && { ignore }),
+        ...(sources.last.provenance && { provenance: sources.last.provenance }),
       })
     } catch (error) {
       end.cancel()

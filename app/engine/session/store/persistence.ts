@@ -138,10 +138,12 @@ export class Persistence {
 
   /** To be called after `stop`: Live has got nothing more since, whatever the session takes. */
   noteEnd(): Promise<void> {
-    const end = this.ctx.client.seq
+    const { seq: end, pendingOps, isMerging } = this.ctx.client
+    const isSent = pendingOps === 0 && !isMerging
     // A point may still be on its way to disk, and Live may have been told of that one.
     return this.queue.run(async () => {
-      if (this.last?.closing) await this.store.saveLatest({ ...this.last, end })
+      if (this.last?.closing)
+        await this.store.saveLatest({ ...this.last, end, ...(isSent && { sent: true }) })
     })
   }
 

@@ -58,6 +58,8 @@ export interface ResumePoint {
   closing?: true
   /** Of such a point: the last batch that the session had when Live got no more. */
   end?: number
+  /** Then the session also had all that was done here. */
+  sent?: true
   /** Taken while its person could only watch. */
   viewer?: true
   /** The run of Live that the point was taken from. */
@@ -76,7 +78,7 @@ export interface ResumePoint {
   /** Never stored: a saved point, but the Set has been saved again since. */
   savedAgain?: true
   /** Never stored: the last point that the app wrote. */
-  last?: Pick<ResumePoint, 'end' | 'doc'>
+  last?: Pick<ResumePoint, 'end' | 'sent' | 'doc'>
 }
 
 /** A point as it is taken, every two seconds while anyone works. */
