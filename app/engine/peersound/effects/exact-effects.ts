@@ -1,5 +1,4 @@
 // Whether a render outside Live can follow all that is drawn for a run of effects, also inside racks.
-import { readFile } from 'node:fs/promises'
 import { isFileRef, isPlainObject } from '@vantoro/core'
 import type { Doc, DocNode } from '@vantoro/core'
 import { heldPreset } from '../../context/index.ts'
@@ -12,7 +11,7 @@ import type {
   LiveClipRenders,
   OkLiveChain,
 } from '../../render/index.ts'
-import { presetXml } from '../../sets/index.ts'
+import { presetXml, readPreset } from '../../sets/index.ts'
 import { jobParams } from '../base/job-plugins.ts'
 import { innerTargets } from '../rack-knobs/inner-targets.ts'
 import type { InnerPlace } from '../rack-knobs/inner-targets.ts'
@@ -133,7 +132,7 @@ export class ExactEffects {
     const path = known ? undefined : this.scope.fetches.pathOf(preset)
     if (path === undefined) return known
     try {
-      const map = rackKnobs(presetXml(await readFile(path)))
+      const map = rackKnobs(presetXml(readPreset(path)))
       if (this.knobFiles.size > MOST_PRESETS) this.knobFiles.clear()
       this.knobFiles.set(preset.sha256, map)
       return map
