@@ -175,6 +175,13 @@ test('differences are the smallest ranges that differ', () => {
   ])
 })
 
+test('a list whose times are no numbers is compared, too', () => {
+  for (const time of [null, 'x', {}, undefined]) {
+    const odd = [[time, 1]] as unknown as Point[]
+    assert.equal(diffPointRanges(odd, [[0, 1]]).length, 1)
+  }
+})
+
 test('whatever differs, the splices of a difference turn one list into the other', () => {
   const random = seededRandom(3)
   for (let i = 0; i < 2000; i++) {

@@ -136,8 +136,9 @@ export function diffPointRanges(a: Point[], b: Point[], eq: PointEquality = poin
     )
     const startA = i
     const startB = j
-    while (i < a.length && timeOf(a[i]!) === time) i++
-    while (j < b.length && timeOf(b[j]!) === time) j++
+    // Not "===": a stranger's list may have something else for a time, and this must end.
+    while (i < a.length && !(timeOf(a[i]!) > time)) i++
+    while (j < b.length && !(timeOf(b[j]!) > time)) j++
     let same = i - startA === j - startB
     for (let k = 0; same && startA + k < i; k++) same = eq(a[startA + k]!, b[startB + k]!)
     if (same) close()
