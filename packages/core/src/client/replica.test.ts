@@ -2,6 +2,7 @@ import { equal, throws } from 'node:assert/strict'
 import { test } from 'node:test'
 import { noopLogger } from '../base/index.ts'
 import { Doc } from '../document/index.ts'
+import type { DocNode } from '../document/index.ts'
 import type { WelcomeMessage } from '../protocol/index.ts'
 import { Replica } from './replica.ts'
 
@@ -20,5 +21,21 @@ test('no server brings in a node whose id is a path, neither with the whole song
     const load = (): void => replica.load(song.toSnapshot(), 1)
     if (isTaken) load()
     else throws(load, /no valid id/)
+  }
+})
+
+test('no server brings in a clip that starts beyond any song; whatever else is odd locks nobody out', () => {
+  for (const [props, isTaken] of [
+    [{ start: 1_576_800, name: 'x'.repeat(300), gain: 2, 'of a later version': [] }, true],
+    [{ start: null, length: 'x' }, true],
+    [{ start: 1e15 }, false],
+    [{ start: '-1e15' }, false],
+  ] as const) {
+    const snapshot = Doc.empty().toSnapshot()
+    const clip = { id: 'c001', type: 'clip', parent: 'song', order: null, props }
+    snapshot.nodes.push(clip as unknown as DocNode)
+    const load = (): void => new Replica(noopLogger).load(snapshot, 1)
+    if (isTaken) load()
+    else throws(load, /beyond any song/)
   }
 })

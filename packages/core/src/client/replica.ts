@@ -11,6 +11,9 @@ import type { PendingWrites } from './pending-writes.ts'
 /** Files of a computer are named after nodes, and any server may send these. Later batches are checked as they come. */
 const haveIds = (list: readonly { id: string }[]): boolean => list.every(({ id }) => isValidId(id))
 
+/** In beats: Live's songs end at 1.6 million. */
+const FARTHEST = 2e6
+
 export class Replica {
   confirmed = Doc.empty()
   optimistic = Doc.empty()
@@ -32,6 +35,9 @@ export class Replica {
 
   load(snapshot: DocSnapshot, seq: number): void {
     if (!haveIds(snapshot.nodes)) throw new Error('a node has no valid id')
+    // A clip at beat 1e15 would hold the app for good. Any other odd value may stay: nobody is locked out of their song.
+    if (snapshot.nodes.some(({ props }) => Math.abs(Number(props['start'])) > FARTHEST))
+      throw new Error('a node starts beyond any song')
     this.confirmed = Doc.fromSnapshot(snapshot)
     this.seq = seq
   }
