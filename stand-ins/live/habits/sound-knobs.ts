@@ -1,9 +1,11 @@
-// A plug-in's knobs are part of its sound: whoever turns one gives it another state, and a state that it is given turns
-// them. Both go by the knobs' own numbers, and a knob that the state doesn't name stands at zero.
-import { pluginAt } from '../actions/plugins.ts'
+// A plug-in's knobs are part of its sound, also inside a rack: whoever turns one gives it another state, and a state that
+// it is given turns them. Both go by the knobs' own numbers, and a knob that the state doesn't name stands at zero.
+import { innerAt } from '../actions/inner-devices.ts'
+import { pluginAt, type Plugin } from '../actions/plugins.ts'
 import { isPluginClass, joinState, pluginId, splitState } from '../devices/contents.ts'
+import { innerDevices, withInner } from '../devices/inside-racks.ts'
 import { asText } from '../set/objects.ts'
-import type { LiveObject, Props } from '../set/objects.ts'
+import type { Chain, Inside, LiveObject } from '../set/objects.ts'
 import type { OpenSet } from '../set/open-set.ts'
 import { idsOf } from './configure.ts'
 import { isDelay, type Habit } from './habit.ts'
@@ -11,28 +13,82 @@ import { isDelay, type Habit } from './habit.ts'
 const KNOB = /\s*\bknob(\d+)="([^"]*)"/g
 const MARK = / ~\w+$/
 
+/** Sounds that turned knobs have made turn none themselves. */
+const madeByKnobs = new WeakSet<Uint8Array>()
+
 export const soundKnobs: Habit = {
   start: 1000,
   accepts: isDelay,
+  derives: true,
   settle: (set, changes, setting) => {
-    const given = new Set<LiveObject>()
     const turned = new Map<LiveObject, Set<string>>()
+    const former = new Map<LiveObject, Inside | undefined>()
     for (const change of changes) {
-      if (change.what !== 'set' || !isPluginClass(change.object.props.className)) continue
-      const { object, key } = change
-      if (key === '_pstate') given.add(object)
-      else if (/^(?:p:[1-9]|vp:)/.test(key))
-        turned.set(object, (turned.get(object) ?? new Set()).add(key))
+      if (change.what === 'set' && /^(?:p:[1-9]|vp:|n:.*PluginDevice:[1-9])/.test(change.key))
+        turned.set(change.object, (turned.get(change.object) ?? new Set()).add(change.key))
+      if (change.what === 'inside' && !former.has(change.object))
+        former.set(change.object, change.before)
     }
-    for (const device of given) if (set.tree.has(device.id)) turnKnobs(set, device)
-    for (const [device, keys] of turned)
-      if (!given.has(device) && set.tree.has(device.id))
-        changeSound(set, device, keys, Number(setting))
+    for (const device of new Set([...turned.keys(), ...former.keys()])) {
+      if (!set.tree.has(device.id)) continue
+      const heard = former.has(device) && soundsIn(former.get(device))
+      for (const plugin of pluginsOn(set, device)) {
+        const { sound } = plugin
+        const isGiven = heard && !heard.includes(sound) && !madeByKnobs.has(sound)
+        if (isGiven) turnKnobs(set, device, plugin)
+        else changeSound(set, device, plugin, turned.get(device) ?? new Set())
+      }
+      const tell = (): void => {
+        if (set.tree.has(device.id)) for (const { sound, give } of untold(set, device)) give(sound)
+      }
+      if (Number(setting) === 0) tell()
+      else if (untold(set, device).length > 0) set.later(Number(setting), tell)
+    }
   },
 }
 
-const numberOf = ({ props }: LiveObject, key: string): string | undefined =>
-  key.startsWith('vp:') ? key.split('.')[1] : idsOf(props['x:configure'])[Number(key.slice(2)) - 1]
+const soundsIn = ({ sound, chains = [] }: Inside = {}): unknown[] => [
+  sound,
+  ...innerDevices(chains).map(([, inner]) => inner.sound),
+]
+
+type Loaded = Plugin & { sound: Uint8Array; path: string | undefined }
+
+/** Those that are installed here: the device itself, or what is inside the rack, with their paths. */
+function pluginsOn(set: OpenSet, device: LiveObject): Loaded[] {
+  const inner = innerDevices(device.inside?.chains ?? [])
+  const paths = inner.flatMap(([path, { className }]) => (isPluginClass(className) ? path : []))
+  return (isPluginClass(device.props.className) ? [undefined] : paths).flatMap((path) => {
+    const { sound, ...plugin } = pluginAt(set, device, path)
+    return sound ? { ...plugin, sound, path } : []
+  })
+}
+
+/** Those of whose present state the script hasn't told. */
+const untold = (set: OpenSet, device: LiveObject): Loaded[] =>
+  pluginsOn(set, device).filter(({ path, sound, digestOf }) => {
+    const { _pstate, _np } = device.props
+    const word =
+      path === undefined ? _pstate : (_np as Record<string, { v?: string }> | undefined)?.[path]?.v
+    return digestOf(sound) !== word
+  })
+
+/** The keys that the script has for the plug-in's knobs, with the knobs' own numbers. */
+function knobsOf(device: LiveObject, path: string | undefined): [key: string, id: string][] {
+  const { props } = device
+  const listed = (start: string, ids: unknown): [string, string][] =>
+    idsOf(ids).map((id, i) => [`${start}${i + 1}`, id])
+  if (path !== undefined) {
+    const start = `n:${asText(props._nsig)}:${path}:${innerAt(device, path).className}:`
+    return listed(start, props[`${start}e.configure`])
+  }
+  const own = `vp:${pluginId(asText(props.insertName))}.`
+  const unlisted = Object.keys(props).filter((key) => key.startsWith(own))
+  return [
+    ...listed('p:', props['x:configure']),
+    ...unlisted.map((key): [string, string] => [key, key.slice(own.length)]),
+  ]
+}
 
 function knobsIn(sound: Uint8Array): Map<string, number> {
   const text = Buffer.from(splitState(sound)[0]).toString('latin1')
@@ -42,17 +98,14 @@ function knobsIn(sound: Uint8Array): Map<string, number> {
 function changeSound(
   set: OpenSet,
   device: LiveObject,
-  keys: ReadonlySet<string>,
-  noticed: number,
+  { path, sound }: Loaded,
+  turned: ReadonlySet<string>,
 ): void {
-  const { sound } = pluginAt(set, device)
-  if (!sound) return
   const knobs = knobsIn(sound)
   let changed = false
-  for (const key of keys) {
-    const id = numberOf(device, key)
+  for (const [key, id] of knobsOf(device, path)) {
     const value = device.props[key]
-    if (id === undefined || typeof value !== 'number' || (knobs.get(id) ?? 0) === value) continue
+    if (!turned.has(key) || typeof value !== 'number' || (knobs.get(id) ?? 0) === value) continue
     knobs.set(id, value)
     changed = true
   }
@@ -64,29 +117,21 @@ function changeSound(
     .sort(([a], [b]) => Number(a) - Number(b))
     .map(([id, value]) => ` knob${id}="${value}"`)
   const text = Buffer.from(voice + settings.join(''), 'latin1')
+  const now = sound === bytes ? text : joinState(text, controller)
+  madeByKnobs.add(now)
+  const { inside } = device
+  const inRack = (): Chain[] =>
+    withInner(inside!.chains!, (one, at) => (at === path ? { ...one, sound: now } : one))
   set.tree.fill(device, {
-    ...device.inside,
-    sound: sound === bytes ? text : joinState(text, controller),
+    ...inside,
+    ...(path === undefined ? { sound: now } : { chains: inRack() }),
   })
-  const tell = (): void => {
-    const now = set.tree.get(device.id) && pluginAt(set, device)
-    if (now?.sound) set.tree.set(device, '_pstate', now.digestOf(now.sound))
-  }
-  if (noticed === 0) tell()
-  else set.later(noticed, tell)
 }
 
-function turnKnobs(set: OpenSet, device: LiveObject): void {
-  const { sound } = pluginAt(set, device)
-  if (!sound) return
+function turnKnobs(set: OpenSet, device: LiveObject, { path, sound }: Loaded): void {
   const knobs = knobsIn(sound)
-  const own = `vp:${pluginId(asText(device.props.insertName))}.`
-  const now: Props = {}
-  for (const [i, id] of idsOf(device.props['x:configure']).entries())
-    now[`p:${i + 1}`] = knobs.get(id) ?? 0
-  for (const key of Object.keys(device.props))
-    if (key.startsWith(own) && device.props[key] !== null)
-      now[key] = knobs.get(key.slice(own.length)) ?? 0
-  for (const [key, value] of Object.entries(now))
-    if (key in device.props && device.props[key] !== value) set.tree.set(device, key, value)
+  for (const [key, id] of knobsOf(device, path)) {
+    const [value, now] = [device.props[key] ?? null, knobs.get(id) ?? 0]
+    if (value !== null && value !== now) set.tree.set(device, key, now)
+  }
 }
