@@ -2,6 +2,7 @@ import { deepEqual, equal, ok } from 'node:assert/strict'
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { test } from 'node:test'
+import { textOf } from '@vantoro/core'
 import { pluginIdOf } from '../../app/engine/context/index.ts'
 import { assertSameSets, describeSet, differencesBetween } from '../world/index.ts'
 import type { Musician } from '../world/index.ts'
@@ -109,22 +110,33 @@ test("a sound picked outside a plug-in's window is shared after a collaborator's
   assertSameSets(ann, ben)
 })
 
-for (const noticed of [0, 1000])
-  test(`a sound that moves a knob which Live lists is heard by all, with its new state told after ${noticed} ms`, async (t) => {
+for (const [noticed, inRack] of [
+  [0, false],
+  [1000, false],
+  [0, true],
+  [1000, true],
+] as const)
+  test(`a sound that moves a knob which Live lists is heard by all${inRack ? ', inside a rack too' : ''}, with its new state told after ${noticed} ms`, async (t) => {
     const habits = { soundKnobs: noticed }
     const { ann, ben, settle, track } = await duo(t, { ann: { habits }, ben: { habits } })
-    const id = await ann.do.load({ track, device: 'Glass', plugin: true })
-    await ann.do.turnKnob({ id, knob: 7, value: 0.25, configure: true })
+    const plugin = await ann.do.load({ track, device: 'Glass', plugin: true })
+    await ann.do.turnKnob({ id: plugin, knob: 7, value: 0.25, configure: true })
+    const id = inRack ? await ann.do.rackUp({ devices: [plugin] }) : plugin
+    const signature = textOf(ann.live.set.get(id).props._nsig)
+    const [inner, key] = inRack ? ['0.0', `n:${signature}:0.0:PluginDevice:1`] : [undefined, 'p:1']
     await settle(70)
     for (const [who, sound] of [
       [ben, 'gongs'],
       [ann, 'bells'],
     ] as const) {
-      await who.do.pickSound({ id, sound })
+      await who.do.pickSound({ id, ...(inner && { inner }), sound })
       await settle(30)
-      for (const { live } of [ann, ben])
-        ok(Buffer.from(live.set.get(id).inside!.sound!).includes(sound))
-      await ann.do.turnKnob({ id, knob: 7, value: 0.5 })
+      for (const { live } of [ann, ben]) {
+        const { inside } = live.set.get(id)
+        const { sound: heard } = inside!.chains?.[0]!.devices[0] ?? inside!
+        ok(Buffer.from(heard!).includes(sound))
+      }
+      await ann.do.set({ id, props: { [key]: 0.5 } })
       await settle(30)
       assertSameSets(ann, ben)
     }

@@ -389,10 +389,9 @@ export class Capture {
     if (live) this.shares.takenBack(live, docId, key)
   }
 
-  /** Live's answer to a command told of a plug-in's state. */
-  soundTold(liveId: string, word: string): void {
-    const live = this.scope.ctx.shadow.get(liveId)
-    if (live) this.shares.deviceReported(live, { _pstate: word })
+  /** Live's answer to a command told of the state of a plug-in, or of one inside a rack. */
+  soundTold(live: LiveNode, told: Props): void {
+    this.shares.deviceReported(live, told)
   }
 
   soundRetrying(liveId: string, slot?: string): boolean {

@@ -1,6 +1,6 @@
 // What follows when a plug-in is given the session's state or its knobs are written: the manager's
 // records, the knobs once more, and the state once more when the plug-in didn't keep it.
-import { nodePath } from '@vantoro/core'
+import { nodePath, valuesEqual } from '@vantoro/core'
 import type { Clock, DocNode } from '@vantoro/core'
 import {
   KeyedTimers,
@@ -89,7 +89,7 @@ export class PluginSounds {
 
   // ---- results ----
 
-  afterKnobs({ cmd: { id, props }, docId, before }: OutcomeOf<'set'>): void {
+  afterKnobs({ cmd: { id, props, preset }, docId, before }: OutcomeOf<'set'>): void {
     const { plugins } = this
     const [own, listed] = [writesOwnKnobs(props), writesListedKnobs(props)]
     const followsLoad = (): boolean =>
@@ -98,9 +98,13 @@ export class PluginSounds {
     if (own) plugins.knobs.noteKnobsHeld(docId, props)
     if (listed) plugins.knobs.noteKnobsAnswered(docId)
     // A state that the knobs gave it, left unjudged, would keep every later sound of the session's out.
-    const word = textProp(this.ctx.shadow.get(id), '_pstate')
-    if ((own || listed) && word !== undefined && word !== textProp(before, '_pstate'))
-      this.ctx.capture.soundTold(id, word)
+    const live = this.ctx.shadow.get(id)
+    if (!live || preset !== undefined) return
+    for (const key of ['_pstate', '_np']) {
+      const told = live.props[key]
+      if (told !== undefined && !valuesEqual(told, before?.props[key]))
+        this.ctx.capture.soundTold(live, { [key]: told })
+    }
   }
 
   afterSound(outcome: OutcomeOf<'pstate'>): void {
