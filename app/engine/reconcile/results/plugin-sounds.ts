@@ -8,6 +8,7 @@ import {
   fileHash,
   innerPluginPlace,
   innerPlugins,
+  innerSlot,
   soundNotSetMessage,
   soundTakenMessage,
   textProp,
@@ -92,13 +93,20 @@ export class PluginSounds {
   afterKnobs({ cmd: { id, props, preset }, docId, before }: OutcomeOf<'set'>): void {
     const { plugins } = this
     const [own, listed] = [writesOwnKnobs(props), writesListedKnobs(props)]
-    const followsLoad = (): boolean =>
-      this.ctx.building() || plugins.settingOrSetLately(docId, 3 * RESOUND_MS)
-    if (own || (listed && !followsLoad())) plugins.knobs.noteKnobsSet(docId)
+    const followsLoad = (slot: string): boolean =>
+      this.ctx.building() || plugins.settingOrSetLately(slot, 3 * RESOUND_MS)
+    if (own || (listed && !followsLoad(docId))) plugins.knobs.noteKnobsSet(docId)
     if (own) plugins.knobs.noteKnobsHeld(docId, props)
     if (listed) plugins.knobs.noteKnobsAnswered(docId)
-    // A state that the knobs gave it, left unjudged, would keep every later sound of the session's out.
     const live = this.ctx.shadow.get(id)
+    // After a load, all that the rack has is written once more.
+    const turned = Object.keys(props).filter((key) => !valuesEqual(props[key], before?.props[key]))
+    const paths = new Set(turned.map((key) => key.split(':')[2]))
+    for (const { path } of innerPlugins(live)) {
+      const slot = innerSlot(docId, path)
+      if (paths.has(path) && !followsLoad(slot)) plugins.knobs.noteKnobsSet(slot)
+    }
+    // A state that the knobs gave it, left unjudged, would keep every later sound of the session's out.
     if (!live || preset !== undefined) return
     for (const key of ['_pstate', '_np']) {
       const told = live.props[key]
