@@ -309,6 +309,34 @@ test('a knob in a rack that was rearranged keeps what it was turned to since', a
   assertSameSets(ann, ben)
 })
 
+test('a macro that a collaborator turns brings no former sound back, and holds up nobody who picks one beside it', async (t) => {
+  const { ann, ben, settle, clock, track } = await duo(t)
+  const plugins: string[] = []
+  for (const device of PLUGINS) plugins.push(await ann.do.load({ track, device, plugin: true }))
+  await ann.do.turnKnob({ id: plugins[0]!, knob: 7, value: 0.25, configure: true })
+  const id = await ann.do.rackUp({ devices: plugins })
+  await ann.do.mapMacro({ id, inner: '0.0', knob: 1, macro: 0, min: 0, max: 1 })
+  await settle(70)
+  await ann.do.pickSound({ id, inner: '0.0', sound: 'bells' })
+  await settle(10)
+  const loads = commands(ben, 'pstate').length
+  for (const value of [20, 40, 60, 80]) {
+    await ann.do.set({ id, props: { 'p:1': value } })
+    for (const volume of [0.25, 0.5, 0.75]) {
+      await clock.runAsync('4 s')
+      await ben.do.set({ id: ben.live.set.get(id).parent!, props: { volume } })
+    }
+  }
+  await ann.do.set({ id, props: { 'p:1': 100 } })
+  await clock.runAsync('1 s')
+  await ben.do.pickSound({ id, inner: '0.1', sound: 'gongs' })
+  await clock.runAsync('5 s')
+  ok(Buffer.from(inside(ann, id)[1]!.sound!).includes('gongs'))
+  await settle()
+  deepEqual([commands(ben, 'pstate').length, codes(ben)], [loads, []])
+  assertSameSets(ann, ben)
+})
+
 test('a knob that was mapped to another macro stays when somebody returns with the former mapping', async (t) => {
   const { ann, ben, settle, clock, track } = await duo(t)
   const id = await addRack(ann, track, REVERB)

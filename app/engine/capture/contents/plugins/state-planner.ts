@@ -91,14 +91,23 @@ export class StatePlanner {
     const ref = node.props[nestedSoundKey(sig, path, 's')]
     const sessionWord = textProp(node, nestedSoundKey(sig, path, 'v'))
     const session = { file: fileHash(ref), word: sessionWord }
-    if (!isFileRef(ref) || !fileStanding(this.parts.ledger, slot, value, session).behind)
-      return undefined
+    if (!isFileRef(ref)) return undefined
+    if (value !== undefined && value === sessionWord) this.noteReached(slot, ref.sha256, value)
+    if (!fileStanding(this.parts.ledger, slot, value, session).behind) return undefined
     if (!this.parts.allowedBy(innerPluginId(node.id, path) ?? slot, ref.sha256)) return undefined
     if (this.changedHere(slot, value)) return { kind: 'wait' }
     if (this.failedAt(slot, ref.sha256, value)) return undefined
     const cached = this.parts.samples.cachedPath(ref)
     if (!cached) return { kind: 'need', ref }
     return this.load(slot, ref, cached, pluginIdOfValue(sessionWord ?? ''), name || 'plug-in')
+  }
+
+  /** Turned knobs brought the plug-in to the session's state. It must not be loaded when they go on. */
+  private noteReached(slot: string, sha: string, word: string): void {
+    const { ledger, knobs } = this.parts
+    if (ledger.appliedOf(slot) === sha || !knobs.lastWrite(slot)) return
+    ledger.update(slot, { applied: sha, root: sha, appliedWord: word })
+    this.noteApplied(slot)
   }
 
   private load(
