@@ -198,6 +198,23 @@ test('what neither disk has room for is uploaded after a return, once the relay 
   assertSameSets(ann, ben)
 })
 
+test('whoever changed a sample at home is back in the session before the relay has room for it', async (t) => {
+  const { ann, ben, settle, clock, relay } = await duo(t)
+  const sample = (name: string) => ann.computer.writeFile(`Samples/${name}.wav`, name)
+  const track = await ann.do.addTracks({ kind: 'audio' })
+  const props = { view: 'arrangement', start: 0, length: 4 }
+  const id = await ann.do.addClips({ track, path: sample('take'), props })
+  await settle()
+  await clock.finish(ann.leave())
+  await ann.do.sample({ id, path: sample('reversed take') })
+  let isFull = true
+  intercept(t, ['open'], (path) => isFull && path.startsWith(relay.filesDir) && failure('ENOSPC'))
+  await clock.finish(ann.join())
+  isFull = false
+  await clock.runAsync('3 min')
+  assertSameSets(ann, ben)
+})
+
 test("a Max device's data that was changed after the kill is shared in place of the owed one", async (t) => {
   const { ann, ben, clock, settle, track } = await duo(t)
   const id = await ann.do.loadMax({ track, name: 'Shaper' })

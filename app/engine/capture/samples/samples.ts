@@ -286,9 +286,12 @@ export class Samples {
     return this.files?.isRewritten(path, ref, writtenAt) ?? false
   }
 
-  /** Shares a file that belongs to no node. */
-  async refOf(path: string): Promise<FileRef | null> {
-    return (this.mayBeShared(path) && (await this.files?.share(path))) || null
+  /** Names the node's file, whose upload may take long or wait for room on the relay. */
+  async refOf(docId: string, path: string): Promise<FileRef | null> {
+    const { ctx, files } = this
+    if (!files || !this.mayBeShared(path)) return null
+    const about = { kind: 'sample', liveId: ctx.ids.toLive(docId) } as const
+    return announce(files, path, () => true, ctx.folder, about).announced
   }
 
   /** Names a file without sharing it. */

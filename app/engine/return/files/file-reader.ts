@@ -76,7 +76,7 @@ export class FileReader {
     }
   }
 
-  /** A transfer waits without a limit for the network or for space. */
+  /** A file that another program holds is waited for without a limit. */
   private unlessGivenUp<T>(work: Promise<T>, abort: Abort): Promise<T> {
     const { promise, resolve, reject } = Promise.withResolvers<T>()
     work.then(resolve, reject)

@@ -208,9 +208,9 @@ export class SlotExport {
     return before !== null && before === (await this.modules.presetOnly(exported))
   }
 
-  private async sample({ file: { word } }: SlotRead): Promise<SlotContent> {
+  private async sample({ file: { word }, docId }: SlotRead): Promise<SlotContent> {
     if (word === undefined) return {}
-    const file = await this.modules.samples.refOf(word)
+    const file = await this.modules.samples.refOf(docId, word)
     if (!file) throw new Error("the sample couldn't be read")
     return { values: { file } }
   }
