@@ -1109,6 +1109,24 @@ test('a refusal that passes is tried again, and a missing audio file holds nothi
   )
 })
 
+test('a sample whose name has no ending holds up no return, and stays in its Live', async (t) => {
+  const { ann, ben, away, clock, settle } = await withContents(t)
+  const path = ben.computer.writeFile('Snare', 'a snare')
+  const drop = () => ben.do.sample({ id: named(ben, 'Kick'), path })
+  for (const work of [drop, () => clock.finish(ben.restartLive())]) {
+    await away(work)
+    await settle(30)
+    deepEqual([valueOf(ben, 'Kick', '_path'), ben.session.sync.keptList().length], [path, 1])
+    match(String(valueOf(ann, 'Kick', '_path')), /kick\.wav$/)
+    await ben.do.save({})
+    await settle()
+  }
+  await ben.do.sample({ id: named(ben, 'Kick'), path: ben.computer.writeFile('hat.wav', 'a hat') })
+  await settle(30)
+  deepEqual(ben.session.sync.keptList(), [])
+  assertSameSets(ann, ben)
+})
+
 const NO_HELPER = { devices: 'outdated', capture: 'outdated' } as const
 
 for (const when of [

@@ -153,7 +153,7 @@ test('only what may be a sound is shared, whatever file a Set that a stranger ma
         `${name} couldn't be shared yet: its name lacks the ending of a sound or video, such as ".wav".`,
     ),
   )
-  assert.equal(await samples.refOf('clip1', '/ann/.ssh/id_rsa'), null)
+  await assert.rejects(samples.refOf('clip1', '/ann/.ssh/id_rsa'), { code: 'refused' })
 
   // What Live played in the last run may have come with the project.
   const nodes = paths.map((_path, n) => {

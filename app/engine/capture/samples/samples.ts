@@ -289,7 +289,9 @@ export class Samples {
   /** Names the node's file, whose upload may take long or wait for room on the relay. */
   async refOf(docId: string, path: string): Promise<FileRef | null> {
     const { ctx, files } = this
-    if (!files || !this.mayBeShared(path)) return null
+    if (!files) return null
+    if (!this.mayBeShared(path))
+      throw Object.assign(new Error(NOT_MEDIA.text), { code: NOT_MEDIA.kind })
     const about = { kind: 'sample', liveId: ctx.ids.toLive(docId) } as const
     return announce(files, path, () => true, ctx.folder, about).announced
   }
@@ -324,7 +326,7 @@ export class Samples {
     if (!this.files || this.sharing.get(docId) === path) return false
     if (this.files.lastContent(path) === ref.sha256) return false
     const known = this.files.knownContent(path)
-    if (known !== null) return known !== ref.sha256
+    if (known !== null) return known !== ref.sha256 && !this.ctx.kept(docId, 'file')
     if (this.deleted.has(path)) return true
     const askers = this.reading.get(path)
     if (askers) askers.add(docId)
