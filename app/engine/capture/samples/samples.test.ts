@@ -125,6 +125,18 @@ test('a path is the clip’s own while it is shared, and a former path names no 
   assert.ok(samples.ownSample('clip2', known, FILE))
 })
 
+test('a return waits for a sample that another program holds, not for one that macOS keeps from the app', async (t) => {
+  const denied = Object.assign(new Error('not permitted'), { code: 'EPERM' })
+  const { samples, ctx } = begin(t, { share: () => Promise.reject(denied) })
+  for (const [platform, code] of [
+    ['win32', 'EPERM'],
+    ['darwin', 'refused'],
+  ] as const) {
+    Object.assign(ctx.computer, { platform })
+    await assert.rejects(samples.refOf('clip1', '/Downloads/kick.wav'), { code })
+  }
+})
+
 test('a copy in the cache is shared under the name that its file has in the session', async (t) => {
   const path = `/cache/${FILE.sha256}.bin`
   const { samples, doc, shadow, clock, sets } = begin(t, {

@@ -8,7 +8,13 @@ import { KeyedTimers, fileHash, mediaMissingMessage, textProp } from '../../cont
 import type { FailedShare, Problem, SyncContext } from '../../context/index.ts'
 import { foldPath, isDeleted } from '../../live/index.ts'
 import type { IdMap, LiveNode } from '../../live/index.ts'
-import { fileToShare, isMediaName, missingFiles, shareTrouble } from '../../storage/index.ts'
+import {
+  fileToShare,
+  isMediaName,
+  lockedFile,
+  missingFiles,
+  shareTrouble,
+} from '../../storage/index.ts'
 import type { FileSync, TransferTrouble } from '../../storage/index.ts'
 import { announce } from '../contents/index.ts'
 import { EditedSamples } from './edited-samples.ts'
@@ -290,10 +296,16 @@ export class Samples {
   async refOf(docId: string, path: string): Promise<FileRef | null> {
     const { ctx, files } = this
     if (!files) return null
-    if (!this.mayBeShared(path))
-      throw Object.assign(new Error(NOT_MEDIA.text), { code: NOT_MEDIA.kind })
+    const refusal = (text: string) => Object.assign(new Error(text), { code: 'refused' })
+    if (!this.mayBeShared(path)) throw refusal(NOT_MEDIA.text)
     const about = { kind: 'sample', liveId: ctx.ids.toLive(docId) } as const
-    return announce(files, path, () => true, ctx.folder, about).announced
+    const { announced } = announce(files, path, () => true, ctx.folder, about)
+    return announced.catch((error: unknown) => {
+      const { platform } = ctx.computer
+      const { kind, text } = shareTrouble(error, platform)
+      // A Mac keeps the app out of the folder until its person allows it.
+      throw kind === 'blocked' && !lockedFile(error, platform) ? refusal(text) : error
+    })
   }
 
   /** Names a file without sharing it. */
