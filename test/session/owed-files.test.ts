@@ -9,7 +9,7 @@ import type { OwedLedger } from '../../app/engine/session/index.ts'
 import { failure, intercept } from '../../app/engine/storage/storage.testing.ts'
 import { assertSameSets } from '../world/index.ts'
 import type { Musician } from '../world/index.ts'
-import { PLUGINS, duo } from './contents.testing.ts'
+import { PLUGINS, codes, duo } from './contents.testing.ts'
 import { named, statuses } from './returning.testing.ts'
 import { lostNotices, verdicts } from './drive.testing.ts'
 
@@ -210,6 +210,8 @@ test('whoever changed a sample at home is back in the session before the relay h
   let isFull = true
   intercept(t, ['open'], (path) => isFull && path.startsWith(relay.filesDir) && failure('ENOSPC'))
   await clock.finish(ann.join())
+  await clock.runAsync('5 s')
+  deepEqual(codes(ann), ['file'])
   isFull = false
   await clock.runAsync('3 min')
   assertSameSets(ann, ben)

@@ -137,6 +137,22 @@ test('a return waits for a sample that another program holds, not for one that m
   }
 })
 
+test('a stem that is bounced again while its upload after a return goes on is the new one for everybody', async (t) => {
+  const uploaded = Promise.withResolvers<FileRef>()
+  const share = t.mock.fn<FileSync['share']>(async () => fileRef(3))
+  share.mock.mockImplementationOnce((_path, _wanted, ready) => {
+    ready!(FILE)
+    return uploaded.promise
+  })
+  const { samples, shadow, doc, sets, clock } = begin(t, { share })
+  shadow.get('clip1')!.props._path = '/stem.wav'
+  const file = await samples.refOf('clip1', '/stem.wav')
+  doc.apply({ op: 'set', id: 'clip1', props: { file: file! } })
+  uploaded.resolve(fileRef(3))
+  await clock.runAsync(0)
+  assert.deepEqual([file, sets()], [FILE, [{ file: fileRef(3) }]])
+})
+
 test('a copy in the cache is shared under the name that its file has in the session', async (t) => {
   const path = `/cache/${FILE.sha256}.bin`
   const { samples, doc, shadow, clock, sets } = begin(t, {

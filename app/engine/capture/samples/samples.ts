@@ -17,6 +17,7 @@ import {
 } from '../../storage/index.ts'
 import type { FileSync, TransferTrouble } from '../../storage/index.ts'
 import { announce } from '../contents/index.ts'
+import type { Announcement } from '../contents/index.ts'
 import { EditedSamples } from './edited-samples.ts'
 import { SampleDownloads, troubleSentence } from './sample-downloads.ts'
 import type { DownloadHooks } from './sample-downloads.ts'
@@ -123,14 +124,7 @@ export class Samples {
       const isUnnamed = this.sharing.get(docId) === path
       const known = trouble.kind === 'not-found' && isUnnamed ? this.namedBefore(path) : undefined
       if (known) name(known)
-      else {
-        const problem = this.shareFailed(docId, path, error, trouble)
-        if (problem)
-          announced.then(
-            ({ sha256 }) => ctx.folder.whenSettled(sha256, () => ctx.solved(problem)),
-            () => {},
-          )
-      }
+      else this.uploadFailed(docId, path, error, announced)
     }
     void done.then(name, failed).finally(ended)
   }
@@ -299,8 +293,9 @@ export class Samples {
     const refusal = (text: string) => Object.assign(new Error(text), { code: 'refused' })
     if (!this.mayBeShared(path)) throw refusal(NOT_MEDIA.text)
     const about = { kind: 'sample', liveId: ctx.ids.toLive(docId) } as const
-    const { announced } = announce(files, path, () => true, ctx.folder, about)
-    return announced.catch((error: unknown) => {
+    const announcement = announce(files, path, () => true, ctx.folder, about)
+    void this.followUpload(docId, path, announcement)
+    return announcement.announced.catch((error: unknown) => {
       const { platform } = ctx.computer
       const { kind, text } = shareTrouble(error, platform)
       // A Mac keeps the app out of the folder until its person allows it.
@@ -405,6 +400,39 @@ export class Samples {
     if (problem && trouble.kind === 'not-found') this.told.set(docId, problem)
     ctx.folder.shareFailed(share, error, problem)
     return problem
+  }
+
+  /** Of a file that a return has named: nobody waits for its upload. */
+  private async followUpload(
+    docId: string,
+    path: string,
+    { announced, done }: Announcement,
+  ): Promise<void> {
+    const named = await announced.catch(() => null)
+    if (!named) return
+    try {
+      const sent = await done
+      // Somebody has bounced it anew meanwhile, and the relay will never get what was named.
+      const isOther = sent?.sha256 !== named.sha256
+      if (isOther && this.sessionFile(docId) === named.sha256) this.share(docId, path)
+    } catch (error) {
+      this.uploadFailed(docId, path, error, announced)
+    }
+  }
+
+  private uploadFailed(
+    docId: string,
+    path: string,
+    error: unknown,
+    announced: Promise<FileRef>,
+  ): void {
+    const { computer, folder, solved } = this.ctx
+    const problem = this.shareFailed(docId, path, error, shareTrouble(error, computer.platform))
+    if (!problem) return
+    announced.then(
+      ({ sha256 }) => folder.whenSettled(sha256, () => solved(problem)),
+      () => {},
+    )
   }
 
   private untell(docId: string): void {
