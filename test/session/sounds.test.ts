@@ -41,15 +41,47 @@ test("a collaborator's new plug-in is news, the sound that it came with isn't, a
   ])
 })
 
-test('whoever has just picked a sound in a plug-in that others delete is told that it went, and nobody else', async (t) => {
+const PLUGIN = { device: 'Glass', plugin: true }
+const IN_RACK = {
+  device: 'Audio Effect Rack',
+  chains: [{ name: 'A', devices: [{ className: 'PluginDevice', name: 'Glass' }] }],
+}
+
+for (const [where, device, inner] of [
+  ['on a track', PLUGIN, {}],
+  ['in a rack', IN_RACK, { inner: '0.0' }],
+] as const) {
+  test(`whoever has just picked a sound in a plug-in ${where} that others delete is told that it went, and nobody else`, async (t) => {
+    const { ann, ben, track, clock, settle } = await duo(t)
+    const picked = await ann.do.load({ track, ...device })
+    const left = await ann.do.load({ track, ...device })
+    await settle(70)
+    await ben.do.pickSound({ id: picked, ...inner, sound: 'bells' })
+    await clock.runAsync('1 s')
+    await ann.do.erase({ id: picked })
+    await settle()
+    deepEqual([codes(ann), codes(ben)], [[], ['change_undone']])
+
+    await ben.do.play({})
+    await ben.do.pickSound({ id: left, ...inner, sound: 'by itself' })
+    await clock.runAsync('10 s')
+    await ann.do.erase({ id: left })
+    await settle()
+    equal(codes(ben).length, 1)
+  })
+}
+
+test("whose plug-in changes by itself as the song plays doesn't read that a collaborator has undone it", async (t) => {
   const { ann, ben, track, clock, settle } = await duo(t)
-  const id = await ann.do.load({ track, device: 'Glass', plugin: true })
+  const id = await ann.do.load({ track, ...IN_RACK })
+  await settle(70)
+  await ben.do.play({})
+  await ben.do.pickSound({ id, inner: '0.0', sound: 'by itself' })
+  await clock.runAsync('10 s')
+  await ann.do.addInner({ id, at: '0.1', device: { className: 'Reverb', name: 'Reverb' } })
   await settle()
-  await ben.do.pickSound({ id, sound: 'bells' })
-  await clock.runAsync('1 s')
-  await ann.do.erase({ id })
-  await settle()
-  deepEqual([codes(ann), codes(ben)], [[], ['change_undone']])
+  const told = ben.live.record.filter(({ what }) => what === 'notify')
+  ok(!JSON.stringify(told).includes('undone'))
 })
 
 test('a sound that changes while the song plays is shared 10 s after the stop', async (t) => {

@@ -150,7 +150,10 @@ export class InnerSoundShares implements FlowDescription<InnerSound, PreparedSou
       sharing: flow.busy(target),
       shareAfterAll: () => flow.retry(target, 0),
     }
-    if (isRetry || this.verdicts.isEdit(change)) flow.settle(target, plugins.shareDelay(slot))
+    if (!isRetry && !this.verdicts.isEdit(change)) return
+    // It may be closed again before the sound is shared.
+    if (inner.editor) plugins.knobs.noteWindow(slot)
+    flow.settle(target, plugins.shareDelay(slot))
   }
 
   /** The plug-ins inside the rack whose sounds the person changed, and the session doesn't have yet. */
@@ -159,8 +162,15 @@ export class InnerSoundShares implements FlowDescription<InnerSound, PreparedSou
       const target = { live, node, path: inner.path }
       const known = this.plugins.knownOf(innerSlot(node.id, inner.path))
       const isNews = known !== undefined && inner.value !== undefined && inner.value !== known
-      return isNews && this.flow.busy(target) ? [target] : []
+      const isEdit = isNews && this.flow.busy(target) && !this.waitsForSong(target, inner)
+      return isEdit ? [target] : []
     })
+  }
+
+  /** Whether nobody is known to have changed the sound: as the song plays, the plug-in may have. */
+  private waitsForSong({ node }: Target, { path, editor }: InnerPlugin): boolean {
+    const isByHand = editor || this.plugins.knobs.touchedSince(innerSlot(node.id, path))
+    return !isByHand && this.song.remaining() > 0
   }
 
   /** The session has another sound at the plug-in's place than the one that the person changed. */
@@ -180,8 +190,8 @@ export class InnerSoundShares implements FlowDescription<InnerSound, PreparedSou
     const known = this.plugins.knownOf(innerSlot(target.node.id, sound.inner.path))
     if (!flow.retryDue(target)) {
       if (sound.word === known) return
-      const wait = known === undefined || sound.inner.editor ? 0 : this.song.remaining()
-      if (wait > 0) return flow.settle(target, wait)
+      if (known !== undefined && this.waitsForSong(target, sound.inner))
+        return flow.settle(target, this.song.remaining())
     }
     if (!flow.mergedInstead(target)) flow.start(target, sound)
   }

@@ -147,8 +147,10 @@ export class Shares {
     const { sounds, innerSounds, blobs, loops, contents, scope } = this
     const live = scope.liveOf(node.id)
     if (!live) return
+    const target = { live, node }
     const isLost =
-      [sounds, blobs, loops, contents].some((kind) => kind?.flow.isChanging({ live, node })) ||
+      (sounds.flow.isChanging(target) && !sounds.waitsForSong(target)) ||
+      [blobs, loops, contents].some((kind) => kind?.flow.isChanging(target)) ||
       innerSounds.unshared(live, node).length > 0
     if (isLost) scope.ctx.problem(editLost(node.id, 'device'))
   }

@@ -254,11 +254,15 @@ export class SoundShares implements FlowDescription<SoundStart, PreparedSound> {
     return live.props._pedit === true || this.plugins.knobs.knobEditedSince(node.id)
   }
 
-  /** Puts the share off while the song plays, unless the person was at the plug-in. */
+  /** Whether nobody is known to have changed the sound: as the song plays, the plug-in may have. */
+  waitsForSong(target: Target): boolean {
+    return !this.byHand(target) && this.song.remaining() > 0
+  }
+
   private waitedForSong(target: Target): boolean {
-    const wait = this.byHand(target) ? 0 : this.song.remaining()
-    if (wait > 0) this.flow.settle(target, wait)
-    return wait > 0
+    const waits = this.waitsForSong(target)
+    if (waits) this.flow.settle(target, this.song.remaining())
+    return waits
   }
 
   /** The plug-in is at the session's sound: knob values that this peer held over it are void. */

@@ -50,7 +50,6 @@ export function subscribeWorkers(ctx: SyncContext, workers: Workers, run: Run): 
       for (const clip of placed.elsewhere(change, ctx)) ctx.problem(slotTaken(clip, client.doc))
     }),
     client.on('batch', ({ ops }, own) => own && placed.noteShared(ops)),
-    client.on('change', (change) => forgetDeletedDevices(change, workers)),
     client.on('change', ({ changes }) => {
       const { kept } = returning
       if (kept.keeping && !run.returnPending() && changes.some(({ kind }) => kind === 'delete'))
@@ -61,6 +60,7 @@ export function subscribeWorkers(ctx: SyncContext, workers: Workers, run: Run): 
     client.on('change', (change) => samples.onDocChange(change)),
     client.on('batch', (batch) => samples.ofSession.onBatch(batch)),
     client.on('change', (change) => capture.onDocChange(change)),
+    client.on('change', (change) => forgetDeletedDevices(change, workers)),
     client.on('change', ({ origin, changes }) => {
       if (origin === 'local' && changes.some(isNewClip)) capture.clipShared()
     }),
