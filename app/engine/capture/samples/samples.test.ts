@@ -193,6 +193,28 @@ test('only what may be a sound is shared, whatever file a Set that a stranger ma
   assert.deepEqual(shared(), [...paths.slice(0, 2), ...paths.slice(0, 2)])
 })
 
+test("a file that can't be read for a while is told once, and no more once it is shared", async (t) => {
+  for (const code of ['ENOENT', 'EPERM']) {
+    const failures = [1, 2].map(() => Object.assign(new Error(code), { code }))
+    const { samples, shadow, clock, problems, solved, sets } = begin(t, {
+      async share(_, __, ready) {
+        const failure = failures.pop()
+        if (failure) throw failure
+        ready!(FILE)
+        return FILE
+      },
+      missing: async () => [],
+      lastContent: () => null,
+    })
+    shadow.get('clip1')!.props._path = '/take.wav'
+    samples.share('clip1', '/take.wav')
+    await clock.runAsync('1 s')
+    assert.deepEqual([problems.length, solved.length], [1, 0])
+    await clock.runAsync('5 min')
+    assert.deepEqual([solved, sets()], [problems, [{ file: FILE }]])
+  }
+})
+
 test('after a failed upload the relay is given what it lacks', async (t) => {
   const provide = t.mock.fn(async (_: FileRef, path: string) => path === '/cache/file')
   const { samples, shadow, clock, problems } = begin(t, {

@@ -397,7 +397,8 @@ export class Samples {
     const share: FailedShare = { kind: 'sample', docId, liveId, base, sig: path }
     const isQuiet = isTold || trouble.kind === 'network'
     const problem = isQuiet ? null : { nodeId: docId, code: 'file', message }
-    if (problem && trouble.kind === 'not-found') this.told.set(docId, problem)
+    const isUnreadable = trouble.kind === 'not-found' || trouble.kind === 'blocked'
+    if (problem && isUnreadable) this.told.set(docId, problem)
     ctx.folder.shareFailed(share, error, problem)
     return problem
   }
