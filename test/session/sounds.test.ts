@@ -47,10 +47,12 @@ const IN_RACK = {
   chains: [{ name: 'A', devices: [{ className: 'PluginDevice', name: 'Glass' }] }],
 }
 
-for (const [where, device, inner] of [
+const PLACES = [
   ['on a track', PLUGIN, {}],
   ['in a rack', IN_RACK, { inner: '0.0' }],
-] as const) {
+] as const
+
+for (const [where, device, inner] of PLACES) {
   test(`whoever has just picked a sound in a plug-in ${where} that others delete is told that it went, and nobody else`, async (t) => {
     const { ann, ben, track, clock, settle } = await duo(t)
     const picked = await ann.do.load({ track, ...device })
@@ -98,6 +100,20 @@ test('a sound that changes while the song plays is shared 10 s after the stop', 
   await clock.runAsync('4 s')
   deepEqual(setters, ['ann'])
 })
+
+for (const [where, device, inner] of PLACES) {
+  test(`a sound that is picked in the window of a plug-in ${where} is shared as the song plays, though that is closed at once`, async (t) => {
+    const { ann, ben, settle, clock, track } = await duo(t)
+    const id = await ann.do.load({ track, ...device })
+    await settle(70)
+    await ben.do.play({})
+    await ben.do.openWindow({ id, ...inner })
+    await ben.do.pickSound({ id, ...inner, sound: 'bells' })
+    await ben.do.openWindow({ id, ...inner, open: false })
+    await clock.runAsync('8 s')
+    assertSameSets(ann, ben)
+  })
+}
 
 for (const how of ['window open', 'window closed', 'beside a fader']) {
   test(`a sound that is picked just as a collaborator's was loaded is shared too, ${how}`, async (t) => {

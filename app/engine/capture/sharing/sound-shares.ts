@@ -251,7 +251,7 @@ export class SoundShares implements FlowDescription<SoundStart, PreparedSound> {
   }
 
   private byHand({ live, node }: Target): boolean {
-    return live.props._pedit === true || this.plugins.knobs.knobEditedSince(node.id)
+    return live.props._pedit === true || this.plugins.knobs.touchedSince(node.id)
   }
 
   /** Whether nobody is known to have changed the sound: as the song plays, the plug-in may have. */
