@@ -116,12 +116,12 @@ test('clips that move down a column each leave their slot before the next one en
 
 test('what Live reads of a new clip comes after the gesture that it was reported with', (t) => {
   const rig = captureRig(t)
-  const clips = ['first', 'new', 'last']
+  const clips = ['first', 'fresh', 'last']
   for (const [place, id] of clips.entries())
     rig.both(id, 'clip', 'midi', { view: 'arrangement', kind: 'midi', start: 8 * place, length: 8 })
   const changes = [{ length: 4 }, { 'fa.on': false }, { length: 4 }]
   rig.batch({ upserts: clips.map((id, place) => rig.upsert(id, changes[place]!)) })
-  assert.deepEqual(ops(rig), ['set first', 'set last', 'set new'])
+  assert.deepEqual(ops(rig), ['set first', 'set last', 'set fresh'])
 })
 
 test("a loop is shared with both its ends, as Live has them when a collaborator's are on the way", (t) => {

@@ -299,8 +299,8 @@ const CASES: [name: string, nodes: Row[], objects: Row[], pairs: object, confide
     ] as const
   ).map(([loops, [at, by], pairs]): (typeof CASES)[number] => [
     `of identical loops alone, those move ${by} beats that lie behind time which has cut a long clip`,
-    [track('keys', 'K'), track('drum', 'D'), lain('pad', 'keys', 0, 'Pad', 16)].concat(
-      [note('not1', 'pad', 1)],
+    [track('keys', 'K'), track('drum', 'D'), lain('pads', 'keys', 0, 'Pad', 16)].concat(
+      [note('not1', 'pads', 1)],
       [12, 4, 0, 8].map((start) => lain(`lop${start}`, 'drum', start)),
     ),
     [track('keys', 'K'), track('drum', 'D'), lain('c1', 'keys', 0, 'Pad', by > 0 ? 8 : 4)].concat(
@@ -308,7 +308,7 @@ const CASES: [name: string, nodes: Row[], objects: Row[], pairs: object, confide
       [['c2', 'clip', 'keys', { ...lain('c2', 'keys', at, 'Pad', 8)[3], startMarker: 8 }]],
       loops.map((start) => lain(`l${start}`, 'drum', start)),
     ),
-    { c1: 'pad', n1: 'not1', ...pairs },
+    { c1: 'pads', n1: 'not1', ...pairs },
     1,
   ]),
   [

@@ -604,8 +604,8 @@ test('what others have drawn in a lane goes back with inserted time also where t
 test('of a clip that a step cut, only that comes back which nobody else has deleted since', () => {
   const doc = Doc.empty()
   changesOf(doc, [track('t001'), clipAt('whole', 8)])
-  const changes = changesOf(doc, [clipAt('end', 8, 2), { op: 'delete', id: 'whole' }])
-  changesOf(doc, [{ op: 'delete', id: 'end' }])
+  const changes = changesOf(doc, [clipAt('rest', 8, 2), { op: 'delete', id: 'whole' }])
+  changesOf(doc, [{ op: 'delete', id: 'rest' }])
   const [again] = planInverse(changes, doc).ops
   equal(again?.op === 'create' && again.props.length, 2)
 })

@@ -6,19 +6,22 @@ import type { DocNode } from '../document/index.ts'
 import type { WelcomeMessage } from '../protocol/index.ts'
 import { Replica } from './replica.ts'
 
-test('no server brings in a node whose id is a path, neither with the whole song nor with what was missed', () => {
+test('no node comes in whose id is a path: with the whole song, what was missed, or what a Set brings along', () => {
   for (const [id, isTaken] of [
     ['t001', true],
     ['t001/../../../song', false],
   ] as const) {
     const replica = new Replica(noopLogger)
     const op = { op: 'create', id, type: 'scene', parent: 'song', order: 'a0', props: {} } as const
-    const song = Doc.empty()
-    song.apply(op)
-    const missed = { catchup: [{ seq: 1, ops: [op] }], seq: 1, sum: song.checksum() }
+    const snapshot = Doc.empty().toSnapshot()
+    snapshot.nodes.push({ id, type: 'scene', parent: 'song', order: 'a0', props: {} })
+    const sum = Doc.fromSnapshot(snapshot).checksum()
+    const missed = { catchup: [{ seq: 1, ops: [op] }], seq: 1, sum }
     replica.catchUp(missed as unknown as WelcomeMessage, (batch) => replica.commit(batch))
     equal(replica.confirmed.has(id), isTaken)
-    const load = (): void => replica.load(song.toSnapshot(), 1)
+    replica.rebuild([op])
+    equal(replica.optimistic.has(id), isTaken)
+    const load = (): void => replica.load(snapshot, 1)
     if (isTaken) load()
     else throws(load, /no valid id/)
   }

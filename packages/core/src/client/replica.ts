@@ -8,9 +8,6 @@ import { targetRef } from '../merge/index.ts'
 import type { BatchRecord, WelcomeMessage } from '../protocol/index.ts'
 import type { PendingWrites } from './pending-writes.ts'
 
-/** Files of a computer are named after nodes, and any server may send these. Later batches are checked as they come. */
-const haveIds = (list: readonly { id: string }[]): boolean => list.every(({ id }) => isValidId(id))
-
 /** In beats: Live's songs end at 1.6 million. */
 const FARTHEST = 2e6
 
@@ -34,7 +31,8 @@ export class Replica {
   }
 
   load(snapshot: DocSnapshot, seq: number): void {
-    if (!haveIds(snapshot.nodes)) throw new Error('a node has no valid id')
+    // Files of a computer are named after nodes, and any server may send these.
+    if (!snapshot.nodes.every(({ id }) => isValidId(id))) throw new Error('a node has no valid id')
     // A clip at beat 1e15 would hold the app for good. Any other odd value may stay: nobody is locked out of their song.
     if (snapshot.nodes.some(({ props }) => Math.abs(Number(props['start'])) > FARTHEST))
       throw new Error('a node starts beyond any song')
@@ -62,8 +60,7 @@ export class Replica {
   /** Has `commit` take what was missed; returns the reason to load the whole document again, or null. */
   catchUp(welcome: WelcomeMessage, commit: (batch: BatchRecord) => boolean): string | null {
     for (const batch of welcome.catchup ?? []) {
-      if (batch.seq !== this.seq + 1 || !haveIds(batch.ops) || !commit(batch))
-        return 'catch-up could not be applied'
+      if (batch.seq !== this.seq + 1 || !commit(batch)) return 'catch-up could not be applied'
     }
     if (this.seq !== welcome.seq) return 'catch-up ended at the wrong sequence number'
     return this.confirmed.checksum() === welcome.sum ? null : 'checksum mismatch after catch-up'

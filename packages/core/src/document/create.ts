@@ -1,6 +1,6 @@
 // Creating a node. What it refers to may be gone by the time it arrives: a clip then finds another
 // slot, a track comes without the group or the sends that are missing.
-import { cloneValue, envelopeId, isValidOrderKey, laneId } from '../base/index.ts'
+import { cloneValue, envelopeId, isValidId, isValidOrderKey, laneId } from '../base/index.ts'
 import { LIMITS, SCHEMA, validateProps } from '../schema/index.ts'
 import type { NodeType } from '../schema/index.ts'
 import { targetExists } from './envelope-targets.ts'
@@ -24,6 +24,8 @@ type Placement = (store: NodeStore, draft: Draft) => Refusal | null
 export function applyCreate(store: NodeStore, op: CreateOp): ApplyResult {
   const { id, type } = op
   const { parents, ordered, singleton } = SCHEMA[type]
+  // Files of a computer are named after nodes, and what a Set brings along may be a stranger's.
+  if (!isValidId(id)) return drop(op, ['invalid', 'id invalid'])
   if (store.has(id)) return drop(op, ['exists', `node ${id} already exists`])
   if (singleton !== undefined) return drop(op, ['singleton', `${type} cannot be created`])
   const parent = store.get(op.parent)

@@ -252,7 +252,7 @@ test('the end of a clip stays that others join with the next one and move away, 
   for (const doc of [base, mine, session])
     doc.apply({
       op: 'create',
-      id: 'end',
+      id: 'last',
       type: 'note',
       parent: 'c060',
       props: { ...note, start: 6 },
@@ -260,10 +260,10 @@ test('the end of a clip stays that others join with the next one and move away, 
   const joined = { kind: 'midi', view: 'arrangement', start: 44, startMarker: 0, length: 8 }
   for (const op of [
     { op: 'create', id: 'joined', type: 'clip', parent: KEYS, props: joined },
-    { op: 'create', id: 'n1', type: 'note', parent: 'joined', props: { ...note, start: 2 } },
+    { op: 'create', id: 'n001', type: 'note', parent: 'joined', props: { ...note, start: 2 } },
     {
       op: 'create',
-      id: 'n2',
+      id: 'n002',
       type: 'note',
       parent: 'joined',
       props: { ...note, pitch: 61, start: 5 },
@@ -304,7 +304,7 @@ test('a clip that somebody has deleted stays so, though they have joined what th
   session.apply({ op: 'create', id: 'joined', type: 'clip', parent: KEYS, props })
   for (const [i, pitch] of [60, 62, 63].entries()) {
     const note = { pitch, start: 1 + 8 * i, duration: 1 }
-    session.apply({ op: 'create', id: `n${pitch}`, type: 'note', parent: 'joined', props: note })
+    session.apply({ op: 'create', id: `n0${pitch}`, type: 'note', parent: 'joined', props: note })
   }
   // Whoever has dragged or trimmed one of the next ones is asked about that.
   for (const rearranged of [[62, 60, 8] as Clip, [62, 32, 4] as Clip]) {
@@ -408,8 +408,8 @@ test('what both have written in a clip is in each of its parts, where one insert
   const dragged = song([[60, 26, 8, 0, BASS], NEXT, ...outro(40)], 'any')
   const inserted = song([VERSE, [61, 24, 4], [61, 36, 4, 4], ...outro(48)], 'any')
   for (const [doc, id, start] of [
-    [dragged, 'one', 5],
-    [inserted, 'other', 6],
+    [dragged, 'mine', 5],
+    [inserted, 'theirs', 6],
   ] as const) {
     const props = { pitch: 60, start, duration: 1 }
     doc.apply({ op: 'create', id, type: 'note', parent: 'c060', props })

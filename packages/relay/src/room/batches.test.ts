@@ -149,7 +149,7 @@ test('a log too large to read back is replaced by a snapshot', () => {
   ] as const) {
     const session = new TestSession({ memoryBatches: 1, readBackBytes })
     const ann = session.join('ann1')
-    for (let i = 0; i < 30; i++) ann.submit(`batch-${i}`, [addTrack(`t0${i}`)])
+    for (let i = 0; i < 30; i++) ann.submit(`batch-${i}`, [addTrack(`t00${i}`)])
     assert.equal(session.room.catchupAfter(1)?.length === 29, served)
   }
 })
