@@ -190,6 +190,25 @@ for (const [noticed, inRack] of [
     }
   })
 
+test("a knob that goes on after it was turned in the plug-in's window loads nothing for a collaborator", async (t) => {
+  const { ann, ben, clock, settle, track } = await duo(t)
+  const id = await ann.do.load({ track, device: 'Glass', plugin: true })
+  await ann.do.turnKnob({ id, knob: 7, value: 0.25, configure: true })
+  await settle(70)
+  const loads = commands(ben, 'pstate').length
+  await ann.do.openWindow({ id })
+  await ann.do.set({ id, props: { 'p:1': 0.5 } })
+  await ann.do.openWindow({ id, open: false })
+  await settle(30)
+  for (const value of [0.75, 0.25, 0.5, 0.75]) {
+    await ann.do.set({ id, props: { 'p:1': value } })
+    await clock.runAsync(3000)
+  }
+  await settle(30)
+  equal(commands(ben, 'pstate').length, loads)
+  assertSameSets(ann, ben)
+})
+
 test("a plug-in's knob that is dragged in Live's own panel for long moves for everyone until it is let go", async (t) => {
   const { ann, ben, clock, settle, track } = await duo(t)
   const id = await ann.do.load({ track, device: 'Glass', plugin: true })

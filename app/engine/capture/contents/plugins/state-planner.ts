@@ -72,7 +72,12 @@ export class StatePlanner {
     if (taken && !this.derivationFailed(node, sha, word) && !setAgain) return undefined
 
     if (word !== undefined) {
-      if (word === props.pluginSig && !setAgain) return undefined
+      if (word === props.pluginSig && !setAgain) {
+        // Else the state would be set again, to clear knob values that the session dropped.
+        if (!this.parts.knobs.holdsKnobsLeft(id, props))
+          this.noteReached(id, sha, word, baseOfSound(props.pluginBase, sha) ?? sha)
+        return undefined
+      }
       const base = knobsLeft ? null : this.heldBase(node, sha)
       if (base) return { kind: 'has', sha, base, again: derivedCheckMs + MARGIN_MS }
       if (this.changedHere(id, word)) return { kind: 'wait' }
@@ -103,10 +108,10 @@ export class StatePlanner {
   }
 
   /** Turned knobs brought the plug-in to the session's state. It must not be loaded when they go on. */
-  private noteReached(slot: string, sha: string, word: string): void {
+  private noteReached(slot: string, sha: string, word: string, root = sha): void {
     const { ledger, knobs } = this.parts
     if (ledger.appliedOf(slot) === sha || !knobs.lastWrite(slot)) return
-    ledger.update(slot, { applied: sha, root: sha, appliedWord: word })
+    ledger.update(slot, { applied: sha, root, appliedWord: word })
     this.noteApplied(slot)
   }
 
