@@ -92,6 +92,8 @@ await clock.runAsync('15 min')
 const worked = Promise.all(people.map((person) => work(person, 5)))
 await aMinute('two people work', 5, [10_000, 200, 6000])
 await clock.finish(worked)
+await clock.runAsync('2 min')
+await aMinute('at rest, two minutes after work', 3, [3000, 30, 200])
 
 const { link } = ann
 await ben.call('session.leave')
