@@ -1,6 +1,7 @@
 // Two people rearrange the same bars at the same moment. Whatever stands afterwards, each note is heard once.
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
+import type { TestContext } from 'node:test'
 import { assertSameSets, automationOf, band } from '../world/index.ts'
 import type { Musician } from '../world/index.ts'
 
@@ -490,14 +491,21 @@ test('a bar is deleted for everybody while the take of somebody who has just ins
   assert.deepEqual(new Set(clips.map(({ props }) => props.start)), new Set([4, 8, 16]))
 })
 
-test('while somebody records, what others move again and again is looked at once a second', async (t) => {
+/** At beat 64, behind a clip on another track. */
+async function benRecords(t: TestContext) {
   const people = { ann: { live: { tracks: 1 } }, ben: {} }
-  const { ann, ben, clock, settle } = await band(t, { people })
+  const made = await band(t, { people })
+  const { ann, ben, settle } = made
   const voice = await ann.do.addTracks({ kind: 'audio' })
   await ann.do.addClips({ track: trackOf(ann), props: { view: 'arrangement', length: 8 } })
   await settle()
   await ben.do.play({ at: 64 })
   const clip = await ben.do.record({ track: voice })
+  return { ...made, clip }
+}
+
+test('while somebody records, what others move again and again is looked at once a second', async (t) => {
+  const { ann, ben, clock, settle, clip } = await benRecords(t)
   for (let times = 0; times < 5; times++) {
     await ann.do.insertTime({ at: 0, length: 4 })
     await clock.runAsync('2 s')
@@ -511,13 +519,7 @@ test('while somebody records, what others move again and again is looked at once
 })
 
 test('whoever records draws where they see the clips, once others have taken back the bar that they inserted', async (t) => {
-  const people = { ann: { live: { tracks: 1 } }, ben: {} }
-  const { ann, ben, clock, settle } = await band(t, { people })
-  const voice = await ann.do.addTracks({ kind: 'audio' })
-  await ann.do.addClips({ track: trackOf(ann), props: { view: 'arrangement', length: 8 } })
-  await settle()
-  await ben.do.play({ at: 64 })
-  const clip = await ben.do.record({ track: voice })
+  const { ann, ben, clock, settle, clip } = await benRecords(t)
   await ann.do.insertTime({ at: 0, length: 4 })
   await clock.runAsync('3 s')
   await ann.do.undo()
