@@ -50,9 +50,10 @@ export class KnobStops {
 
   private shareStopped(docId: string, key: string): void {
     const { scope } = this
-    const value = this.lastValues.get(knobOf(docId, key))
-    this.lastValues.delete(knobOf(docId, key))
-    const node = scope.doc.get(docId)
+    if (!this.lastValues.delete(knobOf(docId, key))) return
+    const [node, live] = [scope.doc.get(docId), scope.liveOf(docId)]
+    // Not the last value seen here: a hand may have moved it since, or it went back to what the session has.
+    const value = live && scope.docProps(live)[key]
     if (value === undefined || !node || sameValue(value, node.props[key], key) || !scope.mayShare)
       return
     scope.set(docId, { [key]: value })

@@ -167,8 +167,8 @@ test('"nobody is at work" outlasts Live\'s silence about input by five seconds',
   assert.deepEqual(rig.sets(), [{ 'p:1': 0.6 }])
 })
 
-test('a knob that moves by itself is shared for eight seconds, and then only where it stops', (t) => {
-  const rig = captureRig(t)
+/** For fifteen seconds, of which eight are shared. */
+function movingKnob(rig: CaptureRig): void {
   const props = { className: 'PluginDevice', params: knobs('Device On', 'Cutoff'), 'p:1': 0 }
   rig.both('synth', 'device', 'midi', props, { _pstate: 'id:00000001:9' })
   for (let step = 1; step <= 30; step++) {
@@ -176,11 +176,30 @@ test('a knob that moves by itself is shared for eight seconds, and then only whe
     rig.clock.run(500)
   }
   assert.equal(rig.sets().length, 16)
+}
+
+test('a knob that moves by itself is shared for eight seconds, and then only where it stops', (t) => {
+  const rig = captureRig(t)
+  movingKnob(rig)
   rig.clock.run('2 s')
   assert.deepEqual(rig.sets(), [])
   rig.clock.run('2 s')
   assert.deepEqual(rig.sets(), [{ 'p:1': 30 / 32 }])
   assert.equal(rig.clock.pending, 0)
+})
+
+test('a knob that moved by itself stays where it ended, under a hand or back at the value that the session has', (t) => {
+  for (const [hand, end] of [
+    [true, 0.125],
+    [false, 0.5],
+  ] as const) {
+    const rig = captureRig(t)
+    movingKnob(rig)
+    rig.world.hand = hand
+    rig.report('synth', { 'p:1': end })
+    rig.clock.run('5 s')
+    assert.equal(rig.doc.get('synth')?.props['p:1'], end)
+  }
 })
 
 test("a newer Live's parameters join the session's list, or the person is told once", (t) => {
