@@ -149,6 +149,15 @@ test('a sample that Live only repeats is no choice: a preset brought it, and the
   )
 })
 
+test('a take is whole for the others once Live no longer says that it records', (t) => {
+  const rig = captureRig(t)
+  const take = { view: 'arrangement', kind: 'audio', start: 0, length: 0.25, _recording: true }
+  rig.add('take', 'clip', 'audio', take)
+  rig.report('take', { length: 8 })
+  rig.report('take', { _recording: null })
+  assert.equal(rig.doc.get('take')?.props.length, 8)
+})
+
 test('the fewest siblings move, and a device moves to its place on another track', (t) => {
   const rig = captureRig(t)
   withScenes(rig, 4)

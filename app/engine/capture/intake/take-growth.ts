@@ -31,7 +31,9 @@ export class TakeGrowth {
     const upserts = changes.upserts.map((up) => this.withoutGrowth(up))
     if (this.held.size === 0) return { ...changes, upserts }
     const deleted = new Set(changes.deletes)
-    const ended = changes.upserts.flatMap(({ id, props }) => (props._recording === false ? id : []))
+    const ended = changes.upserts.flatMap(({ id, props }) =>
+      '_recording' in props && props._recording !== true ? id : [],
+    )
     const tracks = new Set(
       [...deleted, ...ended].flatMap((id) => {
         const clip = this.shadow.get(id)
