@@ -60,6 +60,25 @@ test('a deleted take gives way to the good one, and comes with Undo', async (t) 
   )
 })
 
+test('what devices hold reaches the others while a long take is being uploaded', async (t) => {
+  const { singer, guitar, clock, logged, settle, track, sing } = await studio(t)
+  const looper = await singer.do.load({ track, device: 'Looper' })
+  await settle()
+  singer.computer.network.bytesPerSecond = SLOW
+  await sing(60)
+  await clock.runAsync('10 s')
+  await singer.do.recordLoop({ id: looper, audio: 'a loop' })
+  await clock.runAsync('5 s')
+  deepEqual(heard(guitar), [])
+  ok(guitar.live.set.get(looper).inside?.loop)
+  await singer.do.recordLoop({ id: looper, audio: 'another loop'.repeat(30_000) })
+  await clock.runAsync('5 s')
+  await singer.call('session.leave')
+  await clock.runAsync('10 min')
+  const begun = logged.filter(({ message }) => message === 'uploading sample')
+  equal(begun.filter(({ fields }) => String(fields?.name).endsWith('.wav')).length, 1)
+})
+
 test('who leaves reads that their take is still being uploaded, and coming back joins that', async (t) => {
   const { singer, clock, logged, sing } = await studio(t)
   singer.computer.network.bytesPerSecond = SLOW

@@ -293,13 +293,19 @@ export class ShareFlow<Start, Prepared> {
     const [key, token] = [keyOf(slot), Symbol('attempt')]
     const isStored = (): boolean => this.attempts.get(key) === token
     this.attempts.set(key, token)
+    // Once the session names its files, they are needed as long as it has the object. After the person has left,
+    // takes no longer count as needed: they would give way to these, and their upload begin anew.
+    let docId: string | undefined
+    const isWanted = (): boolean =>
+      docId === undefined ? isStored() && scope.ready : !this.stopped && scope.doc.has(docId)
     let result: ExportResult<Prepared>
     try {
-      result = { prepared: await prepare(() => isStored() && scope.ready) }
+      result = { prepared: await prepare(isWanted) }
     } catch (error) {
       result = { error }
     }
     if (!isStored()) return
+    if ('prepared' in result) docId = scope.ctx.ids.toDoc(slot.live.id)
     this.attempts.delete(key)
     try {
       if (scope.mayShare) end(result)
