@@ -163,6 +163,28 @@ test('a plug-in that is copied without the helper keeps its sound for the others
   deepEqual(sounds, [sounds[0], sounds[0]])
 })
 
+test('plug-ins that the host lacks list their own knobs for the others', async (t) => {
+  const { add, clock, settle } = await band(t, { people: {} })
+  const live = { plugins: ['Smoke'], tracks: 40 }
+  const ann = await add('ann', { role: 'host', live })
+  // So many that the Set is shared in several slices.
+  for (const [i, track] of ann.live.set.tree.order('tracks').entries()) {
+    const id = await ann.do.load({ track, device: 'Smoke', plugin: true })
+    await ann.do.turnKnob({ id, knob: i + 1, value: 0.3, configure: true })
+    for (const device of ['Reverb', 'Delay', 'Reverb']) await ann.do.load({ track, device })
+  }
+  const listed = ({ live: { set } }: Musician): unknown[] =>
+    [...set.tree.all()].flatMap(({ props }) => props['x:configure'] ?? [])
+  const knobs = listed(ann)
+  await ann.do.save({ path: `${ann.computer.homeDir}/Song.als` })
+  await clock.finish(ann.restartLive({ plugins: [] }))
+  await clock.finish(ann.join())
+  const ben = await add('ben', { live })
+  await clock.finish(ben.join())
+  await settle()
+  deepEqual(listed(ben), knobs)
+})
+
 test('what is deleted without the helper comes back whole for the others with Undo in Live', async (t) => {
   const services = { devices: 'lost', automation: 'unsupported' } as const
   const { ann, ben, settle } = await duo(t, { ben: { services } })

@@ -46,14 +46,12 @@ export class Creates {
   }
 
   opFor(live: LiveNode, key?: string): CreateOp | null {
-    const { ctx, doc } = this.scope
-    const original = doc.get(this.originals.get(live.id) ?? '')
+    const original = this.scope.doc.get(this.originals.get(live.id) ?? '')
     const order = key ?? original?.order ?? this.placeOfCopy(live)
     const op = this.scope.createOp(live, order)
     if (!op) return null
     const pluginId = live.type === 'device' && pluginIdOf(live)
     if (pluginId) op.props.pluginId ??= pluginId
-    Object.assign(op.props, this.soundBefore(live) ?? copiedSound(ctx, live, doc))
     this.scope.placeInSession(op, op.props)
     return op
   }
@@ -99,7 +97,9 @@ export class Creates {
     const replaced = this.lackedInstruments(live)
     const op = this.opFor(live, replaced[0]?.order ?? order)
     if (!op) return false
-    Object.assign(op.props, more)
+    // Only here: when a Set is uploaded, nothing in it is a copy, however alike.
+    const sounds = this.soundBefore(live) ?? copiedSound(scope.ctx, live, scope.doc)
+    Object.assign(op.props, sounds, more)
     scope.ctx.submit(op, this.ofUpload.delete(live.id) ? 'sync' : 'edit')
     if (!scope.doc.has(op.id)) return false
     scope.ctx.localOnly.delete(live.id)
