@@ -42,7 +42,8 @@ export class Copies {
 
   /** These are new in Live, with all that is in them. The session has them as Live does, but for what comes late. */
   complete(added: readonly LiveNode[]): void {
-    if (added.length === 0 || !this.lacksAny()) return
+    // Notes come all the time, and have nothing to be completed.
+    if (added.every(({ type }) => type === 'note') || !this.lacksAny()) return
     const tracks = added.filter(({ type }) => type === 'track' || type === 'return')
     for (const track of tracks) this.completeTrack(track)
     const isCompleted = new Set(tracks.map(({ id }) => id))
