@@ -406,6 +406,17 @@ for (const [guest, options] of [
     const drums = await ann.do.addTracks({ name: 'Drums' })
     await ann.do.load({ track: drums, device: 'Drum Rack', chains })
     await ann.do.group({ tracks: [drums] })
+    const scene = ann.live.set.tree.order('scenes')[0]!
+    const clips = [
+      [{ view: 'arrangement', start: 0, length: 8 }, 'midi:66', null],
+      [{ view: 'session', scene, length: 8 }, 'mixer:volume', [0, 3, 0, 0, 1, 3, 0, 3]],
+    ] as const
+    // A sustain pedal, and a volume that goes round by itself.
+    for (const [props, target, loop] of clips) {
+      const id = await ann.do.addClips({ track: drums, props, notes: [{ pitch: 36 }] })
+      await ann.do.draw({ id, target, points: [0, 1].map((beat) => [beat, beat]) })
+      await ann.do.loopEnvelope({ id, target, loop: loop && [...loop] })
+    }
     for (const track of [drums, 'master', ann.live.set.tree.order('returns')[0]!]) {
       const id = await ann.do.load({ track, device: 'Hall', plugin: true })
       await ann.do.pickSound({ id, sound: `of ${track}` })

@@ -93,6 +93,9 @@ const bringsDevice = (doc: Doc, change: DocChange): boolean =>
     : change.kind === 'move' && doc.get(change.id)?.type === 'device'
 
 export class ArrangementAutomation extends Emitter<AutomationEvents> {
+  /** Live has just opened the Set of somebody whose Live doesn't tell of all clips' envelopes. */
+  sharesForGiver = false
+
   private readonly client: SyncClient
   private readonly options: AutomationOptions
   private readonly log: Logger
@@ -315,14 +318,27 @@ export class ArrangementAutomation extends Emitter<AutomationEvents> {
     run.joinsLate = !read && mode === 'join'
     if (!read) return
     const { doc } = this.client
-    if (mode === 'join') this.giveWay(read)
-    else {
+    if (mode === 'join') {
+      this.giveWay(read)
+      if (this.sharesForGiver) this.shareEnvelopes(read)
+    } else {
       const base = [...read.lanes].filter(([id]) => mode === 'union' && doc.has(id))
       this.areEarlier = mode !== 'saved'
       if (this.areEarlier) this.baseline.rebase(new Map(base), read.owners)
       this.capture(read, mode === 'host')
     }
     await this.writeChanged(run, read, run.io.mode === 'save')
+  }
+
+  /** Those that the session lacks, and the loops of those that it has. */
+  private shareEnvelopes(read: LaneRead): void {
+    const { doc } = this.client
+    const isTold = ([id, { type, api }]: [string, LaneRecord]): boolean =>
+      type !== 'envelope' || Boolean(api ? doc.get(id)?.props.loop : doc.has(id))
+    this.baseline.rebase(new Map([...read.lanes].filter(isTold)), read.owners)
+    this.sharesForGiver = false
+    this.areEarlier = true
+    this.capture(read, false)
   }
 
   private async syncNow(run: Run): Promise<void> {

@@ -432,7 +432,9 @@ export class Session extends Emitter<SessionEvents> {
       },
       mayHoldWork: () => (mayHoldWork = true),
     }
-    this.sync.openedCopy(await joinFromCopy(deps, joinCopy))
+    const copy = await joinFromCopy(deps, joinCopy)
+    this.sync.openedCopy(copy)
+    if (copy?.sounds && this.automation) this.automation.lanes.sharesForGiver = true
     return mayHoldWork
   }
 
