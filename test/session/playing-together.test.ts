@@ -54,6 +54,24 @@ for (const [name, start] of Object.entries<(who: Musician) => unknown>({
   })
 }
 
+test('whoever starts Live again, and the song from the top, is followed as before', async (t) => {
+  const { ann, clock, musicians } = await playing(t)
+  await ann.do.launch({ what: 'scene', id: scene(ann, 1) })
+  await clock.runAsync('5 s')
+  await ann.do.stop()
+  await ann.do.save({ path: `${ann.computer.homeDir}/Song.als` })
+  await ann.restartLive()
+  await clock.runAsync('10 s')
+  for (const [at, name] of ['Verse', 'Chorus'].entries()) {
+    await ann.do.launch({ what: 'scene', id: scene(ann, at) })
+    await clock.runAsync('5 s')
+    for (const { live } of musicians) {
+      const [track] = live.set.tree.order('tracks')
+      deepEqual(live.playerFeed.launched.get(track!)?.clip.props.name, name)
+    }
+  }
+})
+
 test('what is done while a line is away for a moment is followed once it is back', async (t) => {
   const group = await playing(t)
   const { ann, ben, clock } = group

@@ -63,8 +63,10 @@ const NOTHING_SEEN: Seen = { jump: 0, go: 0, rec: 0, launches: new Set() }
 /** A clip that a scene launched may be told after it, under the same number. */
 const nameOf = ({ n, id }: LaunchEvent): string => `${n} ${id}`
 
-function seenIn({ jump, go, rec, launch = [] }: Focus, was = NOTHING_SEEN): Seen {
-  const launches = new Set([...was.launches, ...launch.map(nameOf)])
+function seenIn({ playing, jump, go, rec, launch = [] }: Focus, was = NOTHING_SEEN): Seen {
+  // A Live that was started again counts its launches from 1 again.
+  const before = playing || launch.length > 0 ? was.launches : []
+  const launches = new Set([...before, ...launch.map(nameOf)])
   dropOldest(launches, LAUNCHES_SEEN)
   return { jump: jump?.n ?? 0, go: go?.n ?? 0, rec: rec?.n ?? 0, launches }
 }
