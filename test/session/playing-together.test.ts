@@ -72,6 +72,16 @@ test('whoever starts Live again, and the song from the top, is followed as befor
   }
 })
 
+test('nobody sees a song play on in a Live that has ended', async (t) => {
+  const { ann, ben, clock } = await playing(t)
+  const isSeen = () =>
+    ben.session.client.peers.some(({ name, focus }) => name === 'ann' && focus?.playing)
+  deepEqual(isSeen(), true)
+  await ann.computer.stopLive()
+  await clock.runAsync('1 s')
+  deepEqual(isSeen(), false)
+})
+
 test('what is done while a line is away for a moment is followed once it is back', async (t) => {
   const group = await playing(t)
   const { ann, ben, clock } = group

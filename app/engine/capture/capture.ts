@@ -270,6 +270,7 @@ export class Capture {
 
   liveLost(): void {
     this.shares.liveLost()
+    this.presence.begin()
   }
 
   // ---- pairing, in the order of the calls ----

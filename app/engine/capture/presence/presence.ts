@@ -59,13 +59,13 @@ export class Presence {
     this.workerWords = workerWords
   }
 
-  /** How Live stands when it is read: what was done in it before isn't for the session. */
-  begin(reported: LiveFocus): void {
+  /** How Live stands when it is read, or that it has gone: what was done in it before isn't for the session. */
+  begin(reported?: LiveFocus): void {
     this.go = undefined
     this.reported = reported
-    for (const kind of MOVES) this.past.set(kind, numbersOf([reported[kind]].flat()))
+    for (const kind of MOVES) this.past.set(kind, numbersOf([reported?.[kind]].flat()))
     // Others may still see a song that plays here.
-    if (this.focus) this.focus = this.docFocus(reported)
+    if (this.focus) this.focus = reported ? this.docFocus(reported) : {}
     this.advertise()
   }
 
