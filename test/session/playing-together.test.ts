@@ -184,6 +184,36 @@ test('a jam that everyone records stands in the Arrangement once, though the lin
   deepEqual([arranged(ann), arranged(ben)], [1, 1])
 })
 
+for (const [how, end] of Object.entries<(group: People) => Promise<unknown>>({
+  leaves: ({ ann, clock }) => clock.finish(ann.leave()),
+}))
+  test(`what friends go on recording of a jam stays though whoever began it ${how}`, async (t) => {
+    const group = await playing(t)
+    const { ann, ben, cleo, clock } = group
+    const arranged = () =>
+      [ben, cleo].map(
+        ({ live }) =>
+          [...live.set.tree.all()].filter(({ props }) => props.view === 'arrangement').length,
+      )
+    const record = async (who: Musician): Promise<void> => {
+      who.live.set.ui.record(true, true)
+      await clock.runAsync('8 s')
+    }
+    for (const who of [ben, cleo]) {
+      await record(who)
+      await who.do.stop()
+      await clock.runAsync('20 s')
+    }
+    deepEqual(arranged(), [2, 2])
+    await record(ann)
+    await end(group)
+    await ben.do.launch({ what: 'scene', id: scene(ben, 1) })
+    await clock.runAsync('8 s')
+    await ben.do.stop()
+    await clock.runAsync('20 s')
+    deepEqual(arranged(), [4, 4])
+  })
+
 test('whoever arranges elsewhere in the song while a friend records a jam keeps their new clips', async (t) => {
   const { ann, ben, clock, settle } = await playing(t)
   const { tree } = ben.live.set

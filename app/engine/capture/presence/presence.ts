@@ -79,6 +79,12 @@ export class Presence {
     const isStart = go !== this.go && isPlainObject(go) && go.on === true
     this.songToJoin = isStart && !this.reported?.playing ? this.songOfOthers() : undefined
     if (!this.songToJoin) this.go = go
+    // Whoever follows a recording hasn't begun it, though they had pressed Record for an earlier one.
+    const follows =
+      reported.recording &&
+      !this.reported?.recording &&
+      valuesEqual(reported.rec, this.reported?.rec)
+    if (follows) this.past.set('rec', numbersOf([reported.rec]))
     this.reported = reported
     this.focus = this.docFocus(reported)
     this.advertise()
