@@ -186,6 +186,7 @@ test('a jam that everyone records stands in the Arrangement once, though the lin
 
 for (const [how, end] of Object.entries<(group: People) => Promise<unknown>>({
   leaves: ({ ann, clock }) => clock.finish(ann.leave()),
+  'has their Live end': ({ ann }) => ann.computer.stopLive(),
 }))
   test(`what friends go on recording of a jam stays though whoever began it ${how}`, async (t) => {
     const group = await playing(t)

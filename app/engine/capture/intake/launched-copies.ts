@@ -110,7 +110,8 @@ export class LaunchedCopies {
   private hasSharer(): boolean {
     return this.scope.ctx.client.peers.some(
       (peer) =>
-        this.sharers.includes(peer.clientId) ||
+        // Whoever doesn't even tell that their song rests has no Live any more, and so none of the copies.
+        (this.sharers.includes(peer.clientId) && peer.focus?.playing !== undefined) ||
         this.pressers
           .values()
           .some((press) => hasPressed(press, peer) && (peer.focus?.rec?.n ?? 0) >= press.n),
