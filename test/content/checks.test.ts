@@ -349,6 +349,40 @@ test("a rack's sound that its owner can't play reaches those who can, though the
   assertSameSets(ann, ben)
 })
 
+test("a refused sound stays out of a rack that Live couldn't save, also when others undo what they did there", async (t) => {
+  const { ann, ben, settle } = await band(t, {
+    onDisk: true,
+    people: {
+      ann: { ...checking(), live: { plugins: ['Nova', 'Glass'] } },
+      ben: { ...checking(), live: { plugins: ['Nova'], habits: { exportFaults: true } } },
+    },
+  })
+  const secret = ben.computer.writeFile('letters.txt', 'private')
+  const devices = ['Nova', 'Glass'].map((name) => ({ className: 'PluginDevice', name }))
+  const rack = await ann.do.load({
+    track: await ann.do.addTracks({}),
+    ...RACK,
+    chains: [{ name: 'A', devices }],
+  })
+  await ann.do.pickSound({ id: rack, inner: '0.0', sound: `sample="${secret}"` })
+  await settle(60)
+  const id = docId(ann, rack)
+  const bens = () => innerPlugins(inLive(ben, id))
+  const [before] = bens()
+  const device = { className: 'Reverb', name: 'Reverb' }
+  await ben.do.addInner({ id: inLive(ben, id)!.id, at: '0.2', device })
+  await settle(30)
+  // Nothing was loaded over his own change.
+  deepEqual(bens()[0], before)
+
+  const { preset = null, presetFiles = null } = ann.session.client.doc.get(id)!.props
+  await ann.do.addInner({ id: rack, at: '0.3', device })
+  await settle(30)
+  ann.session.client.submit([{ op: 'set', id, props: { preset, presetFiles } }])
+  await settle(30)
+  equal(bens()[0]!.value, before!.value)
+})
+
 test("whoever changed a rack comes back also while a collaborator's contents for it never arrive", async (t) => {
   const { ann, ben, settle, clock } = await checkingDuo(t)
   const rack = await ann.do.load({ track: await ann.do.addTracks({}), ...RACK })

@@ -28,6 +28,8 @@ const FETCH_MS = 15_000
 export interface SavedDevice {
   xml: string
   extension: string
+  /** Only of a rack that was written here, with the states in the session's preset: where plug-ins are missing. */
+  missing?: string[]
 }
 
 export interface ExportParts {
@@ -63,8 +65,8 @@ export class DeviceExport {
         this.faults.set(live.id, faults)
       }
     }
-    const xml = await this.writtenHere(live)
-    if (xml !== null) return { xml, extension: '.adg' }
+    const written = await this.writtenHere(live)
+    if (written) return written
     throw new PresetError(faults.count < FAULT_TRIES ? 'fault' : 'faulted', faults.reason)
   }
 
@@ -84,7 +86,7 @@ export class DeviceExport {
   }
 
   /** Null unless the device is a rack with a missing plug-in that holds the session's preset. */
-  private async writtenHere(live: LiveNode): Promise<string | null> {
+  private async writtenHere(live: LiveNode): Promise<SavedDevice | null> {
     const { ctx, records, innerPlace } = this.parts
     const node = ctx.client.doc.get(ctx.ids.toDoc(live.id))
     const preset = node?.props.preset
@@ -115,7 +117,8 @@ export class DeviceExport {
         return presetXml(await takeFile(saved.path, ctx))
       },
     })
-    if ('xml' in written) return written.xml
+    if ('xml' in written)
+      return { xml: written.xml, extension: '.adg', missing: missing.map(({ path }) => path) }
     const names = missing.map(
       ({ path, object }) => sessionText(innerPlace(node.id, object) ?? path, 'n') || 'a plug-in',
     )

@@ -111,9 +111,13 @@ export class PresetResolver {
     this.pluginPaths.set(preset.sha256, inFile)
     const inLive = inners.map(({ path }) => path)
     if (inFile !== inLive.sort().join()) return false
-    this.keptStates.set(preset.sha256, new Set(missing))
+    this.noteKept(preset, missing)
     records.noteGaveWay(id)
     return true
+  }
+
+  noteKept({ sha256 }: FileRef, missing: readonly string[]): void {
+    this.keptStates.set(sha256, new Set(missing))
   }
 
   private fromTemplate(node: DocNode, preset: FileRef, template: string): PresetPlan {

@@ -167,7 +167,8 @@ export class Presets implements PresetManager {
     const name = deviceName(live, 'device')
     const text = { xml, name, extension: saved.extension, listed: presetFilesOf(node) }
     const prepared = await this.share(text, about, wanted)
-    if (xml === unheld) this.own.add(prepared.preset.sha256)
+    if (saved.missing) this.resolver.noteKept(prepared.preset, saved.missing)
+    else if (xml === unheld) this.own.add(prepared.preset.sha256)
     return prepared
   }
 
