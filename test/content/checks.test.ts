@@ -383,6 +383,35 @@ test("a refused sound stays out of a rack that Live couldn't save, also when oth
   equal(bens()[0]!.value, before!.value)
 })
 
+test('two layers of one synth keep their sounds when a friend puts one before the other', async (t) => {
+  const { ann, ben, settle, clock } = await checkingDuo(t)
+  const devices = [{ className: 'PluginDevice', name: 'Nova' }]
+  const rack = await ann.do.load({
+    track: await ann.do.addTracks({}),
+    ...RACK,
+    chains: ['A', 'B'].map((name) => ({ name, devices })),
+  })
+  await ann.do.pickSound({ id: rack, inner: '0.0', sound: 'strings' })
+  await settle(60)
+  const id = docId(ann, rack)
+  const sounds = (person: Musician) => innerPlugins(inLive(person, id)).map(({ value }) => value)
+  const moved = sounds(ann).toReversed()
+  await ben.do.moveChain({ id: inLive(ben, id)!.id, chain: '1', to: 0 })
+  const rename = ({ do: hand, live }: Musician, name: string) =>
+    hand.rename({ id: live.set.tree.order('tracks')[0]!, name })
+  await rename(ben, 'Keys')
+  await settle(80)
+  deepEqual([sounds(ann), sounds(ben)], [moved, moved])
+
+  // From here on Live's own Undo would take her change.
+  await ann.do.addTracks({})
+  await settle()
+  const { message } = await clock.finish(ben.session.undo.undoStep())
+  match(message, /^Undid: renamed track “[^”]+” to “Keys”\.$/)
+  await settle()
+  deepEqual([sounds(ann), sounds(ben)], [moved, moved])
+})
+
 test("whoever changed a rack comes back also while a collaborator's contents for it never arrive", async (t) => {
   const { ann, ben, settle, clock } = await checkingDuo(t)
   const rack = await ann.do.load({ track: await ann.do.addTracks({}), ...RACK })

@@ -103,7 +103,6 @@ export interface PluginStateManager extends AppliedContents {
   attach(room: string, instance: string | null | undefined): void
   prune(exists: (docId: string) => boolean): void
   flush(): Promise<void>
-  forgetInner(rackId: string): void
   /** Live was started again. */
   reset(): void
   /** Removes old backups and exports. */

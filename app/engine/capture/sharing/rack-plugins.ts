@@ -253,8 +253,15 @@ export class RackPlugins {
     this.plugins.inner.takeInnerRemade(docId)
   }
 
-  /** `former`: the session's contents, in place of which the new ones couldn't be shared. */
-  private endRemakeLater(docId: string, former?: string | null): void {
+  /**
+   * `former`: the session's contents, in place of which the new ones couldn't be shared. `inStep`: of the person's,
+   * who may do something else before the sounds follow.
+   */
+  private endRemakeLater(
+    docId: string,
+    former?: string | null,
+    inStep = this.scope.ctx.stepNow(),
+  ): void {
     this.remakes.set(docId, REMADE_MS, () => {
       const { ctx, doc } = this.scope
       const node = doc.get(docId)
@@ -267,20 +274,19 @@ export class RackPlugins {
         fileHash(node?.props.preset) === former ||
         (node && heldPreset(this.records, node).behind)
       // With the former contents, the session's sounds would go to other plug-ins.
-      if (isWaiting) return this.endRemakeLater(docId, former)
-      this.endRemake(docId)
-      this.shareAfresh(docId)
+      if (isWaiting) return this.endRemakeLater(docId, former, inStep)
+      inStep(() => this.moveSounds(docId))
     })
   }
 
-  private shareAfresh(docId: string): void {
+  /** Plug-ins of one name have changed places, which leaves the rack's contents as they were. */
+  private moveSounds(docId: string): void {
     const { scope } = this
     const [live, node] = [scope.liveOf(docId), scope.doc.get(docId)]
-    if (!live || !scope.ready) return
-    if (node && !scope.viewer)
-      scope.set(docId, Object.fromEntries(soundKeys(node).map((key) => [key, null])))
-    this.plugins.forgetInner(docId)
-    this.changed(live)
+    if (live && node && scope.mayShare)
+      scope.set(docId, this.carrySounds(live, node, innerPlugins(live)))
+    this.endRemake(docId)
+    if (live && scope.ready) this.changed(live)
   }
 
   /**

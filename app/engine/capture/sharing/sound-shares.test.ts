@@ -233,6 +233,12 @@ const SAID = {
   'np:aaaaaa:0.0:v': word(1),
   'np:aaaaaa:0.0:n': 'Synth',
 }
+const MOVED = Object.fromEntries(
+  Object.entries(SAID).flatMap(([key, value]) => [
+    [key, null],
+    [key.replace('aaaaaa:0.0', 'bbbbbb:1.0'), value],
+  ]),
+)
 
 test('an inner sound that the session says nothing of is shared by the peer whose turn comes first', async (t) => {
   const [first, second] = [rack(t), rack(t)]
@@ -287,16 +293,12 @@ test('the sound of a plug-in that is moved inside its rack goes along with the n
   assert.equal(capture.innerFilePlace('rack', 'object'), '0.0')
   clock.run('2 s')
   await exports[0]!.end({ preset: fileRef(3), files: [], left: [], key: 'second' })
-  const moved = Object.entries(SAID).flatMap(([key, value]) => [
-    [key, null],
-    [key.replace('aaaaaa:0.0', 'bbbbbb:1.0'), value],
-  ])
-  assert.deepEqual(sets(), [{ preset: fileRef(3), presetFiles: [], ...Object.fromEntries(moved) }])
+  assert.deepEqual(sets(), [{ preset: fileRef(3), presetFiles: [], ...MOVED }])
 
   // Somebody picked a sound just then, so the relay refused to clear it.
   edit('rack', SAID)
   clock.run('5 min')
-  assert.deepEqual(sets(), [Object.fromEntries(moved)])
+  assert.deepEqual(sets(), [MOVED])
   assert.equal(exports.length, 1)
 })
 
@@ -328,15 +330,14 @@ for (const sinceLoad of ['5 s', '1 min'])
     assert.equal(exports.length, 1)
   })
 
-test('a rearranged rack whose contents are not shared has its sounds shared afresh after a minute', (t) => {
+test('the sound of a plug-in in a rearranged rack whose contents are not shared goes along after a minute', (t) => {
   const { layout, edit, clock, exports, sets } = rack(t)
   edit('rack', SAID)
   layout('bbbbbb', '1.0')
   clock.run('1 min')
   assert.deepEqual([sets(), exports], [[], []])
   clock.run('10 s')
-  assert.deepEqual(sets(), [Object.fromEntries(Object.keys(SAID).map((key) => [key, null]))])
-  assert.equal(exports.length, 1)
+  assert.deepEqual([sets(), exports], [[MOVED], []])
 })
 
 const OTHER_CONTENTS: [why: string, hold: (rig: ReturnType<typeof rack>) => void][] = [

@@ -103,7 +103,7 @@ export class PluginStates implements PluginStateManager {
     for (const part of this.slotKeepers()) part.forget(slot)
   }
 
-  forgetInner(rackId: string): void {
+  private forgetInner(rackId: string): void {
     const prefix = innerSlot(rackId, '')
     const slots = [...this.ledger.slots(), ...this.judging.slots(), ...this.planner.slots()]
     for (const slot of slots) if (slot.startsWith(prefix)) this.forget(slot)
