@@ -146,7 +146,7 @@ export class PresetResolver {
       isOwn: this.parts.isOwn(preset),
     })
     records.notePartial(node.id, preset.sha256, cut)
-    this.tellPacks(node, preset, listed, lacking)
+    this.tellPacks(node, listed, lacking)
     return { kind: 'path', path: file, ...(beyond.found.length > 0 && { beyond }) }
   }
 
@@ -190,12 +190,7 @@ export class PresetResolver {
     return `“${shownName(node, 'This device')}” can't be loaded in your ${live}: ${format.why}. It is made here without what is inside it (its name and knobs only), and stays complete in the session for everyone.${advice}`
   }
 
-  private tellPacks(
-    node: DocNode,
-    preset: FileRef,
-    listed: FileRef[],
-    lacking: PackSample[],
-  ): void {
+  private tellPacks(node: DocNode, listed: FileRef[], lacking: PackSample[]): void {
     const { ctx, records, finder, report } = this.parts
     const device = shownName(node, 'device')
     const author = records.authorOf(node.id) ?? 'a collaborator'
@@ -203,7 +198,7 @@ export class PresetResolver {
       { device, author, listed, lacking },
       finder,
     )) {
-      const key = [node.id, preset.sha256, pack, code, count].join(' ')
+      const key = [node.id, pack, code, count].join(' ')
       if (this.told.has(key)) continue
       this.told.add(key)
       ctx.problem({ nodeId: node.id, code, message })

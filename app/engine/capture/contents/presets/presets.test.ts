@@ -155,6 +155,8 @@ test('without the pack its copies play, that is told once, and the rack is share
   await ben.load(shared.node)
   const { xml, paths } = await ben.load(shared.node)
   assert.deepEqual(paths, ['project/Hat.aif', 'project/Hat.aif', 'Pad.aif'])
+  const changed = await ann.share(preset(rack([[sampler(hat, hat, nowhere), device('Reverb')]])))
+  await ben.load(changed.node)
   assert.deepEqual(
     ben.problems.map(({ message }) => message),
     [
