@@ -165,16 +165,20 @@ export class RackPlugins {
 
   /**
    * The "np:" keys that go with new contents: each sound follows its plug-in to the present place, and
-   * the keys of former layouts are cleared. `atSave` are the plug-ins as they were exported.
+   * the keys of former layouts are cleared. `atSave` are the plug-ins as they were exported. Without them the contents
+   * stay as they are: a new plug-in is of the kind that was in its place.
    */
-  carrySounds(live: LiveNode, node: DocNode, atSave: readonly InnerPlugin[]): Props {
+  carrySounds(live: LiveNode, node: DocNode, atSave?: readonly InnerPlugin[]): Props {
     const remade = this.plugins.inner.takeInnerRemade(node.id)
+    const isReplaced = ({ sig, path }: NestedSound): boolean =>
+      !atSave && sig === rackSig(live) && !this.placeInSession(node.id, path)
     const { cleared, carried } = this.soundsFollowed(live, node, {
       all: remade,
       isNewer: remade,
-      placeNow: (was) => this.placeNow(live, node.id, was),
+      placeNow: (was) =>
+        this.placeNow(live, node.id, was) ?? (isReplaced(was) ? was.path : undefined),
     })
-    for (const { path, value } of remade ? atSave : []) {
+    for (const { path, value } of remade ? (atSave ?? innerPlugins(live)) : []) {
       const slot = innerSlot(node.id, path)
       if (value === undefined || this.plugins.knownOf(slot) !== undefined) continue
       // A sound that differs from the carried one is then news, and is shared by itself.
@@ -283,8 +287,7 @@ export class RackPlugins {
   private moveSounds(docId: string): void {
     const { scope } = this
     const [live, node] = [scope.liveOf(docId), scope.doc.get(docId)]
-    if (live && node && scope.mayShare)
-      scope.set(docId, this.carrySounds(live, node, innerPlugins(live)))
+    if (live && node && scope.mayShare) scope.set(docId, this.carrySounds(live, node))
     this.endRemake(docId)
     if (live && scope.ready) this.changed(live)
   }
