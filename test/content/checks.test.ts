@@ -325,6 +325,43 @@ test('the sounds inside a new rack enter Live once they are checked', async (t) 
   equal(word(ben, racks[0]!), word(ann, racks[0]!))
 })
 
+test('plug-ins that are put before those that nobody has keep their sounds', async (t) => {
+  const owner = () => ({ ...checking(), live: { plugins: ['Glass'] } })
+  const { ann, ben, settle } = await band(t, {
+    onDisk: true,
+    people: { ann: owner(), ben: owner() },
+  })
+  const plugin = (name: string, text: string) => {
+    const sound = joinState(Buffer.from(text), new Uint8Array())
+    return { className: 'PluginDevice', name, sound }
+  }
+  const [harp, bells, pad] = [
+    plugin('Nova', 'harp'),
+    plugin('Nova', 'bells'),
+    plugin('Glass', 'pad'),
+  ]
+  const rack = await ann.do.load({
+    track: await ann.do.addTracks({}),
+    ...RACK,
+    chains: [
+      { name: 'A', devices: [harp, bells] },
+      { name: 'B', devices: [bells] },
+    ],
+  })
+  await settle(30)
+  const { id } = inLive(ben, docId(ann, rack))!
+  await ben.do.addInner({ id, at: '0.1', device: harp })
+  await ben.do.addInner({ id, at: '1.0', device: pad })
+  await settle(30)
+  const sounds = ann.live.set
+    .get(rack)
+    .inside!.chains!.flatMap(({ devices }) => devices.map(({ sound }) => sound))
+  deepEqual(
+    sounds,
+    [harp, harp, bells, pad, bells].map(({ sound }) => sound),
+  )
+})
+
 test("a rack's sound that its owner can't play reaches those who can, though they change the rack at once", async (t) => {
   const { ann, ben, settle, clock } = await band(t, {
     onDisk: true,

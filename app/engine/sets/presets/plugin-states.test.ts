@@ -2,8 +2,7 @@ import { deepEqual, equal } from 'node:assert/strict'
 import { test } from 'node:test'
 import { pluginStateAt, withStatesOf, withoutPluginStates } from './plugin-states.ts'
 
-const plugin = (states: string, id = 1): string =>
-  `<Vst3Preset Id="0"><Uid><Fields.0 Value="${id}" /></Uid>${states}</Vst3Preset>`
+const plugin = (states: string): string => `<Vst3Preset Id="0"><Uid />${states}</Vst3Preset>`
 const rack = (...entries: string[]): string =>
   `<Ableton><GroupDevicePreset><Device><InstrumentGroupDevice /></Device><BranchPresets><InstrumentBranchPreset Id="0"><DevicePresets>${entries.join('')}</DevicePresets></InstrumentBranchPreset></BranchPresets></GroupDevicePreset></Ableton>`
 
@@ -22,7 +21,7 @@ test("a preset loses its plug-ins' states, but for those that stay", () => {
   equal(withoutPluginStates('<Buffer a="1">AA<!-- -->BB<x/></Buffer >'), '<Buffer a="1"></Buffer >')
 })
 
-test('a state is read as Live saves it, and follows its plug-in to another place', () => {
+test('a state is read as Live saves it, and given to a plug-in in another place', () => {
   const xml = rack(plugin(STATES))
   const { bytes, sound } = pluginStateAt(xml, '0.0')!
   deepEqual([sound.toString('hex'), bytes.toString('hex', 16)], ['0a0b', '0a0b0c'])
@@ -39,6 +38,4 @@ test('a state is read as Live saves it, and follows its plug-in to another place
     ),
     rack(plugin(OTHERS), plugin(STATES)),
   )
-  const another = rack(plugin(OTHERS, 2))
-  equal(withStatesOf(another, xml, new Map([['0.0', '0.0']])), another)
 })

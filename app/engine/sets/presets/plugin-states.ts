@@ -11,8 +11,6 @@ const STATES = /(<(ProcessorState|ControllerState|Buffer)(?:\s[^>]*)?(?<!\/)>)([
 const STATE_ELEMENTS =
   /<(ProcessorState|ControllerState|Buffer)(?:\s[^>]*)?(?:(?<=\/)>|(?<!\/)>[^]*?<\/\1\s*>)/g
 
-const PLUGIN_ID = /<Uid>[^]*?<\/Uid>|<UniqueId [^>]*>/
-
 const CONTAINER = 'KTV3'
 const CONTAINER_HEAD = 16
 
@@ -57,9 +55,6 @@ export function pluginStateIn(xml: string): PresetState | undefined {
   return { bytes: Buffer.concat([head, sound, controller]), sound }
 }
 
-const pluginIdIn = (entry: string): string | undefined =>
-  PLUGIN_ID.exec(entry)?.[0].replace(/\s+/g, '')
-
 /** Gives plug-ins the states that they have in another preset. `places`: from their paths to those there. */
 export function withStatesOf(
   xml: string,
@@ -72,16 +67,14 @@ export function withStatesOf(
   for (const [path, { start, end }] of pluginsOf(xml)) {
     const from = there.get(places.get(path) ?? '')
     if (!from) continue
-    const [entry, other] = [xml.slice(start, end), source.slice(from.start, from.end)]
-    // Another one may have taken its place since.
-    if (pluginIdIn(entry) !== pluginIdIn(other)) continue
     const states = new Map<string, string>()
-    for (const { 0: element, 1: name = '' } of other.matchAll(STATE_ELEMENTS))
+    for (const { 0: element, 1: name = '' } of source
+      .slice(from.start, from.end)
+      .matchAll(STATE_ELEMENTS))
       states.set(name, element)
-    const text = entry.replace(
-      STATE_ELEMENTS,
-      (element, name: string) => states.get(name) ?? element,
-    )
+    const text = xml
+      .slice(start, end)
+      .replace(STATE_ELEMENTS, (element, name: string) => states.get(name) ?? element)
     edits.push({ start, end, text })
   }
   return replaceSpans(xml, edits)

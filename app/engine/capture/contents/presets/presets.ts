@@ -327,8 +327,8 @@ export class Presets implements PresetManager {
     )
     const places = new Map<string, string>()
     for (const { path, object } of innerPlugins(live)) {
-      const place = this.innerPlace?.(node.id, object) ?? path
-      if (!shared.has(place)) places.set(path, place)
+      const place = this.innerPlace?.(node.id, object)
+      if (place && !shared.has(place)) places.set(path, place)
     }
     if (places.size === 0) return xml
     // A Live that was never given the preset has no plug-in that lacks a state of it.
