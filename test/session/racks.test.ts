@@ -317,6 +317,9 @@ test('a macro that a collaborator turns brings no former sound back, and holds u
   const id = await ann.do.rackUp({ devices: plugins })
   await ann.do.mapMacro({ id, inner: '0.0', knob: 1, macro: 0, min: 0, max: 1 })
   await settle(70)
+  await ben.do.set({ id, props: { 'p:1': 120 } })
+  await settle()
+  equal(commands(ann, 'pstate').length, 0)
   await ann.do.pickSound({ id, inner: '0.0', sound: 'bells' })
   await settle(10)
   const loads = commands(ben, 'pstate').length

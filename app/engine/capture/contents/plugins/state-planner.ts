@@ -60,7 +60,7 @@ export class StatePlanner {
   }
 
   plan(node: DocNode, live: LiveNode): PluginPlan | undefined {
-    const { ledger, derivedCheckMs, allowedBy } = this.parts
+    const { ledger, knobs, derivedCheckMs, allowedBy } = this.parts
     const { id, props } = node
     const ref = props.pluginState
     if (live.props._pmissing === true || !isFileRef(ref)) return undefined
@@ -74,7 +74,7 @@ export class StatePlanner {
     if (word !== undefined) {
       if (word === props.pluginSig && !setAgain) {
         // Else the state would be set again, to clear knob values that the session dropped.
-        if (!this.parts.knobs.holdsKnobsLeft(id, props))
+        if (knobs.lastWrite(id) && !knobs.holdsKnobsLeft(id, props))
           this.noteReached(id, sha, word, baseOfSound(props.pluginBase, sha) ?? sha)
         return undefined
       }
@@ -107,11 +107,10 @@ export class StatePlanner {
     return this.load(slot, ref, cached, pluginIdOfValue(sessionWord ?? ''), name || 'plug-in')
   }
 
-  /** Turned knobs brought the plug-in to the session's state. It must not be loaded when they go on. */
+  /** The plug-in has come to the session's state by itself. It must not be loaded when knobs are turned. */
   private noteReached(slot: string, sha: string, word: string, root = sha): void {
-    const { ledger, knobs } = this.parts
-    if (ledger.appliedOf(slot) === sha || !knobs.lastWrite(slot)) return
-    ledger.update(slot, { applied: sha, root, appliedWord: word })
+    if (this.parts.ledger.appliedOf(slot) === sha) return
+    this.parts.ledger.update(slot, { applied: sha, root, appliedWord: word })
     this.noteApplied(slot)
   }
 
