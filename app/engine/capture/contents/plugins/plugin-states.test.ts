@@ -33,6 +33,17 @@ test('a new word is judged by what the session did to the plug-in, and how long 
       [299, 'paused'],
       [1, 'edit'],
     ],
+    'its knobs are turned here': [
+      [0, 'set'],
+      [10, 'edit here'],
+      [0, 'edit'],
+      [1, 'edit'],
+      [1, 'edit'],
+      [1, 'set'],
+      [10, 'edit'],
+      [1, 'set'],
+      [10, 'pause'],
+    ],
     'long after the set': [
       [0, 'set'],
       [60, 'edit'],

@@ -52,8 +52,7 @@ export class SoundJudge {
   private excusedByKnobWrites(slot: string, attended: boolean, now: number): boolean {
     const { quietMs, knobsSeenMs, knobsSettleMs } = this.timings
     const write = this.knobs.lastWrite(slot)
-    const editedHere = this.knobs.editedAt(slot) > NEVER && this.knobs.knobEditedSince(slot)
-    if (!write || editedHere) return false
+    if (!write || this.editedHere(slot)) return false
     const age = now - write.at
     // A word that came while the writes were still arriving is followed by a second one.
     if (write.excusedEarly && !attended && age < knobsSettleMs) {
@@ -66,10 +65,17 @@ export class SoundJudge {
     return true
   }
 
+  private editedHere(slot: string): boolean {
+    return this.knobs.editedAt(slot) > NEVER && this.knobs.knobEditedSince(slot)
+  }
+
   private suspect(slot: string, word: string, now: number): SoundVerdict {
     const clocks = this.clocks.of(slot)
     if (clocks.suspects?.word === word) return 'edit'
     const recent = clocks.suspects?.times.filter((at) => now - at < SUSPECT_WINDOW_MS) ?? []
+    // Whoever turns its knobs changes it many times, but it is set only once.
+    const isSuspected = recent.some((at) => at >= (clocks.setAt ?? NEVER))
+    if (isSuspected && this.editedHere(slot)) return 'edit'
     if (recent.length + 1 < SUSPECTS_TO_PAUSE) {
       clocks.suspects = { times: [...recent, now], word }
       return 'edit'
