@@ -215,6 +215,25 @@ for (const ms of [100, 1000])
     assertSameSets(ann, ben)
   })
 
+test('what the person adds to a rack during the build is shared, however long Live takes to save it', async (t) => {
+  const { ann, add, clock, settle } = await band(t, { people: { ann: {} } })
+  const [track] = ann.live.set.tree.order('tracks') as [string]
+  const chains = [{ name: 'A', devices: [] }]
+  const rack = await ann.do.load({ track, device: 'Audio Effect Rack', chains })
+  await settle()
+  const ben = await add('ben')
+  await clock.finish(ben.join({ build: { quietMs: 60_000 } }))
+  await clock.runAsync('20 s')
+  const device = { className: 'Delay', name: 'Delay' }
+  await ben.do.addInner({ id: idAt(ben, rack), at: '0.0', device })
+  await clock.runAsync('1 s')
+  await ben.do.hang({ ms: 5000 })
+  await settle()
+  equal(ben.session.sync.broughtIn, false)
+  equal(ann.live.set.get(rack).inside!.chains![0]!.devices.length, 1)
+  assertSameSets(ann, ben)
+})
+
 test('a name is shared that somebody gives as the session enters their Live, though that is busy and tells of it much later', async (t) => {
   const live = { fill: { tracks: 3, clips: 6, notes: 18 } }
   const { ann, add, clock, settle } = await band(t, { people: { ann: { live } } })

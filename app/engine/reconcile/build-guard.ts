@@ -2,6 +2,7 @@
 // as changes. The guard holds those echoes out of the session until the Reconciler has stayed quiet. It
 // also records when the person last edited in Live, for the whole session.
 import type { Cancel, Clock, DocOp } from '@vantoro/core'
+import type { InStep } from '../context/index.ts'
 import type { LiveInput } from '../live/index.ts'
 import { increment } from './lookups.ts'
 
@@ -56,6 +57,8 @@ export class BuildGuard {
   private handAt = -Infinity
   private grabbedAt = -Infinity
   private previous = { busy: false, held: false }
+  /** A hand was seen when Live told of what is being shared at this instant. */
+  private wasSeen = false
   /** How much of what the person asked for outside Live is still being done in it. */
   private asked = 0
 
@@ -127,7 +130,7 @@ export class BuildGuard {
 
   /** Whether the whole operation is an echo of the build. */
   holds(op: DocOp, has: Has): boolean {
-    return this.active && !this.handSeen() && this.holdsMaking(op, has)
+    return this.active && !this.wasSeen && !this.handSeen() && this.holdsMaking(op, has)
   }
 
   /** Whether the keys that Live set by itself are held: the person's activity doesn't release those. */
@@ -190,6 +193,20 @@ export class BuildGuard {
     // Live tells what somebody did while it carried out commands only after those.
     const toldLateBy = this.since(appliedAt) <= ANSWERED_MS ? this.since(beganAt) : 0
     return this.since(this.handAt) <= Math.max(this.options.personMs, toldLateBy)
+  }
+
+  /** What Live tells now may be shared only later, as once it has saved a rack: then `share` has it count as made now. */
+  handNow(): InStep {
+    const isSeen = this.handSeen()
+    return (share) => {
+      const before = this.wasSeen
+      this.wasSeen = isSeen
+      try {
+        return share()
+      } finally {
+        this.wasSeen = before
+      }
+    }
   }
 
   private report(): { busy: boolean; held: boolean } {

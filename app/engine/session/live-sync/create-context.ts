@@ -62,7 +62,10 @@ export function createContext(
       )
     },
     outputLatency: () => latency.get(),
-    stepNow: () => workers().undo.stepNow(),
+    stepNow: () => {
+      const [inStep, byHand] = [workers().undo.stepNow(), workers().build.handNow()]
+      return (share) => inStep(() => byHand(share))
+    },
 
     personAgo: () => workers().build.personAgo(),
     handAgo: () => workers().build.handAgo(),
