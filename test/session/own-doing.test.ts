@@ -329,6 +329,37 @@ test("a viewer's rack that is laid out otherwise isn't written to without end", 
   equal(group.vic.live.record.length, length)
 })
 
+test("a collaborator's rack isn't sent back by the newer Live of somebody who is at work", async (t) => {
+  const { ann, ben, settle } = await band(t, {
+    people: { ann: { live: { liveVersion: '12.2.1' } }, ben: { live: { liveVersion: '12.4.1' } } },
+  })
+  const byBen = sentBy('ben', ann)
+  const [track] = ann.live.set.tree.order('tracks') as [string]
+  const chains = [{ name: 'A', devices: [{ className: 'Reverb', name: 'Reverb' }] }]
+  await ann.do.load({ track, device: 'Audio Effect Rack', chains })
+  await ben.do.drag({ id: idAt(ben, track), key: 'pan', values: Array<number>(100).fill(1) })
+  await settle()
+  deepEqual(setProps(byBen), [{ pan: 1 }])
+  deepEqual(ann.problems, [])
+})
+
+test("racks whose sounds were picked since aren't sent back by somebody who is at work as they join", async (t) => {
+  const live = { plugins: [PLUGIN] }
+  const { ann, add, clock, settle } = await band(t, { people: { ann: { live } } })
+  const [track] = ann.live.set.tree.order('tracks') as [string]
+  const chains = [{ name: 'A', devices: [{ className: 'PluginDevice', name: PLUGIN }] }]
+  const id = await ann.do.load({ track, device: 'Audio Effect Rack', chains })
+  await settle()
+  await ann.do.pickSound({ id, inner: '0.0', sound: 'bells' })
+  await settle()
+  const byBen = sentBy('ben', ann)
+  const ben = await add('ben', { live })
+  await clock.finish(ben.join())
+  await ben.do.drag({ id: idAt(ben, track), key: 'pan', values: Array<number>(100).fill(1) })
+  await settle()
+  deepEqual(setProps(byBen), [{ pan: 1 }])
+})
+
 test('auto-warp of a clip made from the session is undone; a marker set by hand is shared', async (t) => {
   const { ann, ben, audio, byBen, settle } = await duo(t, { autoWarp: 2000 })
   const path = ann.computer.writeFile('Samples/loop.wav', 'a loop')

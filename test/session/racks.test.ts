@@ -475,16 +475,20 @@ test('a sound lasts that was picked while a collaborator rearranged the rack twi
   assertHeard(/bells/)
 })
 
-test('what somebody adds to a rack that Live still reads is shared', async (t) => {
-  const { ann, ben, settle, clock, track } = await duo(t, { ben: { habits: { firstRead: 4000 } } })
-  const id = await addRack(ann, track, REVERB)
-  await clock.until(() => ben.live.set.tree.get(id)?.inside?.chains?.length === 1)
-  await clock.runAsync(600)
-  await ben.do.addInner({ id, at: '0.1', device: GLASS })
-  await settle()
-  equal(inside(ann, id).length, 2)
-  assertSameSets(ann, ben)
-})
+for (const hasRead of [false, true])
+  test(`what somebody adds to a rack that Live ${hasRead ? 'has just read' : 'still reads'} is shared`, async (t) => {
+    const habits = { firstRead: 4000 }
+    const { ann, ben, settle, clock, track } = await duo(t, { ben: { habits } })
+    const id = await addRack(ann, track, REVERB)
+    const { tree, unread } = ben.live.set
+    await clock.until(() => tree.get(id)?.inside?.chains?.length === 1)
+    if (hasRead) await clock.until(() => !unread.get(id)?.has('settings'))
+    else await clock.runAsync(600)
+    await ben.do.addInner({ id, at: '0.1', device: GLASS })
+    await settle()
+    equal(inside(ann, id).length, 2)
+    assertSameSets(ann, ben)
+  })
 
 for (const [name, rearrange, isBusy, isRestarted] of [
   ['changes places in a rack that a busy Live saves late', swapInner, true, false],

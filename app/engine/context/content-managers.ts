@@ -205,6 +205,8 @@ export interface PresetManager {
   isTooNew(preset: FileRef): boolean
   /** The content key of a preset that is in the cache. */
   keyOf(preset: FileRef): string | undefined
+  /** Whether a rack's preset that is in the cache holds the same as another one, but for the states of plug-ins. */
+  holdsSame(preset: FileRef, template: string): boolean
   /** Keys of the files that a preset refers to, by whether this computer has them. */
   contentHere(xml: string): { present: Set<string>; missing: Set<string> }
   /** Whether the session has any of the files that `contentHere` found missing. */

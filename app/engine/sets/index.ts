@@ -36,6 +36,7 @@ export {
   fileChains,
   fileStem,
   fillTemplate,
+  holdSame,
   isAbsolutePath,
   isAudioName,
   isInUse,

@@ -236,7 +236,8 @@ export class ContentsShares implements FlowDescription<ContentsStart, OwnContent
     records.noteKnown(node.id, { digest: start.digest, key })
     const isMissing =
       session !== null && session !== preset.sha256 && scope.ctx.folder.lacks(session)
-    if (was.key !== key || isMissing) {
+    const isAsLoaded = (): boolean => was.digest === undefined && this.holdsSessions(node, prepared)
+    if ((was.key !== key && !isAsLoaded()) || isMissing) {
       if (!joined && this.givesWay(node, was.key, files)) return
       const contents = joined ?? prepared
       const props = { preset: contents.preset, presetFiles: contents.files }
@@ -258,6 +259,14 @@ export class ContentsShares implements FlowDescription<ContentsStart, OwnContent
     }
     this.deps.racks.contentsShared(live)
     this.recheck(target, start)
+  }
+
+  /** Another version of Live writes the same rack otherwise, and sounds that were picked since travel by themselves. */
+  private holdsSessions({ props }: DocNode, { template, files }: OwnContents): boolean {
+    const { preset, presetFiles } = props
+    const listed = new Set(listOf(presetFiles).map(fileHash))
+    const hasNoOther = files.every(({ sha256 }) => listed.has(sha256))
+    return hasNoOther && isFileRef(preset) && this.presets.holdsSame(preset, template)
   }
 
   /** What is inside the device is still to be shared. */

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import { takeBackIn } from './index.ts'
+import { holdSame, takeBackIn } from './index.ts'
 import { device, preset, rack } from './preset.testing.ts'
 
 const simpler = (sample: string, knob = 0): string =>
@@ -90,4 +90,23 @@ test("a change inside a rack is taken back beside others' in other chains", () =
     [boom, clap],
   ].map(textOf)
   assert.equal(takeBackIn(now!.replace('12.0_', '11.0_'), before!, after!), null)
+})
+
+test('two files of a rack hold the same if only knobs, sounds or the Live that wrote them differ', () => {
+  const sound = (hex: string): string =>
+    device('PluginDevice', `<ProcessorState>${hex}</ProcessorState>`)
+  const written = (live: string, ...devices: string[]): string =>
+    preset(rack([devices]), live).replace('12.0_', `${live}_`)
+  const one = written('12.1', simpler('kick'), sound('01'))
+  const others = {
+    turned: written('12.1', simpler('kick', 5), sound('02')).replace('Live 12.1', 'Live 12.1.5'),
+    refilled: written('12.1', simpler('hat'), sound('01')),
+    newer: written('12.4', device('OriginalSimpler', '<New />'), sound('01')),
+    'newer, moved': written('12.4', sound('01'), simpler('kick')),
+  }
+  const same = Object.entries(others).filter(([, other]) => holdSame(one, other))
+  assert.deepEqual(
+    same.map(([name]) => name),
+    ['turned', 'newer'],
+  )
 })

@@ -6,8 +6,11 @@ import type { FileChain } from './rack-file.ts'
 import { replaceSpans } from './spans.ts'
 import type { SpanEdit } from './spans.ts'
 
-/** The values of knobs, which travel by themselves as plug-ins' states do, and what only Live on Windows writes. */
-const NOT_COMPARED = /<Manual Value="[^"]*"|\r/g
+/**
+ * The values of knobs, which travel by themselves as plug-ins' states do, what only Live on Windows writes, and which
+ * Live wrote the file.
+ */
+const NOT_COMPARED = /<Manual Value="[^"]*"|\r|<Ableton [^>]*>/g
 const FORMAT = /MinorVersion="[^"]*"/
 
 interface Chain {
@@ -16,12 +19,14 @@ interface Chain {
   key: string
 }
 
+const comparedKey = (xml: string): string =>
+  contentKey(withoutPluginStates(xml).replace(NOT_COMPARED, '').trim())
+
 function chainsIn(xml: string): Chain[] | undefined {
   return fileChains(xml)?.chains.map((chain) => {
     const { emptyTag, start, end } = chain.list!
     const devices = emptyTag ? '' : xml.slice(start, end)
-    const compared = withoutPluginStates(devices).replace(NOT_COMPARED, '')
-    return { chain, devices, key: contentKey(compared.trim()) }
+    return { chain, devices, key: comparedKey(devices) }
   })
 }
 
@@ -29,6 +34,17 @@ const layoutOf = (chains: readonly FileChain[]): string =>
   JSON.stringify(
     chains.map(({ place, entries }) => [place, entries.map((e) => [e.cls, layoutOf(e.chains)])]),
   )
+
+const formatOf = (xml: string): string | undefined => FORMAT.exec(xml)?.[0]
+
+/** Of two racks' files. Versions of Live write a device otherwise: then only where each one is can be compared. */
+export function holdSame(one: string, other: string): boolean {
+  const [chains, others] = [one, other].map((xml) => fileChains(xml)?.chains)
+  if (!chains || !others) return false
+  return formatOf(one) === formatOf(other)
+    ? comparedKey(one) === comparedKey(other)
+    : layoutOf(chains) === layoutOf(others)
+}
 
 export interface TakenBack {
   xml: string
@@ -44,7 +60,7 @@ export function takeBackIn(now: string, before: string, after: string): TakenBac
   const texts = [now, before, after]
   const [chains, olds, news] = texts.map(chainsIn)
   if (!chains || !olds || !news || olds.length !== news.length) return null
-  if (new Set(texts.map((xml) => FORMAT.exec(xml)?.[0])).size > 1) return null
+  if (new Set(texts.map(formatOf)).size > 1) return null
 
   const [layout, was, became] = [chains, olds, news].map((of) => layoutOf(of.map((c) => c.chain)))
   const keepsLayout = was === became

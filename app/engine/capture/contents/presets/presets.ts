@@ -23,6 +23,7 @@ import {
   extensionOf,
   fileChains,
   fileStem,
+  holdSame,
   pluginStateAt,
   unholdDevices,
   withStatesOf,
@@ -264,6 +265,10 @@ export class Presets implements PresetManager {
 
   keyOf(preset: FileRef): string | undefined {
     return this.index.keyOf(preset)
+  }
+
+  holdsSame(preset: FileRef, template: string): boolean {
+    return this.index.read(preset, (xml) => holdSame(xml, template)) ?? false
   }
 
   contentHere(xml: string): { present: Set<string>; missing: Set<string> } {
