@@ -53,6 +53,7 @@ const plugin = (id: string, parent: string, insertName: string, props: Props = {
   parent,
   { className: 'PluginDevice', name: 'FX', insertName, ...props },
 ]
+const groove = (id: string, name: string): Row => [id, 'groove', 'song', { name }]
 const locator = (id: string, time: number, name: string): Row => [
   id,
   'locator',
@@ -111,6 +112,13 @@ const CASES: [name: string, nodes: Row[], objects: Row[], pairs: object, confide
     [locator('vers', 8, 'Verse'), locator('solo', 12, 'Solo'), locator('end1', 40, 'End')],
     [locator('one', 12, 'Verse'), locator('two', 16, 'Solo'), locator('three', 40, 'Coda')],
     { one: 'vers', two: 'solo', three: 'end1' },
+    1,
+  ],
+  [
+    'grooves pair by a name that occurs once, which may be empty',
+    [groove('extr', ''), groove('swin', 'Swing'), groove('soft', 'Swing')],
+    [groove('one', 'Swing'), groove('two', '')],
+    { two: 'extr' },
     1,
   ],
   [

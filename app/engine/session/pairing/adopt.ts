@@ -61,7 +61,9 @@ function matchByName(nodes: DocNode[], lives: LiveNode[], fits: Fits): Pair[] {
   const livesNamed = Map.groupBy(lives, nameOf)
   return nodes.flatMap((node): Pair[] => {
     const name = nameOf(node)
-    if (typeof name !== 'string' || name === '' || nodesNamed.get(name)!.length > 1) return []
+    // Anything else without a name is known by its place.
+    const isNamed = typeof name === 'string' && (name !== '' || node.type === 'groove')
+    if (!isNamed || nodesNamed.get(name)!.length > 1) return []
     const [live, another] = livesNamed.get(name) ?? []
     return live && !another && fits(node, live) ? [[node, live]] : []
   })
