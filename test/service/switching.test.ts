@@ -440,6 +440,10 @@ for (const [guest, options] of [
       ben.state.notices.filter(({ title }) => /without its contents/.test(title)),
       [],
     )
+    // The sustain pedal goes with it unsaid.
+    await ann.do.erase({ id: ann.live.set.tree.children(drums, 'clip')[0]!.id })
+    await settle()
+    equal(ben.activity[0], 'Ann deleted clip on track “Drums”')
   })
 }
 

@@ -6,13 +6,16 @@ import {
   isArrangementClip,
   isClipLabel,
   isClipSetting,
+  isNativeEnvelope,
   pointsOf,
   settingsFor,
   settingsInCopy,
+  textOf,
   zeroOf,
 } from '@vantoro/core'
 import type { Doc, DocNode, DocOp, Json, Props, SetOp } from '@vantoro/core'
 import { SAME_BEAT, samePoints, sameValue } from '../../context/index.ts'
+import { liveClipEnvelopesReady } from '../../live/index.ts'
 import type { LiveChanges, LiveNode } from '../../live/index.ts'
 import { ownPoints } from '../../sets/index.ts'
 import type { CaptureScope } from '../scope.ts'
@@ -41,7 +44,10 @@ function changesOf({ id, props }: DocNode, shown: DocNode): SetOp[] {
   return changed.length > 0 ? [{ op: 'set', id, props: Object.fromEntries(changed) }] : []
 }
 
-function isDrawn({ ctx }: CaptureScope, envelope: DocNode): boolean {
+function isDrawn({ ctx }: CaptureScope, clip: DocNode, envelope: DocNode): boolean {
+  const isNative = isNativeEnvelope(clip.props.view, textOf(envelope.props.target))
+  // This Live never tells of it.
+  if (isNative && !liveClipEnvelopesReady(ctx.bridge.welcome)) return true
   const live = ctx.shadow.get(ctx.ids.liveIdOf(envelope)) as DocNode | undefined
   const points = live ? pointsOf(live) : (ctx.pointsInLive(envelope.id) ?? [])
   return samePoints(ownPoints(points), ownPoints(pointsOf(envelope)))
@@ -61,7 +67,7 @@ function shownClip(scope: CaptureScope, live: LiveNode, now: DocNode): ShownClip
     .map(({ id }): DocOp => ({ op: 'delete', id }))
   const drawn = doc
     .children(now.id, 'envelope')
-    .flatMap((one) => (isDrawn(scope, one) ? [] : ({ op: 'create', ...one } as DocOp)))
+    .flatMap((one) => (isDrawn(scope, now, one) ? [] : ({ op: 'create', ...one } as DocOp)))
   const edits = [...changesOf(now, clip), ...written, ...removed, ...drawn]
   return { clip, notes, path: live.props._path, edits }
 }
