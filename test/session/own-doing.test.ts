@@ -343,6 +343,22 @@ test("a collaborator's rack isn't sent back by the newer Live of somebody who is
   deepEqual(ann.problems, [])
 })
 
+test("what somebody changes in a collaborator's rack that has just come is shared by a newer Live, too", async (t) => {
+  const { ann, ben, clock, settle } = await band(t, {
+    people: { ann: { live: { liveVersion: '12.2.1' } }, ben: { live: { liveVersion: '12.4.1' } } },
+  })
+  const byBen = sentBy('ben', ann)
+  const [track] = ann.live.set.tree.order('tracks') as [string]
+  const chains = [{ name: 'A', devices: [{ className: 'Reverb', name: 'Reverb' }] }]
+  const id = await ann.do.load({ track, device: 'Audio Effect Rack', chains })
+  await clock.until(() => ben.live.set.tree.has(idAt(ben, id)))
+  await ben.do.set({ id: idAt(ben, track), props: { pan: 1 } })
+  await clock.runAsync('1 s')
+  await ben.do.mapMacro({ id: idAt(ben, id), inner: '0.0', knob: 3, macro: 0, min: 0, max: 1 })
+  await settle()
+  ok(setProps(byBen).some((props) => 'preset' in props))
+})
+
 test("racks whose sounds were picked since aren't sent back by somebody who is at work as they join", async (t) => {
   const live = { plugins: [PLUGIN] }
   const { ann, add, clock, settle } = await band(t, { people: { ann: { live } } })

@@ -94,6 +94,11 @@ export class ContentsSettling {
     keepLatest(this.device(docId).rackSigs, digest, rackSig(live), RACK_SIGS_KEPT)
   }
 
+  /** Whether Live has told of other contents since it first told what is inside. */
+  hasChanged(docId: string): boolean {
+    return new Set(this.device(docId).rackSigs.keys().map(contentsShapeLoaded)).size > 1
+  }
+
   forget(docId: string): void {
     this.devices.delete(docId)
   }

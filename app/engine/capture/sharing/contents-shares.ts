@@ -236,7 +236,8 @@ export class ContentsShares implements FlowDescription<ContentsStart, OwnContent
     records.noteKnown(node.id, { digest: start.digest, key })
     const isMissing =
       session !== null && session !== preset.sha256 && scope.ctx.folder.lacks(session)
-    const isAsLoaded = (): boolean => was.digest === undefined && this.holdsSessions(node, prepared)
+    const isFirst = was.digest === undefined && !this.deps.settling.hasChanged(node.id)
+    const isAsLoaded = (): boolean => isFirst && this.holdsSessions(node, prepared)
     if ((was.key !== key && !isAsLoaded()) || isMissing) {
       if (!joined && this.givesWay(node, was.key, files)) return
       const contents = joined ?? prepared
