@@ -359,6 +359,29 @@ test("what somebody changes in a collaborator's rack that has just come is share
   ok(setProps(byBen).some((props) => 'preset' in props))
 })
 
+test('nobody who is at work as a collaborator goes on building a new rack reads that their own change was undone', async (t) => {
+  const { ann, ben, clock, settle } = await band(t)
+  const [track] = ann.live.set.tree.order('tracks') as [string]
+  const device = { className: 'Reverb', name: 'Reverb' }
+  const chains = [{ name: 'A', devices: [device] }]
+  const id = await ann.do.load({ track, device: 'Audio Effect Rack', chains })
+  await clock.until(() => ben.live.set.tree.has(idAt(ben, id)))
+  await ben.do.set({ id: idAt(ben, track), props: { pan: 1 } })
+  const knob = `n:${textOf(propsAt(ann, id)._nsig)}:0.0:Reverb:5`
+  await ann.do.set({ id, props: { [knob]: 0.25 } })
+  await ann.do.addInner({ id, at: '0.1', device })
+  for (const pan of [0.1, 0.2, 0.3, 0.4]) {
+    await clock.runAsync(500)
+    await ben.do.set({ id: idAt(ben, track), props: { pan } })
+  }
+  await settle()
+  deepEqual(
+    ben.computer.texts.all.filter(({ text }) => text.includes('undone')),
+    [],
+  )
+  assertSameSets(ann, ben)
+})
+
 test("racks whose sounds were picked since aren't sent back by somebody who is at work as they join", async (t) => {
   const live = { plugins: [PLUGIN] }
   const { ann, add, clock, settle } = await band(t, { people: { ann: { live } } })

@@ -1,7 +1,7 @@
 // Shares what is inside racks, Max for Live devices and samplers, as a preset. A new device of that
 // kind is created only once its preset is ready.
 import { AFTER_LEASE_MS, isFileRef, listOf, messageOf } from '@vantoro/core'
-import type { DocNode, FileRef } from '@vantoro/core'
+import type { DocNode, FileRef, Json } from '@vantoro/core'
 import {
   CONTENTS,
   heldPreset,
@@ -237,7 +237,7 @@ export class ContentsShares implements FlowDescription<ContentsStart, OwnContent
     const isMissing =
       session !== null && session !== preset.sha256 && scope.ctx.folder.lacks(session)
     const isFirst = was.digest === undefined && !this.deps.settling.hasChanged(node.id)
-    const isAsLoaded = (): boolean => isFirst && this.holdsSessions(node, prepared)
+    const isAsLoaded = (): boolean => isFirst && this.holdsLoaded(node, prepared)
     if ((was.key !== key && !isAsLoaded()) || isMissing) {
       if (!joined && this.givesWay(node, was.key, files)) return
       const contents = joined ?? prepared
@@ -263,8 +263,11 @@ export class ContentsShares implements FlowDescription<ContentsStart, OwnContent
   }
 
   /** Another version of Live writes the same rack otherwise, and sounds that were picked since travel by themselves. */
-  private holdsSessions({ props }: DocNode, { template, files }: OwnContents): boolean {
-    const { preset, presetFiles } = props
+  private holdsLoaded({ id, props }: DocNode, { template, files }: OwnContents): boolean {
+    // A collaborator's newer contents may be on their way.
+    const valueOf = (key: string): Json | undefined =>
+      this.records.olderValueOf(id, this.records.loadedOf(id) ?? '', key) ?? props[key]
+    const [preset, presetFiles] = [valueOf('preset'), valueOf('presetFiles')]
     const listed = new Set(listOf(presetFiles).map(fileHash))
     const hasNoOther = files.every(({ sha256 }) => listed.has(sha256))
     return hasNoOther && isFileRef(preset) && this.presets.holdsSame(preset, template)
