@@ -449,12 +449,13 @@ test('two layers of one synth keep their sounds when a friend puts one before th
   deepEqual([sounds(ann), sounds(ben)], [moved, moved])
 })
 
-test('a synth that a friend loads anew in a rack keeps the sound that they pick for it', async (t) => {
+test('a synth that a friend loads anew in a rack as the song plays keeps the sound that they pick for it', async (t) => {
   const { ann, ben, settle } = await checkingDuo(t)
   const rack = await ann.do.load({ track: await ann.do.addTracks({}), ...RACK })
   await ann.do.pickSound({ id: rack, inner: '0.0', sound: 'strings' })
   await settle(60)
   const { id } = inLive(ben, docId(ann, rack))!
+  await ben.do.play({ at: 0 })
   await ben.do.eraseInner({ id, at: '0.0' })
   await ben.do.addInner({ id, at: '0.0', device: RACK.chains[0]!.devices[0]! })
   await ben.do.pickSound({ id, inner: '0.0', sound: 'bells' })

@@ -184,6 +184,8 @@ export class RackPlugins {
       // A sound that differs from the carried one is then news, and is shared by itself.
       const said = textOf(carried[nestedSoundKey(rackSig(live), path, 'v')])
       this.plugins.noteKnown(slot, said ?? value)
+      // Whoever loaded it anew chose its sound, also as the song plays.
+      if (!atSave && !this.placeInSession(node.id, path)) this.plugins.knobs.noteWindow(slot)
     }
     this.moveFormerSoundsLater(node.id)
     return { ...cleared, ...carried }
