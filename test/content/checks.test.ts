@@ -437,7 +437,7 @@ test('two layers of one synth keep their sounds when a friend puts one before th
   const rename = ({ do: hand, live }: Musician, name: string) =>
     hand.rename({ id: live.set.tree.order('tracks')[0]!, name })
   await rename(ben, 'Keys')
-  await settle(80)
+  await settle(20)
   deepEqual([sounds(ann), sounds(ben)], [moved, moved])
 
   // From here on Live's own Undo would take her change.
@@ -449,7 +449,7 @@ test('two layers of one synth keep their sounds when a friend puts one before th
   deepEqual([sounds(ann), sounds(ben)], [moved, moved])
 })
 
-test('a synth that a friend loads anew in a rack as the song plays keeps the sound that they pick for it', async (t) => {
+test('a synth that a friend loads anew in a rack as the song plays keeps the sound that they pick for it, though others then change the rack', async (t) => {
   const { ann, ben, settle } = await checkingDuo(t)
   const rack = await ann.do.load({ track: await ann.do.addTracks({}), ...RACK })
   await ann.do.pickSound({ id: rack, inner: '0.0', sound: 'strings' })
@@ -459,6 +459,8 @@ test('a synth that a friend loads anew in a rack as the song plays keeps the sou
   await ben.do.eraseInner({ id, at: '0.0' })
   await ben.do.addInner({ id, at: '0.0', device: RACK.chains[0]!.devices[0]! })
   await ben.do.pickSound({ id, inner: '0.0', sound: 'bells' })
+  await settle(20)
+  await ann.do.addInner({ id: rack, at: '0.1', device: { className: 'Reverb', name: 'Reverb' } })
   await settle(80)
   for (const person of [ann, ben])
     equal(

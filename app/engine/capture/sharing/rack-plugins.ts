@@ -1,5 +1,5 @@
 // The session names the sounds of the plug-ins inside a rack by their places. So a rack that was rearranged
-// here shares none of them until its new contents have carried the keys along, or until a minute has
+// here shares none of them until its new contents have carried the keys along, or until some time has
 // passed without that.
 import {
   SONG_ID,
@@ -35,6 +35,8 @@ import type { RackLayouts } from './rack-layouts.ts'
 import { rackSig } from './share-keys.ts'
 
 const REMADE_MS = 60_250
+/** Where plug-ins of one name were replaced or changed places, mostly no new contents follow. */
+const ALIKE_MS = 10_000
 /** Longer than an edit keeps others off what it changed. */
 const FORMER_SOUNDS_MS = 3000
 const SOUNDS_KEPT = 200
@@ -268,7 +270,8 @@ export class RackPlugins {
     former?: string | null,
     inStep = this.scope.ctx.stepNow(),
   ): void {
-    this.remakes.set(docId, REMADE_MS, () => {
+    const isAlike = this.layouts.sessionSig(docId) === rackSig(this.scope.liveOf(docId))
+    this.remakes.set(docId, isAlike ? ALIKE_MS : REMADE_MS, () => {
       const { ctx, doc } = this.scope
       const node = doc.get(docId)
       const isWaiting =
