@@ -32,7 +32,7 @@ import type { CaptureScope } from '../scope.ts'
 import type { InnerSoundShares } from './inner-sound-shares.ts'
 import { MissingInners } from './missing-inners.ts'
 import type { RackLayouts } from './rack-layouts.ts'
-import { rackSig } from './share-keys.ts'
+import { UNSURE, rackSig } from './share-keys.ts'
 
 const REMADE_MS = 60_250
 /** Where plug-ins of one name were replaced or changed places, mostly no new contents follow. */
@@ -172,22 +172,27 @@ export class RackPlugins {
    */
   carrySounds(live: LiveNode, node: DocNode, atSave?: readonly InnerPlugin[]): Props {
     const remade = this.plugins.inner.takeInnerRemade(node.id)
-    const isReplaced = ({ sig, path }: NestedSound): boolean =>
-      !atSave && sig === rackSig(live) && !this.placeInSession(node.id, path)
+    const isNew = (path: string): boolean => !atSave && !this.placeInSession(node.id, path)
     const { cleared, carried } = this.soundsFollowed(live, node, {
       all: remade,
       isNewer: remade,
-      placeNow: (was) =>
-        this.placeNow(live, node.id, was) ?? (isReplaced(was) ? was.path : undefined),
+      placeNow: (was) => this.placeNow(live, node.id, was),
     })
+    // Where the session said nothing, a collaborator's Live would share what it still has there.
+    for (const [key, value] of Object.entries(node.props)) {
+      const was = parseNestedSoundKey(key)
+      if (was?.sig === rackSig(live) && isNew(was.path)) carried[key] = value
+    }
     for (const { path, value } of remade ? (atSave ?? innerPlugins(live)) : []) {
       const slot = innerSlot(node.id, path)
-      if (value === undefined || this.plugins.knownOf(slot) !== undefined) continue
+      // Live may tell the sound of a new one only later.
+      const isTold = value !== undefined || isNew(path)
+      if (!isTold || this.plugins.knownOf(slot) !== undefined) continue
       // A sound that differs from the carried one is then news, and is shared by itself.
       const said = textOf(carried[nestedSoundKey(rackSig(live), path, 'v')])
-      this.plugins.noteKnown(slot, said ?? value)
+      this.plugins.noteKnown(slot, said ?? value ?? UNSURE)
       // Whoever loaded it anew chose its sound, also as the song plays.
-      if (!atSave && !this.placeInSession(node.id, path)) this.plugins.knobs.noteWindow(slot)
+      if (isNew(path)) this.plugins.knobs.noteWindow(slot)
     }
     this.moveFormerSoundsLater(node.id)
     return { ...cleared, ...carried }

@@ -340,6 +340,29 @@ test('the sound of a plug-in in a rearranged rack whose contents are not shared 
   assert.deepEqual([sets(), exports], [[MOVED], []])
 })
 
+test('a synth that is loaded anew in a layer that was just moved keeps its sound, though Live tells it late', (t) => {
+  const { report, edit, clock, exports, sets } = rack(t)
+  const inners = (...two: Props[]): void =>
+    report('rack', { _np: { '0.0': two[0]!, '1.0': two[1]! } })
+  const [first, second] = [1, 2].map((n) => ({ name: 'Synth', i: `${n}`, v: word(n) }))
+  const keys = (n: number, path: string): Props =>
+    Object.fromEntries([
+      [`np:aaaaaa:${path}:s`, fileRef(n)],
+      [`np:aaaaaa:${path}:v`, word(n)],
+      [`np:aaaaaa:${path}:n`, 'Synth'],
+    ])
+  edit('rack', { ...keys(1, '0.0'), ...keys(2, '1.0') })
+  inners(first!, second!)
+  clock.run('2 min')
+  inners(second!, first!)
+  inners({ name: 'Synth', i: '3' }, first!)
+  clock.run('15 s')
+  assert.deepEqual(sets().at(-1), { ...keys(1, '0.0'), ...keys(1, '1.0') })
+  inners({ name: 'Synth', i: '3', v: word(3) }, first!)
+  clock.run('5 s')
+  assert.equal(exports.length, 1)
+})
+
 const OTHER_CONTENTS: [why: string, hold: (rig: ReturnType<typeof rack>) => void][] = [
   ['are still on their way', ({ edit }) => edit('rack', { preset: fileRef(5) })],
   [
