@@ -382,6 +382,21 @@ test('nobody who is at work as a collaborator goes on building a new rack reads 
   assertSameSets(ann, ben)
 })
 
+test('a sound that somebody picks at once in the rack that they have just loaded lasts', async (t) => {
+  const live = { plugins: [PLUGIN] }
+  const { ann, ben, clock, settle } = await band(t, { people: { ann: { live }, ben: { live } } })
+  const [track] = ann.live.set.tree.order('tracks') as [string]
+  const chains = [{ name: 'A', devices: [{ className: 'PluginDevice', name: PLUGIN }] }]
+  const id = await ann.do.load({ track, device: 'Audio Effect Rack', chains })
+  await clock.runAsync('1 s')
+  await ann.do.pickSound({ id, inner: '0.0', sound: 'bells' })
+  const sound = () => ann.live.set.get(id).inside!.chains![0]!.devices[0]!.sound
+  const picked = sound()
+  await settle()
+  deepEqual(sound(), picked)
+  assertSameSets(ann, ben)
+})
+
 test("racks whose sounds were picked since aren't sent back by somebody who is at work as they join", async (t) => {
   const live = { plugins: [PLUGIN] }
   const { ann, add, clock, settle } = await band(t, { people: { ann: { live } } })

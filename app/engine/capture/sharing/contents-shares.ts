@@ -237,7 +237,9 @@ export class ContentsShares implements FlowDescription<ContentsStart, OwnContent
     const isMissing =
       session !== null && session !== preset.sha256 && scope.ctx.folder.lacks(session)
     const isFirst = was.digest === undefined && !this.deps.settling.hasChanged(node.id)
-    const isAsLoaded = (): boolean => isFirst && this.holdsLoaded(node, prepared)
+    // A sound that is picked at once in one's own new rack goes along with its contents.
+    const hasOwnSounds = !scope.fromSession(node.id) && start.inners.length > 0
+    const isAsLoaded = (): boolean => isFirst && !hasOwnSounds && this.holdsLoaded(node, prepared)
     if ((was.key !== key && !isAsLoaded()) || isMissing) {
       if (!joined && this.givesWay(node, was.key, files)) return
       const contents = joined ?? prepared
