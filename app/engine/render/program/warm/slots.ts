@@ -18,6 +18,8 @@ export interface WarmSlot {
   readonly devices: readonly string[]
   /** The SHA-256 that each plug-in holds; null for one that was opened without a state. */
   readonly states: (string | null)[]
+  /** How much the sandbox let the plug-ins read when they took their states. */
+  opened: number
   /** The job that opened it, without its clips. */
   readonly head: RenderJob
   lastUse: number
@@ -71,6 +73,9 @@ export class WarmSlots {
     const slot = this.slots.get(key)
     if (!slot) return this.open(request, program, key, { rate, block })
 
+    const opened = program.policy?.lines.size ?? 0
+    if (slot.opened < opened) slot.states.fill(null)
+    slot.opened = opened
     for (const [index, { statePath }] of request.job.plugins.entries()) {
       const sha = request.states[index]!
       if (!statePath || slot.states[index] === sha) continue
@@ -156,8 +161,9 @@ export class WarmSlots {
       timeoutMs,
     )
     if (!program.alive) throw new Error(NOT_RUNNING)
-    const head = { ...job, clips: [] }
-    const slot = { key, chain, program, inst, devices, states: held, head, lastUse: 0, renders: 0 }
+    const opened = program.policy?.lines.size ?? 0
+    const made = { key, chain, program, inst, devices, states: held, opened }
+    const slot = { ...made, head: { ...job, clips: [] }, lastUse: 0, renders: 0 }
     this.slots.set(key, slot)
     this.touch(slot)
     this.stats.opened++
