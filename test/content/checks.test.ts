@@ -2,10 +2,12 @@ import { deepEqual, equal, match, ok } from 'node:assert/strict'
 import { mkdirSync, readFileSync, renameSync, rmSync, rmdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { test } from 'node:test'
+import type { TestContext } from 'node:test'
 import { HOUR_MS } from '@vantoro/core'
 import { defaultWatch } from '../../app/engine/content/index.ts'
 import type { ContentAsk } from '../../app/engine/content/index.ts'
 import { innerPlugins } from '../../app/engine/context/index.ts'
+import type { PluginRenderOptions } from '../../app/engine/peersound/index.ts'
 import { FileSync } from '../../app/engine/storage/index.ts'
 import { failure, intercept } from '../../app/engine/storage/storage.testing.ts'
 import { firstSound, joinState, pluginId, stateDigest } from '../../stand-ins/live/index.ts'
@@ -998,4 +1000,52 @@ test('with the checks off, what an earlier run held is let go', async (t) => {
   await clock.finish(ann.join({ content: { enabled: false } }))
   await settle()
   deepEqual([...ann.live.addOns.holds], [])
+})
+
+/** Ben lacks the effect behind Ann's synthesizer, in which Cat has picked a sound. */
+async function behindPickedSound(t: TestContext, render: PluginRenderOptions) {
+  const both = { ...checking(), live: { plugins: ['Nova', 'Hall'] } }
+  const people = { ann: { ...both, session: { content: {}, render } }, ben: checking(), cat: both }
+  const { ann, ben, cat, settle, clock } = await band(t, { onDisk: true, people })
+  const { track, device, effects } = await synthTrack(ann, 'Hall')
+  await settle()
+  const id = cat.session.sync.ids.toLive(docId(ann, effects[0]!))
+  await cat.do.pickSound({ id, sound: 'church' })
+  await settle()
+  const sample = ann.computer.writeFile('Samples/kick.wav', 'a kick')
+  const pick = (sound: string) => ann.do.pickSound({ id: device, sound })
+  const heard = () => scoreOn(ben, ben.session.sync.ids.toLive(docId(ann, track)))[0]?.file
+  return { ann, settle, clock, pick, heard, drums: `drums sample="${sample}"` }
+}
+
+test("whoever lacks an effect hears its player's own samples through it, also with a sound that a friend picked in it", async (t) => {
+  const { settle, clock, pick, heard, drums } = await behindPickedSound(t, {})
+  await pick(drums)
+  await settle(40)
+  deepEqual(pitchesIn(heard()), [69])
+  // Gone before its check, and back while its first render is still there.
+  for (const sound of [`${drums} loud`, 'bells', `${drums} loud`]) {
+    await pick(sound)
+    await clock.runAsync('5 s')
+  }
+  await settle(40)
+  deepEqual(pitchesIn(heard()), [69])
+})
+
+test('a sound of a library that every sandbox may read is rendered once, and stays when the library goes', async (t) => {
+  const { ann, settle, pick, heard, drums } = await behindPickedSound(t, { warm: false })
+  const folder = join(ann.computer.homeDir, 'Samples')
+  contentOn(ann).setAllowed([folder])
+  await pick(drums)
+  await settle(40)
+  const [before] = jobsOf(ann)
+  await pick(`${drums} loud`)
+  await settle(40)
+  // Ben lacks the sample, too, so he gets the synthesizer's own sound besides.
+  equal(jobsOf(ann)[0]! - before!, 2)
+  const file = heard()
+  rmSync(folder, { recursive: true })
+  contentOn(ann).checkAgain()
+  await settle(40)
+  equal(heard(), file)
 })

@@ -272,8 +272,12 @@ export class PluginContent {
   }
 
   /** Lets a sandboxed render read the files that this computer's own state reads. */
-  ownLines(id: string): string[] {
-    const files = this.ownContent(this.entry(id))?.libs.flatMap(({ entries }) => entries) ?? []
+  ownLines(id: string, sha: string): string[] | undefined {
+    const entry = this.entry(id)
+    const content = entry?.sha === sha ? this.ownContent(entry) : undefined
+    if (!content) return undefined
+    const libs = content.libs.filter(({ root }) => !this.sandbox?.isShared(root))
+    const files = libs.flatMap(({ entries }) => entries)
     return files.slice(0, MOST_OWN_LINES).map(({ path }) => `file ${path}`)
   }
 

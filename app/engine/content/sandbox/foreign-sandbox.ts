@@ -56,6 +56,7 @@ export class ForeignSandbox {
   /** Every pass asks, and the disk may take long to answer for a drive that is gone. */
   private readonly kinds = new Map<string, FolderKind>()
   private allowedFolders: string[]
+  private sharedRoots: string[] = []
   private lastKey = ''
 
   constructor(options: ForeignSandboxOptions) {
@@ -105,10 +106,12 @@ export class ForeignSandbox {
   }
 
   isAllowed(folder: string): boolean {
-    const { paths } = this.places
-    return this.allowedFolders.some((allowed) =>
-      paths.within(paths.low(folder), paths.low(allowed)),
-    )
+    return this.isIn(folder, this.allowedFolders)
+  }
+
+  /** Every policy opens the folder. */
+  isShared(folder: string): boolean {
+    return this.isIn(folder, this.sharedRoots)
   }
 
   /** Remembers a library root that a vendor marks. Whether it is new. */
@@ -137,6 +140,7 @@ export class ForeignSandbox {
       paths.nativePath(store),
       ...this.allowedFolders,
     ]
+    this.sharedRoots = roots
     const lines = [...new Set(roots)].map((root) => `root ${root}`)
     this.setKey(lines)
     return lines
@@ -183,6 +187,11 @@ export class ForeignSandbox {
     const rules = [...bases.flat(), ...shared, ...more.filter((line) => EXTRA_LINE.test(line))]
     const folder = join(temp, computer.randomBytes(6).toString('hex'))
     return { ...(await writePolicy(folder, rules, this.places)), key: keyOf(shared) }
+  }
+
+  private isIn(folder: string, roots: readonly string[]): boolean {
+    const { paths } = this.places
+    return roots.some((root) => paths.within(paths.low(folder), paths.low(root)))
   }
 
   private setKey(lines: string[]): void {

@@ -66,7 +66,8 @@ export interface RenderSandbox {
   sandbox: { policy(plugins: SandboxedPlugin[], lines: string[]): Promise<SandboxPolicy> }
   /** This computer made that state. */
   authored(deviceId: string, sha256: string): boolean
-  ownLines(deviceId: string): readonly string[]
+  /** Undefined unless the device holds that state, and its check has told what it reads. */
+  ownLines(deviceId: string, sha256: string): readonly string[] | undefined
   moreLines(deviceId: string, sha256: string): readonly string[]
 }
 

@@ -371,7 +371,7 @@ export class Workers {
       render.setSandbox({
         sandbox: content.sandbox,
         authored: (id, sha) => plugins.ownDoing(id, sha) || content.ownDoing(id, sha),
-        ownLines: (id) => content.ownLines(id),
+        ownLines: (id, sha) => content.ownLines(id, sha),
         moreLines,
       })
     }

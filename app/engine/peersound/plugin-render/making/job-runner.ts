@@ -30,6 +30,14 @@ export class JobRunner {
     return this.sandbox?.authored(deviceId, state.sha256) ?? true
   }
 
+  /** Those that a sandbox keeps from the files of their state, if a check is yet to find that it has any. */
+  unreadBy(used: readonly ChainPlugin[]): ChainPlugin[] {
+    const { sandbox } = this
+    const own = used.filter((plugin) => this.isTrusted(plugin))
+    if (!sandbox || own.length === used.length) return []
+    return own.filter(({ deviceId, state }) => !sandbox.ownLines(deviceId, state.sha256))
+  }
+
   /** None when all states are trusted; rejects when no sandbox can be made here. */
   async policyFor(
     used: readonly ChainPlugin[],
@@ -39,7 +47,7 @@ export class JobRunner {
     const own = used.filter((plugin) => this.isTrusted(plugin))
     if (!sandbox || own.length === used.length) return undefined
     const lines = [
-      ...own.flatMap(({ deviceId }) => sandbox.ownLines(deviceId)),
+      ...own.flatMap(({ deviceId, state }) => sandbox.ownLines(deviceId, state.sha256) ?? []),
       ...used.flatMap(({ deviceId, state }) => sandbox.moreLines(deviceId, state.sha256)),
     ]
     const named = plugins.map(({ format, module, classId }, i) => ({

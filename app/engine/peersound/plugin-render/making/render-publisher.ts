@@ -24,10 +24,12 @@ export interface MadeSound {
   /** The plug-ins that played it on this computer. */
   used: readonly ChainPlugin[]
   clipIds: readonly string[]
+  /** Plug-ins that couldn't read the files of their state, if a check finds that it has any. */
+  unread: readonly ChainPlugin[]
 }
 
 /** Made while the content check of one of its plug-ins still ran. */
-interface Provisional {
+interface Provisional extends Pick<MadeSound, 'unread'> {
   sha256: string
   devices: string[]
   at: number
@@ -128,7 +130,7 @@ export class RenderPublisher {
 
   async publish(sound: MadeSound): Promise<void> {
     const { ctx, files, loop, here, neighbours, notices } = this.scope
-    const { sig } = sound
+    const { sig, unread } = sound
     const path = this.pathOf(sig)
     const devices = deviceIds(sound.used)
     const lacks = (): boolean => devices.some((id) => here.lacksContent(id))
@@ -140,8 +142,8 @@ export class RenderPublisher {
     if (!loop.started) return
     if (lacks()) return this.takeBack(sig, ref.sha256)
 
-    if (devices.some((id) => neighbours.content?.provisional(id))) {
-      this.provisional.set(sig, { sha256: ref.sha256, devices, at: ctx.clock.monotonic() })
+    if (unread.length > 0 || devices.some((id) => neighbours.content?.provisional(id))) {
+      this.provisional.set(sig, { sha256: ref.sha256, devices, unread, at: ctx.clock.monotonic() })
     } else this.provisional.delete(sig)
     const [nodeId] = this.nameInClips(sound, ref)
     done.catch((error: unknown) => {
@@ -154,9 +156,12 @@ export class RenderPublisher {
 
   settleProvisional(): void {
     const { ctx, here, neighbours } = this.scope
-    for (const [sig, { sha256, devices, at }] of this.provisional) {
-      const checked = !devices.some((id) => neighbours.content?.provisional(id))
-      if (devices.some((id) => here.lacksContent(id))) this.takeBack(sig, sha256)
+    const { content, sandbox } = neighbours
+    for (const [sig, { sha256, devices, unread, at }] of this.provisional) {
+      const files = unread.map((one) => sandbox?.ownLines(one.deviceId, one.state.sha256))
+      const checked = !files.includes(undefined) && !devices.some((id) => content?.provisional(id))
+      if (files.some((lines) => lines?.length) || devices.some((id) => here.lacksContent(id)))
+        this.takeBack(sig, sha256)
       else if (checked || ctx.clock.monotonic() - at > PROVISIONAL_MS) this.provisional.delete(sig)
     }
   }
@@ -222,7 +227,7 @@ export class RenderPublisher {
     this.removeFromClips(
       sig,
       sha256,
-      "took back a render made before its plug-in's check, which found that something the sound needs isn't here",
+      "took back a render made before its plug-in's check, which found files that the sound was made without",
     )
     try {
       rmSync(this.pathOf(sig), { force: true })

@@ -99,6 +99,7 @@ export class StepRenderer {
     const failures: string[] = []
     const sounds = await this.soundsOf(step, failures)
     const unmade = sounds.filter(({ job }) => job)
+    const unread = this.parts.runner.unreadBy(used)
     const result = unmade.length > 0 ? await this.runJob(step, plugins, unmade) : undefined
     if (result && 'is' in result) return result
 
@@ -106,7 +107,8 @@ export class StepRenderer {
       const error = job && result && errorOf(result, job.id)
       if (error !== undefined) failures.push(error)
       else if (await isWholeWav(path)) {
-        await publisher.publish({ trackId, sig, used, clipIds: group.map(({ clip }) => clip.id) })
+        const clipIds = group.map(({ clip }) => clip.id)
+        await publisher.publish({ trackId, sig, used, clipIds, unread })
       } else {
         await rm(path, { force: true })
         failures.push('the file that was made is not a whole sound')
