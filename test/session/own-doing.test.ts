@@ -343,6 +343,16 @@ test("a collaborator's rack isn't sent back by the newer Live of somebody who is
   deepEqual(ann.problems, [])
 })
 
+test('a sample on a drive that is out stays where its owner has it, though somebody is at work as it comes', async (t) => {
+  const { ann, ben, settle, midi: track } = await duo(t)
+  const path = join(ann.computer.homeDir, 'Drive', 'kick.wav')
+  const devices = [{ className: 'OriginalSimpler', name: 'Simpler', path }]
+  const id = await ann.do.load({ track, device: 'Drum Rack', chains: [{ name: 'Kick', devices }] })
+  await ben.do.drag({ id: idAt(ben, track), key: 'pan', values: Array<number>(100).fill(1) })
+  await settle()
+  equal(ann.live.set.get(id).inside?.chains?.[0]?.devices[0]?.path, path)
+})
+
 test("what somebody changes in a collaborator's rack that has just come is shared by a newer Live, too", async (t) => {
   const { ann, ben, clock, settle } = await band(t, {
     people: { ann: { live: { liveVersion: '12.2.1' } }, ben: { live: { liveVersion: '12.4.1' } } },

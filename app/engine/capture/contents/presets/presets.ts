@@ -23,6 +23,7 @@ import {
   extensionOf,
   fileChains,
   fileStem,
+  fillTemplate,
   holdSame,
   pluginStateAt,
   unholdDevices,
@@ -268,7 +269,9 @@ export class Presets implements PresetManager {
   }
 
   holdsSame(preset: FileRef, template: string): boolean {
-    return this.index.read(preset, (xml) => holdSame(xml, template)) ?? false
+    // As others get them: of a sample that nobody could share, only the name.
+    const isSame = (xml: string): boolean => holdSame(fillTemplate(xml), fillTemplate(template))
+    return this.index.read(preset, isSame) ?? false
   }
 
   contentHere(xml: string): { present: Set<string>; missing: Set<string> } {
