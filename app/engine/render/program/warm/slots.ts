@@ -18,8 +18,8 @@ export interface WarmSlot {
   readonly devices: readonly string[]
   /** The SHA-256 that each plug-in holds; null for one that was opened without a state. */
   readonly states: (string | null)[]
-  /** How much the sandbox let the plug-ins read when they took their states. */
-  opened: number
+  /** Of the sandbox's policy, when the plug-ins took their states: each line lets them read more. */
+  policyLines: number
   /** The job that opened it, without its clips. */
   readonly head: RenderJob
   lastUse: number
@@ -73,9 +73,10 @@ export class WarmSlots {
     const slot = this.slots.get(key)
     if (!slot) return this.open(request, program, key, { rate, block })
 
-    const opened = program.policy?.lines.size ?? 0
-    if (slot.opened < opened) slot.states.fill(null)
-    slot.opened = opened
+    const policyLines = program.policy?.lines.size ?? 0
+    // They read the files of their states only as they take them.
+    if (slot.policyLines < policyLines) slot.states.fill(null)
+    slot.policyLines = policyLines
     for (const [index, { statePath }] of request.job.plugins.entries()) {
       const sha = request.states[index]!
       if (!statePath || slot.states[index] === sha) continue
@@ -161,9 +162,18 @@ export class WarmSlots {
       timeoutMs,
     )
     if (!program.alive) throw new Error(NOT_RUNNING)
-    const opened = program.policy?.lines.size ?? 0
-    const made = { key, chain, program, inst, devices, states: held, opened }
-    const slot = { ...made, head: { ...job, clips: [] }, lastUse: 0, renders: 0 }
+    const slot: WarmSlot = {
+      key,
+      chain,
+      program,
+      inst,
+      devices,
+      states: held,
+      policyLines: program.policy?.lines.size ?? 0,
+      head: { ...job, clips: [] },
+      lastUse: 0,
+      renders: 0,
+    }
     this.slots.set(key, slot)
     this.touch(slot)
     this.stats.opened++
